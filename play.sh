@@ -1,0 +1,7 @@
+#!/usr/bin/env bash
+# Builds what changed, compiles the content and starts the game with the arguments given.
+source "$(dirname "$0")/scripts/prepare.sh"
+
+build_house release vorlune2 kzassets
+build/bin/kzassets build content build
+exec build/bin/vorlune2 "$@"
