@@ -1,0 +1,47 @@
+#pragma once
+
+// The thread that reads loose files for the asset manager, which owns it. Requests of assets with a priority are
+// served before all others. What a read found reaches the asset and the manager between two frames' ends, never
+// while End Frame deletes objects.
+
+#include "engine/allocator/kzcontainers.h"
+#include "engine/fileio/kzfilename.h"
+#include "engine/fileio/kzserializable.h"
+#include "engine/utilities/kzsafeptr.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+class KZAsset;
+
+class KZBackgroundFileLoader : public KZTypedClass {
+public:
+    static constexpr u32 cTypeHash = 0x2A2D7DA5;
+
+    ~KZBackgroundFileLoader() override;
+
+    // Starts the thread.
+    void Initialize() override;
+    // Waits for the read in hand and drops the rest.
+    void RequestStop();
+
+    void QueueRead(KZAsset* asset, bool useCompiledDirectory, KZAllocationCategory category);
+
+private:
+    struct Request {
+        KZSafePtr<KZAsset> mpAsset;
+        KZFileName mPath; // made while the asset is certain to live
+        KZAllocationCategory mCategory;
+    };
+
+    void Run();
+    void Serve(Request& request);
+
+    std::thread mThread;
+    std::mutex mMutex;
+    std::condition_variable mWake;
+    std::deque<Request> mQueues[2]; // with priority, without
+    bool mStop = false;
+};
