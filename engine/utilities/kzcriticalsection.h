@@ -1,0 +1,38 @@
+#pragma once
+
+// A named lock that its owner may enter again. It may be a static object, used before and after main.
+
+#include "engine/core/kztypes.h"
+
+#include <mutex>
+
+class KZCriticalSection {
+public:
+    constexpr KZCriticalSection() = default;
+    explicit constexpr KZCriticalSection(const char* name) : mName(name) {}
+
+    // Keeps the pointer.
+    void SetName(const char* name) { mName = name; }
+    const char* GetName() const { return mName; }
+
+    void Enter() {
+        KZ_ASSERT(mName, "Please specify a lock name (via SetName) before using the lock");
+        mMutex.lock();
+    }
+    void Leave() { mMutex.unlock(); }
+
+private:
+    std::recursive_mutex mMutex;
+    const char* mName = nullptr;
+};
+
+class KZScopedLock {
+public:
+    explicit KZScopedLock(KZCriticalSection& lock) : mLock(lock) { mLock.Enter(); }
+    ~KZScopedLock() { mLock.Leave(); }
+    KZScopedLock(const KZScopedLock&) = delete;
+    KZScopedLock& operator=(const KZScopedLock&) = delete;
+
+private:
+    KZCriticalSection& mLock;
+};

@@ -1,0 +1,98 @@
+#pragma once
+
+// Pointers that read null once their object is dead, on every thread.
+//     class Tower : public KZSafePtrType { ... };
+//     KZSafePtr<Tower> target = tower;
+//     if (target) target->Fire();
+// Objects die in the End Frame job only, so a pointer tested in another job stays good until that job's end.
+// A safe pointer costs what a std::weak_ptr costs to copy, and reading it takes no lock.
+
+#include "engine/core/kztypes.h"
+
+#include <atomic>
+#include <type_traits>
+#include <utility>
+
+// Shared by an object and all safe pointers to it, and outlives the object as long as one of them does.
+struct KZSafePtrLife {
+    std::atomic<u32> mReferences{1};
+    std::atomic<bool> mIsAlive{true};
+
+    static void Release(KZSafePtrLife* life);
+};
+
+// The root of every object that safe pointers may name.
+class KZSafePtrType {
+public:
+    KZSafePtrType() = default;
+    // Pointers follow the object, never its value.
+    KZSafePtrType(const KZSafePtrType&) {}
+    KZSafePtrType& operator=(const KZSafePtrType&) { return *this; }
+    virtual ~KZSafePtrType() { ReleaseSafePointers(); }
+
+    // What pointer checks of level 3 ask for: asserts when the object is not in order.
+    virtual void Validate() const {}
+    virtual void OnValidated() const {}
+
+    // Every safe pointer to the object reads null from now on. The destructor does it too.
+    void ReleaseSafePointers();
+
+    // The life mark with one more reference, for a new safe pointer.
+    KZSafePtrLife* AddSafePointer() const;
+
+private:
+    mutable std::atomic<KZSafePtrLife*> mpLife{nullptr}; // made with the first safe pointer
+};
+
+template <class T>
+class KZSafePtr {
+public:
+    KZSafePtr() = default;
+    KZSafePtr(std::nullptr_t) {}
+    KZSafePtr(T* target) : mpTarget(target), mpLife(target ? target->AddSafePointer() : nullptr) {}
+    KZSafePtr(const KZSafePtr& other) : KZSafePtr(other.Get()) {}
+    template <class Derived>
+    requires std::is_convertible_v<Derived*, T*> KZSafePtr(const KZSafePtr<Derived>& other)
+        : KZSafePtr(static_cast<T*>(other.Get())) {}
+    KZSafePtr(KZSafePtr&& other) noexcept
+        : mpTarget(std::exchange(other.mpTarget, nullptr)), mpLife(std::exchange(other.mpLife, nullptr)) {}
+    ~KZSafePtr() {
+        if (mpLife)
+            KZSafePtrLife::Release(mpLife);
+    }
+
+    void Assign(T* target) {
+        if (target != Get() || !target)
+            KZSafePtr(target).Swap(*this);
+    }
+    KZSafePtr& operator=(T* target) {
+        Assign(target);
+        return *this;
+    }
+    KZSafePtr& operator=(const KZSafePtr& other) {
+        Assign(other.Get());
+        return *this;
+    }
+    template <class Derived>
+    requires std::is_convertible_v<Derived*, T*> KZSafePtr& operator=(const KZSafePtr<Derived>& other) {
+        Assign(other.Get());
+        return *this;
+    }
+    KZSafePtr& operator=(KZSafePtr&& other) noexcept {
+        KZSafePtr(std::move(other)).Swap(*this);
+        return *this;
+    }
+
+    T* Get() const { return mpLife && mpLife->mIsAlive.load(std::memory_order_acquire) ? mpTarget : nullptr; }
+    operator T*() const { return Get(); }
+    T* operator->() const { return Get(); }
+
+private:
+    void Swap(KZSafePtr& other) {
+        std::swap(mpTarget, other.mpTarget);
+        std::swap(mpLife, other.mpLife);
+    }
+
+    T* mpTarget = nullptr;
+    KZSafePtrLife* mpLife = nullptr;
+};
