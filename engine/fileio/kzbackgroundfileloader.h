@@ -1,8 +1,8 @@
 #pragma once
 
-// The thread that reads loose files for the asset manager, which owns it. Requests of assets with a priority are
-// served before all others. What a read found reaches the asset and the manager between two frames' ends, never
-// while End Frame deletes objects.
+// The thread that reads loose files for the asset manager, which owns it. Requests of assets with a priority
+// are served before all others. What a read found reaches the asset and the manager between two frames' ends,
+// never while End Frame deletes objects.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzfilename.h"
@@ -18,8 +18,6 @@ class KZAsset;
 
 class KZBackgroundFileLoader : public KZTypedClass {
 public:
-    static constexpr u32 cTypeHash = 0x2A2D7DA5;
-
     ~KZBackgroundFileLoader() override;
 
     // Starts the thread.
@@ -44,4 +42,7 @@ private:
     std::condition_variable mWake;
     std::deque<Request> mQueues[2]; // with priority, without
     bool mStop = false;
+
+    KZ_MEMORY(FileIO);
+    KZ_CLASS(KZBackgroundFileLoader, KZTypedClass)
 };

@@ -21,15 +21,13 @@
 
 class KZStream : public KZTypedClass {
 public:
-    static constexpr u32 cTypeHash = 0x53815EA8;
-
     KZStream();
     ~KZStream() override;
     KZStream(const KZStream&) = delete;
     KZStream& operator=(const KZStream&) = delete;
 
-    // A new empty stream, registered with the object manager and owned through AddRef and Release.
-    static KZStream* Create(const char* name);
+    // A new empty stream of the object manager, owned through AddRef and Release.
+    static KZStream* Create();
 
     // A read-only stream over part of the parent's buffer, which it keeps alive; null for a range outside it.
     static KZStream* CreateChildStream(KZStream* parent, u64 offset, u64 size);
@@ -114,6 +112,9 @@ private:
     KZAllocationCategory mCategory = KZAllocationCategory::KZStream;
     bool mOwnsBuffer = false;
     bool mIsFile = false;
+
+    KZ_MEMORY(FileIO);
+    KZ_CLASS(KZStream, KZTypedClass)
 };
 
 // Reverses 2, 4 or 8 bytes in place; 0 and 1 need nothing. False for any other count.
