@@ -3,7 +3,8 @@
 #include <expat.h>
 
 #include <algorithm>
-#include <memory>
+#include <limits>
+#include <string>
 
 namespace {
 
@@ -105,7 +106,7 @@ u32 KZXmlParser::Parse(const void* buffer, u32 size) {
     XML_SetUserData(pass.mParser, &pass);
     XML_SetElementHandler(pass.mParser, OnStart, OnEnd);
     XML_SetCharacterDataHandler(pass.mParser, OnCharacters);
-    bool ok = size <= cMaxSize;
+    bool ok = size <= static_cast<u32>(std::numeric_limits<int>::max());
     for (int i = 0; i < 3 && ok; ++i)
         ok = XML_Parse(pass.mParser, pieces[i].data(), static_cast<int>(pieces[i].size()), i == 2) ==
              XML_STATUS_OK;
