@@ -12,16 +12,6 @@ const KZString KZFileName::ForwardSlashString("/");
 
 namespace {
 
-std::string_view View(const KZString& name) {
-    return {name.GetUtf8Ptr(), name.GetLength()};
-}
-
-KZString ToString(std::string_view text) {
-    KZString result;
-    result.Assign(text.data(), static_cast<u32>(text.size()));
-    return result;
-}
-
 // Where the last part of the name begins.
 size_t FileNameStart(std::string_view name) {
     const size_t separator = name.rfind('\\');
@@ -66,26 +56,26 @@ KZFileName& KZFileName::operator=(const KZString& name) {
 }
 
 KZString KZFileName::GetExtension() const {
-    const size_t dot = ExtensionDot(View(*this));
-    return dot == std::string_view::npos ? KZString() : ToString(View(*this).substr(dot + 1));
+    const size_t dot = ExtensionDot(GetView());
+    return dot == std::string_view::npos ? KZString() : KZString(GetView().substr(dot + 1));
 }
 
 void KZFileName::RemoveExtension() {
-    const size_t dot = ExtensionDot(View(*this));
+    const size_t dot = ExtensionDot(GetView());
     if (dot != std::string_view::npos)
         Erase(static_cast<u32>(dot), GetLength());
 }
 
 KZFileName KZFileName::GetDirectory() const {
-    return ToString(View(*this).substr(0, FileNameStart(View(*this))));
+    return KZString(GetView().substr(0, FileNameStart(GetView())));
 }
 
 KZFileName KZFileName::GetFileName() const {
-    return ToString(View(*this).substr(FileNameStart(View(*this))));
+    return KZString(GetView().substr(FileNameStart(GetView())));
 }
 
 void KZFileName::CollapseRelativePath() {
-    const std::string_view name = View(*this);
+    const std::string_view name = GetView();
     std::vector<size_t> folders; // where each kept folder begins in the result
     std::string result;
     for (size_t begin = 0; begin < name.size();) {
@@ -112,8 +102,8 @@ void KZFileName::CollapseRelativePath() {
 }
 
 void KZFileName::MakeRelativeTo(const KZFileName& folder) {
-    const std::vector<std::string_view> from = Split(View(folder));
-    const std::vector<std::string_view> to = Split(View(*this));
+    const std::vector<std::string_view> from = Split(folder.GetView());
+    const std::vector<std::string_view> to = Split(GetView());
     const auto [fromRest, toRest] = std::mismatch(from.begin(), from.end(), to.begin(), to.end());
     std::string result;
     for (auto part = fromRest; part != from.end(); ++part)
@@ -127,7 +117,7 @@ void KZFileName::MakeRelativeTo(const KZFileName& folder) {
 }
 
 bool KZFileName::IsSafeRelative() const {
-    const std::string_view name = View(*this);
+    const std::string_view name = GetView();
     if (name.empty() || name[0] == '\\' || name[0] == '/' || name.find(':') != std::string_view::npos)
         return false;
     const std::vector<std::string_view> parts = Split(name);
