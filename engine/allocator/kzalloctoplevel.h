@@ -97,23 +97,23 @@ void* KZNewAligned(std::size_t size, std::size_t alignment, u32 flags, const cha
 
 // Among a class's members: its objects, and those of derived classes that do not say otherwise, are allocated
 // in this category.
-#define KZ_MEMORY(Category)                                                                                 \
-    static void* operator new(std::size_t size) {                                                           \
-        return KZNew(size, static_cast<u32>(KZAllocationCategory::Category), __FILE__, __LINE__);           \
-    }                                                                                                       \
-    static void* operator new(std::size_t size, std::align_val_t alignment) {                               \
-        return KZNewAligned(size, static_cast<std::size_t>(alignment),                                      \
-                            static_cast<u32>(KZAllocationCategory::Category), __FILE__, __LINE__);          \
-    }                                                                                                       \
-    static void* operator new(std::size_t, void* place) noexcept {                                          \
-        return place;                                                                                       \
-    }                                                                                                       \
-    static void operator delete(void* block) noexcept {                                                     \
-        gpAllocTopLevel->Free(block, static_cast<u32>(KZAllocationCategory::Category), __FILE__, __LINE__); \
-    }                                                                                                       \
-    static void operator delete(void* block, std::align_val_t) noexcept {                                   \
-        gpAllocTopLevel->FreeAligned(block, static_cast<u32>(KZAllocationCategory::Category), __FILE__,     \
-                                     __LINE__);                                                             \
-    }                                                                                                       \
-    static void operator delete(void*, void*) noexcept {}                                                   \
+#define KZ_MEMORY(Category) KZ_MEMORY_OF(KZAllocationCategory::Category)
+#define KZ_MEMORY_OF(category)                                                                               \
+    static void* operator new(std::size_t size) {                                                            \
+        return KZNew(size, static_cast<u32>(category), __FILE__, __LINE__);                                  \
+    }                                                                                                        \
+    static void* operator new(std::size_t size, std::align_val_t alignment) {                                \
+        return KZNewAligned(size, static_cast<std::size_t>(alignment), static_cast<u32>(category), __FILE__, \
+                            __LINE__);                                                                       \
+    }                                                                                                        \
+    static void* operator new(std::size_t, void* place) noexcept {                                           \
+        return place;                                                                                        \
+    }                                                                                                        \
+    static void operator delete(void* block) noexcept {                                                      \
+        gpAllocTopLevel->Free(block, static_cast<u32>(category), __FILE__, __LINE__);                        \
+    }                                                                                                        \
+    static void operator delete(void* block, std::align_val_t) noexcept {                                    \
+        gpAllocTopLevel->FreeAligned(block, static_cast<u32>(category), __FILE__, __LINE__);                 \
+    }                                                                                                        \
+    static void operator delete(void*, void*) noexcept {}                                                    \
     static_assert(true)

@@ -19,7 +19,8 @@ class KZStream;
 class KZString;
 struct KZRecordType;
 
-// The run-time type of a class, as its row of the class table gives it. A nested class goes by its full name.
+// The run-time type and the memory of a class, as its row of the class table gives them. A nested class goes
+// by its full name.
 #define KZ_CLASS(Class, Base)                                                                               \
 public:                                                                                                     \
     static constexpr std::string_view cClassName = #Class;                                                  \
@@ -38,7 +39,8 @@ public:                                                                         
     using KZTypedClass::IsA;                                                                                \
     bool IsA(u32 typeHash) const override {                                                                 \
         return typeHash == cTypeHash || Base::IsA(typeHash);                                                \
-    }
+    }                                                                                                       \
+    KZ_MEMORY_OF(KZClassTable::cRows[cClassIndex].mCategory);
 
 class KZTypedClass : public KZSafePtrType {
 public:

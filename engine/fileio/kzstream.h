@@ -113,7 +113,6 @@ private:
     bool mOwnsBuffer = false;
     bool mIsFile = false;
 
-    KZ_MEMORY(FileIO);
     KZ_CLASS(KZStream, KZTypedClass)
 };
 
