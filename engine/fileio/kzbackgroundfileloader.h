@@ -43,6 +43,5 @@ private:
     std::deque<Request> mQueues[2]; // with priority, without
     bool mStop = false;
 
-    KZ_MEMORY(FileIO);
     KZ_CLASS(KZBackgroundFileLoader, KZTypedClass)
 };
