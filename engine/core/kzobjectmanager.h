@@ -1,0 +1,89 @@
+#pragma once
+
+// The registry of every object that lives at run time. It gives handles, finds objects by them, runs the game
+// objects' updates, and deletes.
+//
+// Objects are made by KZCreate or CreateObject, on any thread, and never deleted by whoever wants them gone: that is
+// what AddToDeleteList is for. They die in the next End Frame job, so what one finds by handle or safe pointer stays
+// good until the end of the job.
+//
+// Each game object joins the updates at the next pass after its creation. Parents come before their children, all
+// others in the order in which they were made.
+
+#include "engine/allocator/kzcontainers.h"
+#include "engine/core/kzmanager.h"
+#include "engine/utilities/kzcheckedcast.h"
+#include "engine/utilities/kzcriticalsection.h"
+#include "engine/utilities/kzringbuffer.h"
+
+#include <atomic>
+
+class KZGameObject;
+class KZNetworkConnection;
+
+class KZObjectManager : public KZManager {
+public:
+    KZObjectManager();
+
+    // A new object of the class, or null when there is none to be had.
+    KZTypedClass* CreateObject(const KZClassType* type, const KZString& name = KZString());
+    // For an object just constructed: counts it, gives a message target its handle and name, and calls Initialize.
+    // An empty name becomes the class's name and the handle; names are in lower case.
+    void RegisterObject(KZTypedClass* object, const KZString& name = KZString());
+
+    // Queues the object for deletion in the next End Frame job. From any thread; null is ignored.
+    void AddToDeleteList(KZTypedClass* object);
+    // At once: only where nothing else can hold the object, and never from within an update pass.
+    void DeleteObject(KZTypedClass* object, bool removeFromGameObjects = true);
+
+    // Null when no object has the handle any more.
+    KZMessageTarget* GetObjectByHandle(RuntimeHandle handle) const;
+
+    // A fixed handle for a manager. The first to have it keeps it.
+    void RegisterMessageTarget(KZMessageTarget* target, RuntimeHandle fixedHandle);
+    void UnregisterMessageTarget(KZMessageTarget* target, bool notifyNetwork);
+    void ChangeHandle(KZMessageTarget* target, RuntimeHandle fixedHandle);
+
+    // The passes over all game objects, for application modes to call from their own Update and FixedUpdate.
+    // UpdateGameObjects leaves jobs behind that run the objects' AsyncUpdate beside the rest of the frame.
+    void UpdateGameObjects(f32 deltaTime);
+    void FixedUpdateGameObjects(f32 deltaTime);
+    void DeleteAllGameObjects();
+    // In the order of updates, as of the last pass. Read-only, and in the Update job.
+    const KZArray<KZGameObject*>& GetGameObjects() const { return mGameObjectsToUpdate; }
+    // An object's place among parents and children has changed.
+    void SetUpdateListDirty() { mUpdateListDirty = true; }
+
+    // Steps of the End Frame job.
+    void ProcessDeleteList(bool untilEmpty);
+    void ProcessPendingComponentAdds();
+    void QueueComponentAdds(KZGameObject* object);
+
+    // Replicated objects, for the network game.
+    void SendDirtyNetworkObjects();
+    void ResyncNetworkObjects(KZNetworkConnection* connection);
+    void DeleteAllNetworkObjects();
+    u32 GetNumNetworkObjects() const;
+    // While all network objects are being deleted.
+    bool IsNetworkObjectMapLocked() const;
+
+    u32 GetNumLiveObjects() const { return mNumLiveObjects; }
+
+    using KZManager::Initialize;
+    u32 Initialize(const KZManagerInitParams* params) override;
+    void HandleMessage(KZMessage* message) override;
+    void Shutdown() override;
+
+private:
+    KZ_CLASS(KZObjectManager, KZManager)
+};
+
+extern KZObjectManager* gpObjectManager;
+
+// A new object of class T, registered under the name. It belongs to the object manager.
+template <class T>
+T* KZCreate(const KZString& name = KZString()) {
+    T* object = new T;
+    gpObjectManager->RegisterObject(object, name);
+    return KZCheckPointerValue(object);
+}

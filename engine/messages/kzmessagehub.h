@@ -1,0 +1,35 @@
+#pragma once
+
+// A locked list of handles in the order they joined, and the subscribers of one message type.
+
+#include "engine/allocator/kzcontainers.h"
+#include "engine/core/kzruntimehandle.h"
+#include "engine/fileio/kzserializable.h"
+#include "engine/utilities/kzcriticalsection.h"
+
+class KZMessage;
+
+class KZGroup : public KZTypedClass {
+public:
+    // Nothing happens for a handle that is a member.
+    void Add(RuntimeHandle handle, bool atFront = false);
+    void Remove(RuntimeHandle handle);
+    // Drops the handles that no object has any more.
+    void RemoveInvalidMembers();
+    void GetMembers(KZArray<RuntimeHandle>* out) const;
+
+private:
+    KZArray<RuntimeHandle> mMembers;
+    mutable KZCriticalSection mLock{"KZGroup"};
+
+    KZ_CLASS(KZGroup, KZTypedClass)
+};
+
+class KZMessageHub : public KZGroup {
+public:
+    // Delivers the message to each subscriber of this moment in turn, whatever one of them does to it or to the
+    // subscriptions.
+    bool Deliver(KZMessage* message);
+
+    KZ_CLASS(KZMessageHub, KZGroup)
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+// What a message can be about. kzmessagetypes.inc lists the types with the data that each carries.
+
+#include "engine/core/kztypes.h"
+
+enum class MessageType : u32 {
+#define KZ_MESSAGE(name, ...) name,
+#include "engine/messages/kzmessagetypes.inc"
+};
+
+constexpr u32 cNumMessageTypes = static_cast<u32>(MessageType::InvalidType) + 1;
