@@ -1,0 +1,85 @@
+#pragma once
+
+// The owner of the engine's life: makes, starts, updates and ends all managers and application modes, each in a
+// fixed order, and runs the frame.
+//
+// The main thread serves the window. The game runs in jobs: End Frame, alone, then Update beside Render, then End
+// Frame again. Update takes the frame's time in steps of 0.03 s, then once as a whole.
+
+#include "engine/core/kzapplicationmode.h"
+#include "engine/core/kzmanager.h"
+#include "engine/threads/kztimer.h"
+#include "engine/utilities/kzcriticalsection.h"
+
+#include <functional>
+
+class KZAssetManager;
+class KZGraphicsManager;
+class KZStringTableAsset;
+
+// What the engine asks of the game that it runs.
+class KZGame {
+public:
+    virtual ~KZGame() = default;
+    virtual KZGraphicsManager* CreateGraphicsManager() = 0;
+    virtual KZAssetManager* CreateAssetManager() = 0;
+    virtual KZApplicationMode* CreateMode(KZApplicationModeId id) = 0;
+    // Last in the start-up, and right after the last frame.
+    virtual void InitializeSystems(const KZManagerInitParams* params) = 0;
+    virtual void ShutdownSystems() = 0;
+};
+
+enum class KZFatalError : u32 { None = 0, DamagedGameData = 2, Unexpected = 3 };
+
+class KZGameManager : public KZManager {
+public:
+    explicit KZGameManager(KZGame* game);
+
+    // False, with the reason told to the user, when the program cannot run.
+    bool StartUp(const KZManagerInitParams* params);
+    // On the main thread; returns when the program is to end and every manager has loaded.
+    void RunMainLoop();
+    void Shutdown() override;
+    bool IsShuttingDown() const { return mIsShuttingDown; }
+
+    // Ends the program with a message to the user.
+    void SetFatalError(KZFatalError error);
+
+    // The switch happens at the end of the frame.
+    void SetPendingMode(KZApplicationModeId id);
+    KZApplicationMode* GetMode(KZApplicationModeId id);
+    KZApplicationMode* GetCurrentMode() const { return mCurrentMode; } // null before the first frame
+    KZApplicationModeId GetModeId() const { return mModeId; }          // the one last asked for
+
+    // Takes effect at the next Update. All targets hear EnginePause with these values.
+    void RequestEnginePause(bool pause, bool option1 = false, bool option2 = false);
+    bool IsEnginePaused() const { return mAppliedPause; }
+
+    // Seconds since the start, for time stamps, from any thread.
+    f64 GetGameTime() const;
+
+    // The text in the player's language. Without one, false and "STRING NOT FOUND".
+    bool GetString(const KZString& key, KZString* out) const;
+    u16 GetLanguage() const { return mLanguage; }
+    void SetLanguage(u16 language) { mLanguage = language; }
+    void AddStringTable(KZStringTableAsset* table);
+    void RemoveStringTable(KZStringTableAsset* table);
+
+    // Runs the function in the next Update job, before the managers' updates. The way from the window's thread, and
+    // any other, into the game.
+    void RunInUpdate(std::function<void()> function);
+
+    host::window::Window* GetWindow() const { return mWindow; }
+
+private:
+    KZ_CLASS(KZGameManager, KZManager)
+};
+
+extern KZGameManager* gpGameManager;
+
+// The frame's clock. Written by the End Frame job.
+extern f64 gGameTime;       // seconds since the start, as of this frame
+extern f32 gFrameDeltaTime; // seconds that the last frame took, 1 at most
+extern f32 gTimeScale;      // the game's speed, for game systems to multiply by
+extern u32 gFrameCounter;
+extern u8 gRenderBufferIndex; // the side that Update writes; Render reads the same frame's
