@@ -1,7 +1,7 @@
 #pragma once
 
-// One of the program's top-level states: menu, game, editor and so on. All live from start to end; the current one
-// gets the frame's updates and the player's input.
+// One of the program's top-level states: menu, game, editor and so on. All live from start to end; the
+// current one gets the frame's updates and the player's input.
 
 #include "engine/assets/kzassetloader.h"
 
@@ -32,15 +32,15 @@ public:
     virtual void Deactivate();
     bool IsActive() const { return mIsActive; }
 
-    // From the game's input layer: buttons and keys by their code, gestures, then once a frame for each player whom
-    // no screen holds, and once for all. True means that the event is used up.
+    // From the game's input layer: buttons and keys by their code, gestures, then once a frame for each
+    // player whom no screen holds, and once for all. True means that the event is used up.
     virtual bool OnButtonEvent(u32 /*player*/, u32 /*code*/, bool /*pressed*/) { return false; }
     virtual bool OnGestureEvent(const KZGestureEvent& /*gesture*/) { return false; }
     virtual void OnPointerEvent(u32 /*player*/) {}
     virtual bool QueryPointer() { return false; }
 
-    // From the network game: whether the mode is ready for a lobby and takes part in the exchange of state, and that
-    // exchange itself.
+    // From the network game: whether the mode is ready for a lobby and takes part in the exchange of state,
+    // and that exchange itself.
     virtual bool QueryLobby() { return false; }
     virtual bool QueryNetworkGame() { return false; }
     virtual bool OnNetworkEvent(KZMessageData_NetworkGameState* /*state*/) { return false; }

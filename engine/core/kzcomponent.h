@@ -1,7 +1,7 @@
 #pragma once
 
-// A piece of behaviour or looks that a game object carries. KZGameObject::AddComponent makes one; it works from the
-// next frame on, and dies with its owner.
+// A piece of behaviour or looks that a game object carries. KZGameObject::AddComponent makes one; it works
+// from the next frame on, and dies with its owner.
 
 #include "engine/core/kzruntimehandle.h"
 #include "engine/fileio/kzserializable.h"

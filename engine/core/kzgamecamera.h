@@ -1,7 +1,8 @@
 #pragma once
 
-// The eye through which the world is seen: its world placement. The view has x to the right, y along the eye's
-// forward axis and z up; on the screen both axes run from -1 to 1, y upwards, and depth from 0 (near) to 1 (far).
+// The eye through which the world is seen: its world placement. The view has x to the right, y along the
+// eye's forward axis and z up; on the screen both axes run from -1 to 1, y upwards, and depth from 0 (near)
+// to 1 (far).
 //
 // A camera reads the engine's settings: make one only once the mode's assets have loaded.
 
@@ -43,7 +44,8 @@ private:
     KZMatrix44 mFirstPersonProjection;
     KZFrustum mFrustum;
     f32 mAspectRatio;
-    f32 mFieldOfView; // degrees across the screen; half the angle from top to bottom is this by the aspect ratio
+    f32 mFieldOfView; // degrees across the screen; half the angle from top to bottom is this by the aspect
+                      // ratio
     KZVector3 mMoveTarget;
     KZVector3 mPendingMoveTarget;
     bool mMovePending = false;

@@ -1,16 +1,18 @@
 #pragma once
 
-// The owner of the engine's life: makes, starts, updates and ends all managers and application modes, each in a
-// fixed order, and runs the frame.
+// The owner of the engine's life: makes, starts, updates and ends all managers and application modes, each in
+// a fixed order, and runs the frame.
 //
-// The main thread serves the window. The game runs in jobs: End Frame, alone, then Update beside Render, then End
-// Frame again. Update takes the frame's time in steps of 0.03 s, then once as a whole.
+// The main thread serves the window. The game runs in jobs: End Frame, alone, then Update beside Render, then
+// End Frame again. Update takes the frame's time in steps of 0.03 s, then once as a whole.
 
 #include "engine/core/kzapplicationmode.h"
 #include "engine/core/kzmanager.h"
+#include "engine/allocator/kzcontainers.h"
 #include "engine/threads/kztimer.h"
 #include "engine/utilities/kzcriticalsection.h"
 
+#include <atomic>
 #include <functional>
 
 class KZAssetManager;
@@ -65,13 +67,58 @@ public:
     void AddStringTable(KZStringTableAsset* table);
     void RemoveStringTable(KZStringTableAsset* table);
 
-    // Runs the function in the next Update job, before the managers' updates. The way from the window's thread, and
-    // any other, into the game.
+    // Runs the function in the next Update job, before the managers' updates. The way from the window's
+    // thread, and any other, into the game.
     void RunInUpdate(std::function<void()> function);
 
     host::window::Window* GetWindow() const { return mWindow; }
 
+    void HandleMessage(KZMessage* message) override;
+    bool IsLoaded() override;
+
 private:
+    static void UpdateJob(void* manager, void*);
+    static void EndFrameJob(void* manager, void*);
+
+    void CreateManagers();
+    void InitializeManagers(const KZManagerInitParams* params);
+    void CreateModes();
+    void ShutdownOnJobThreads();
+    void DeleteManagers();
+
+    void StepFrame();
+    void FixedUpdate(f32 deltaTime) override;
+    void Update(f32 deltaTime) override;
+    void EndFrame();
+    void UpdateFrameTime();
+    void ApplyPause();
+    void ApplyPendingMode();
+
+    KZGame* mGame;
+    host::window::Window* mWindow = nullptr;
+    KZTimer mTimer;
+    std::atomic<f64> mSecondsSinceStart = 0.0; // as of this frame
+    f64 mPausedGameTime = 0.0;
+    f32 mSimAccumulator = 0.0f; // time that no fixed step has taken yet
+    f32 mSmoothedFrameRate = 0.0f;
+
+    KZApplicationMode* mModes[cNumApplicationModes] = {};
+    KZApplicationMode* mCurrentMode = nullptr;
+    KZApplicationMode* mPendingMode = nullptr;
+    KZApplicationModeId mModeId = KZApplicationModeId::Menu;
+
+    bool mRequestedPause = false;
+    bool mAppliedPause = false;
+    bool mPauseOptions[2] = {};
+    std::atomic<bool> mIsQuitRequested = false;
+    std::atomic<bool> mIsShuttingDown = false;
+    std::atomic<KZFatalError> mFatalError = KZFatalError::None;
+
+    KZCriticalSection mFunctionsLock{"KZGameManager"};
+    KZArray<std::function<void()>> mFunctions; // for the next Update
+    KZArray<KZStringTableAsset*> mStringTables;
+    u16 mLanguage = 0;
+
     KZ_CLASS(KZGameManager, KZManager)
 };
 

@@ -2,8 +2,8 @@
 
 // The base of everything that lives in the world and takes part in the frame.
 //
-// A game object is updated in the Update job, then once more in a job of its own beside the others, where it also
-// hands its looks to the renderer. Its components get the same passes and see its messages first.
+// A game object is updated in the Update job, then once more in a job of its own beside the others, where it
+// also hands its looks to the renderer. Its components get the same passes and see its messages first.
 
 #include "engine/assets/kzassetloader.h"
 #include "engine/core/auras/kzaurapropertybag.h"
@@ -18,7 +18,8 @@ public:
     T* AddComponent(const KZClassType* type = T::ClassType()) {
         return static_cast<T*>(AddComponent(type, T::ClassType()));
     }
-    // The first component that is a T. In the Update job those still waiting for the end of the frame count too.
+    // The first component that is a T. In the Update job those still waiting for the end of the frame count
+    // too.
     template <class T>
     T* GetComponent(bool includeDisabled = false) const {
         return static_cast<T*>(FindComponent(T::ClassType(), includeDisabled));
@@ -73,8 +74,8 @@ private:
     KZArray<KZComponent*> mComponents;
     KZArray<KZComponent*> mPendingComponents; // until the next End Frame job
     KZMap<KZString, KZString> mLocalVariables;
-    u32 mObjectIndex = 0; // in the object manager's list
-    bool mIsInUpdateList = false;
+    u32 mObjectIndex = 0;      // in the object manager's list
+    u32 mUpdateListNumber = 0; // the last update list that took the object in
 
     KZ_CLASS(KZGameObject, KZAssetLoader)
 };

@@ -2,8 +2,8 @@
 
 // A game object with a place in the world: alone, or attached to another one or to a bone of its model.
 //
-// The world placement is where the object is. The local one is where it sits on its parent; whoever changes one of
-// the two brings the other in step by the operations below. They belong to the Update job.
+// The world placement is where the object is. The local one is where it sits on its parent; whoever changes
+// one of the two brings the other in step by the operations below. They belong to the Update job.
 
 #include "engine/core/kzgameobject.h"
 #include "engine/math/kzplacement.h"
@@ -34,26 +34,27 @@ public:
     void UpdateWorldPlacementFromLocalPlacement();
     void UpdateLocalPlacementFromWorldPlacement();
 
-    // World positions of bones in the model's present pose. False, and nothing written, without model or bone.
+    // World positions of bones in the model's present pose. False, and nothing written, without model or
+    // bone.
     bool GetBonePosition(const KZString& boneName, KZVector3* out);
     bool GetBonePositionByIndex(i32 boneIndex, KZVector3* out);
     // Relative to the object; the identity without model or bone.
     KZMatrix44 GetBoneTransform(i32 boneIndex);
     void SetBoneLocalRotation(i32 boneIndex, const KZQuaternion& rotation);
 
-    // Effects that the object starts and clears away when they have ended. PlayEffectOnBone may be called from any
-    // job; null when nothing was started.
+    // Effects that the object starts and clears away when they have ended. PlayEffectOnBone may be called
+    // from any job; null when nothing was started.
     KZAttachedParticleInstance* PlayEffectOnBone(KZParticleEffectData* effect, i32 boneIndex, bool warmUp,
                                                  const KZVector3& offset);
-    KZPositionedParticleInstance* PlayEffectAtPosition(KZParticleEffectData* effect, const KZVector3& position,
-                                                       bool warmUp);
+    KZPositionedParticleInstance* PlayEffectAtPosition(KZParticleEffectData* effect,
+                                                       const KZVector3& position, bool warmUp);
     KZMovingParticleInstance* PlayMovingEffect(KZParticleEffectData* effect, const KZVector3& position,
                                                const KZVector3& velocity, bool warmUp);
     void RemoveAttachedEffects(bool stopFirst);
     void SetAttachedEffectsEnabled(bool enabled) { mAttachedEffectsEnabled = enabled; }
 
-    // Gives the object the look that the description names, on a component of the class given or, with null, on a
-    // KZSimpleVisualComponent.
+    // Gives the object the look that the description names, on a component of the class given or, with null,
+    // on a KZSimpleVisualComponent.
     KZSimpleVisualComponent* AddModelComponent(KZModelInstanceDescription* description, bool postCreateAgain,
                                                const KZClassType* componentType = nullptr);
 

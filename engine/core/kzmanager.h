@@ -1,10 +1,10 @@
 #pragma once
 
-// The base of the engine's managers: one of each, made, started, updated and shut down by the game manager, in its
-// order.
+// The base of the engine's managers: one of each, made, started, updated and shut down by the game manager,
+// in its order.
 //
-// A manager that overrides Initialize calls KZManager's first and StartLoad last: the program ends only once every
-// manager has loaded. It also needs `using KZManager::Initialize;`, since two operations have the name.
+// A manager that overrides Initialize calls KZManager's first and StartLoad last: the program ends only once
+// every manager has loaded. It also needs `using KZManager::Initialize;`, since two operations have the name.
 
 #include "engine/assets/kzassetloader.h"
 

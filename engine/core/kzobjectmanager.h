@@ -3,12 +3,12 @@
 // The registry of every object that lives at run time. It gives handles, finds objects by them, runs the game
 // objects' updates, and deletes.
 //
-// Objects are made by KZCreate or CreateObject, on any thread, and never deleted by whoever wants them gone: that is
-// what AddToDeleteList is for. They die in the next End Frame job, so what one finds by handle or safe pointer stays
-// good until the end of the job.
+// Objects are made by KZCreate or CreateObject, on any thread, and never deleted by whoever wants them gone:
+// that is what AddToDeleteList is for. They die in the next End Frame job, so what one finds by handle or
+// safe pointer stays good until the end of the job.
 //
-// Each game object joins the updates at the next pass after its creation. Parents come before their children, all
-// others in the order in which they were made.
+// Each game object joins the updates at the next pass after its creation. Parents come before their children,
+// all others in the order in which they were made.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzmanager.h"
@@ -20,6 +20,7 @@
 
 class KZGameObject;
 class KZNetworkConnection;
+class KZNetworkObject;
 
 class KZObjectManager : public KZManager {
 public:
@@ -27,8 +28,8 @@ public:
 
     // A new object of the class, or null when there is none to be had.
     KZTypedClass* CreateObject(const KZClassType* type, const KZString& name = KZString());
-    // For an object just constructed: counts it, gives a message target its handle and name, and calls Initialize.
-    // An empty name becomes the class's name and the handle; names are in lower case.
+    // For an object just constructed: counts it, gives a message target its handle and name, and calls
+    // Initialize. An empty name becomes the class's name and the handle; names are in lower case.
     void RegisterObject(KZTypedClass* object, const KZString& name = KZString());
 
     // Queues the object for deletion in the next End Frame job. From any thread; null is ignored.
@@ -75,6 +76,41 @@ public:
     void Shutdown() override;
 
 private:
+    void GiveHandle(KZMessageTarget* target, RuntimeHandle handle, const KZString* name);
+    void ShutdownObject(KZTypedClass* object, bool removeFromGameObjects);
+    void RetrieveNewGameObjects();
+    void RemoveFromGameObjects(KZGameObject* object);
+    void UpdateGameObjectsToUpdate();
+
+    void RegisterNetworkObject(RuntimeNetworkHandle handle, KZNetworkObject* networkObject);
+    void UnregisterNetworkObject(KZMessageTarget* target, bool notifyNetwork);
+    void ReassignNetworkHandle(RuntimeNetworkHandle handle, KZMessageTarget* target);
+    void HandleNetworkObjectCreate(KZMessage* message);
+    void HandleNetworkObjectDelete(KZMessage* message);
+    void HandleNetworkObjectUpdate(KZMessage* message);
+    void HandleNetworkObjectInitialize(KZMessage* message);
+
+    static void AsyncUpdateBatchJob(void* firstIndex, void*);
+
+    mutable KZCriticalSection mMapLock{"KZObjectManager"}; // guards the two maps; nothing is called under it
+    KZHashMap<RuntimeHandle, KZMessageTarget*> mMessageTargets;
+    KZMap<RuntimeNetworkHandle, KZSafePtr<KZNetworkObject>> mNetworkObjects;
+    bool mNetworkObjectMapLocked = false;
+    std::atomic<u32> mNumLiveObjects = 0;
+
+    KZRingBuffer<KZGameObject*> mGameObjectAdditions;
+    KZRingBuffer<KZSafePtr<KZTypedClass>> mDeletedTypedClasses;
+
+    // Of the Update and End Frame jobs alone.
+    KZArray<KZGameObject*>
+        mGameObjects; // in the order made, with null for those that died since the last pass
+    KZArray<KZGameObject*> mGameObjectsToUpdate;
+    KZArray<KZGameObject*> mAsyncUpdateObjects; // read by the jobs of the last pass
+    KZArray<KZSafePtr<KZGameObject>> mPendingComponentAdds;
+    f32 mUpdateDeltaTime = 0.0f;
+    u32 mUpdateListNumber = 0;
+    bool mUpdateListDirty = true;
+
     KZ_CLASS(KZObjectManager, KZManager)
 };
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// The number by which messages find an object. Managers have fixed ones, every other message target gets the next
-// one when it is registered, and no handle is ever given twice, so a handle may outlive its object.
+// The number by which messages find an object. Managers have fixed ones, every other message target gets the
+// next one when it is registered, and no handle is ever given twice, so a handle may outlive its object.
 
 #include "engine/core/kztypes.h"
 
@@ -36,4 +36,6 @@ constexpr RuntimeHandle cGameWorldHandle = 29;
 constexpr RuntimeHandle cFirstRuntimeHandle = 200000000;
 constexpr RuntimeNetworkHandle cFirstNetworkHandle = 1200000000;
 
-constexpr bool IsNetworkHandle(RuntimeHandle handle) { return handle >= cFirstNetworkHandle; }
+constexpr bool IsNetworkHandle(RuntimeHandle handle) {
+    return handle >= cFirstNetworkHandle;
+}

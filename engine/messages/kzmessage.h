@@ -2,8 +2,8 @@
 
 // One message on its way: who sends it, to whom, what it is about, and when it is due.
 //
-// A delay of 0 delivers inside PostMessage, on the posting thread. A positive delay counts seconds, a negative one
-// Updates: -1 is the next. Whatever is queued arrives in the Update job, in the order posted.
+// A delay of 0 delivers inside PostMessage, on the posting thread. A positive delay counts seconds, a
+// negative one Updates: -1 is the next. Whatever is queued arrives in the Update job, in the order posted.
 
 #include "engine/allocator/kzalloctoplevel.h"
 #include "engine/core/kzruntimehandle.h"
@@ -42,7 +42,7 @@ public:
     f64 mDelay = 0.0;
     KZMessageDataBase* mData = nullptr;
 
-    KZ_MEMORY(Messages)
+    KZ_MEMORY(Messages);
 
 private:
     friend class KZMessageManager;

@@ -1,7 +1,7 @@
 #pragma once
 
-// What a message carries: up to a few values of plain types, strings, vectors or safe pointers, one payload record,
-// or a pointer to one network payload, which the data then owns. The type of the message decides
+// What a message carries: up to a few values of plain types, strings, vectors or safe pointers, one payload
+// record, or a pointer to one network payload, which the data then owns. The type of the message decides
 // (kzmessagetypes.inc), and KZMessageManager::CreateMessageData makes it.
 
 #include "engine/allocator/kzalloctoplevel.h"
@@ -53,7 +53,7 @@ public:
 
     u32 mDeliveryFlags;
 
-    KZ_MEMORY(Messages)
+    KZ_MEMORY(Messages);
 
 private:
     friend class KZMessageManager;

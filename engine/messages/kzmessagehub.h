@@ -27,8 +27,8 @@ private:
 
 class KZMessageHub : public KZGroup {
 public:
-    // Delivers the message to each subscriber of this moment in turn, whatever one of them does to it or to the
-    // subscriptions.
+    // Delivers the message to each subscriber of this moment in turn, whatever one of them does to it or to
+    // the subscriptions.
     bool Deliver(KZMessage* message);
 
     KZ_CLASS(KZMessageHub, KZGroup)

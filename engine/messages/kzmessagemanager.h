@@ -2,10 +2,12 @@
 
 // The program's one message bus.
 //
-// Any thread may post, but a message without delay runs its handlers inside PostMessage, on the posting thread. So
-// game objects are told from the Update job; other jobs post with a delay of -1. Never post while holding a lock.
+// Any thread may post, but a message without delay runs its handlers inside PostMessage, on the posting
+// thread. So game objects are told from the Update job; other jobs post with a delay of -1. Never post while
+// holding a lock.
 //     gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::MissionWon,
-//                                       gpMessageManager->CreateMessageData<KZString>(MessageType::MissionWon, id));
+//                                       gpMessageManager->CreateMessageData<KZString>(MessageType::MissionWon,
+//                                       id));
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzmanager.h"
@@ -26,24 +28,24 @@ public:
     KZMessage* CreateMessage();
     // Null for a type that carries nothing.
     KZMessageDataBase* CreateMessageData(MessageType type);
-    // With its first values, which must be exactly those of the type; a payload pointer passes its payload on to
-    // the data. Null, after an assertion, when they are not.
+    // With its first values, which must be exactly those of the type; a payload pointer passes its payload on
+    // to the data. Null, after an assertion, when they are not.
     template <typename First, typename... Rest>
     KZMessageDataBase* CreateMessageData(MessageType type, First first, Rest... rest);
 
     void PostMessage(KZMessage* message);
     void PostMessageData(RuntimeHandle sender, RuntimeHandle destination, MessageType type,
                          KZMessageDataBase* data = nullptr, f32 delay = 0.0f);
-    void PostMessageDataWithFlags(RuntimeHandle sender, RuntimeHandle destination, MessageType type, f32 delay,
-                                  u32 flags, KZMessageDataBase* data);
+    void PostMessageDataWithFlags(RuntimeHandle sender, RuntimeHandle destination, MessageType type,
+                                  f32 delay, u32 flags, KZMessageDataBase* data);
 
     void Subscribe(RuntimeHandle handle, MessageType type);
     // False when the type never had a subscriber.
     bool Unsubscribe(RuntimeHandle handle, MessageType type);
     void UnsubscribeAll(RuntimeHandle handle);
 
-    // Deletes queued messages of the type from that sender, from anybody for cNoHandle. What the running Update has
-    // found due still arrives.
+    // Deletes queued messages of the type from that sender, from anybody for cNoHandle. What the running
+    // Update has found due still arrives.
     void CancelMessages(MessageType type, RuntimeHandle sender);
     void ClearGenericMessages(RuntimeHandle sender, const KZString& text);
 
@@ -51,6 +53,7 @@ public:
     const KZString& GetMessageTypeName(MessageType type) const;
 
     void HandleMessage(KZMessage* message) override;
+    using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
     void Reset() override;
     void Update(f32 deltaTime) override;
@@ -81,4 +84,5 @@ private:
 extern KZMessageManager* gpMessageManager;
 
 // One line about a message, if the log wants lines of its type at the level.
-void LogMessageEvent(MessageType type, KZLogLevel level, const char* format, ...) __attribute__((format(printf, 3, 4)));
+void LogMessageEvent(MessageType type, KZLogLevel level, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));

@@ -1,6 +1,7 @@
 #pragma once
 
-// Any object that can receive messages: those sent to its handle, and broadcasts of the types it subscribed to.
+// Any object that can receive messages: those sent to its handle, and broadcasts of the types it subscribed
+// to.
 //
 // The object manager gives the handle and then calls RegisterMessages, the place to subscribe. An override of
 // HandleMessage deals with its own types and passes the rest to the inherited one:
@@ -44,8 +45,9 @@ public:
     virtual bool ReceiveMessage(KZMessage* message);
     virtual bool OnMessageDelivered(KZMessage* /*message*/) { return true; }
 
-    // Replicated state. A target that has some returns it, ties it to itself in OnNetworkObjectRegistered, and
-    // hears in SetUpOnce which members a snapshot has changed, bit by bit; all bits are set for a full one.
+    // Replicated state. A target that has some returns it, ties it to itself in OnNetworkObjectRegistered,
+    // and hears in SetUpOnce which members a snapshot has changed, bit by bit; all bits are set for a full
+    // one.
     virtual KZNetworkObject* GetNetworkObject() { return nullptr; }
     virtual void SendToNetworkObject(KZStream* snapshot);
     virtual void SetUpOnce(u32 /*changedMembers*/) {}
