@@ -1,6 +1,6 @@
 #pragma once
 
-#include <vector>
+#include "engine/allocator/kzcontainers.h"
 
 #include "engine/math/kzvector.h"
 
@@ -45,8 +45,10 @@ public:
     f32 GetParameterAtDistance(f32 parameter, f32 distance) const override;
 
 private:
-    std::vector<T> mPoints;
-    mutable std::vector<f32> mLengths; // from the start to each sample; empty while not measured
+    void Measure() const;
+
+    KZArray<T> mPoints;
+    mutable KZArray<f64> mLengths; // from the start to each of the samples; empty until measured
 };
 
 // Instantiated for KZVector3.

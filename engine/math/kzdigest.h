@@ -2,23 +2,22 @@
 
 #include "engine/core/kztypes.h"
 
+#include <nettle/sha1.h>
+
 constexpr u32 cDigestSize = 20;
 
-// The digest that guards files and packets against damage, computed in pieces: SHA-1, combined with a fixed
-// mask.
+// The digest that tells damaged files and packets from whole ones, taken in pieces: SHA-1 under a fixed mask.
 class KZDigest {
 public:
-    void Add(const void* data, u64 length);
-    // Ends the digest; a new one starts afterwards.
+    KZDigest() { sha1_init(&mState); }
+
+    void Add(const void* data, u64 length) { sha1_update(&mState, length, static_cast<const u8*>(data)); }
+    // Writes the 20 bytes and begins anew.
     void Finish(u8* out);
 
 private:
-    void AddBlock(const u8* block);
-
-    u32 mState[5] = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0};
-    u64 mLength = 0;
-    u8 mBlock[64];
+    sha1_ctx mState;
 };
 
-// The digest of one piece of memory; out takes 20 bytes.
+// The same for data that lies in one piece.
 void ComputeSHA1(const void* data, u64 length, u8* out);

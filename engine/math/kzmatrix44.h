@@ -9,7 +9,8 @@ struct alignas(16) KZMatrix44 {
 
     constexpr KZMatrix44() = default;
     KZMatrix44(f32 m00, f32 m01, f32 m02, f32 m03, f32 m10, f32 m11, f32 m12, f32 m13, f32 m20, f32 m21,
-               f32 m22, f32 m23, f32 m30, f32 m31, f32 m32, f32 m33);
+               f32 m22, f32 m23, f32 m30, f32 m31, f32 m32, f32 m33)
+        : m{{m00, m01, m02, m03}, {m10, m11, m12, m13}, {m20, m21, m22, m23}, {m30, m31, m32, m33}} {}
 
     static const KZMatrix44& GetIdentity();
     static KZMatrix44 Multiply(const KZMatrix44& a, const KZMatrix44& b);
@@ -29,11 +30,20 @@ struct alignas(16) KZMatrix44 {
     void SetTranslation(const KZVector3& translation) { SetRow(3, translation); }
 
     // Points take part in the translation, vectors do not; nothing is renormalised.
-    KZVector3 TransformPoint(const KZVector3& point) const;
-    KZVector3 TransformVector(const KZVector3& vector) const;
+    KZVector3 TransformPoint(const KZVector3& point) const { return Transform({point, 1}).GetXYZ(); }
+    KZVector3 TransformVector(const KZVector3& vector) const { return Transform({vector, 0}).GetXYZ(); }
     // A point through a projection: divided by the resulting w, unless that is 0.
-    KZVector3 TransformCoord(const KZVector3& point) const;
-    KZVector4 Transform(const KZVector4& vector) const;
+    KZVector3 TransformCoord(const KZVector3& point) const {
+        const KZVector4 result = Transform({point, 1});
+        return result.w == 0.0f ? result.GetXYZ() : result.GetXYZ() / result.w;
+    }
+    KZVector4 Transform(const KZVector4& vector) const {
+        f32 out[4];
+        for (u32 column = 0; column < 4; ++column)
+            out[column] = vector.x * m[0][column] + vector.y * m[1][column] + vector.z * m[2][column] +
+                          vector.w * m[3][column];
+        return {out[0], out[1], out[2], out[3]};
+    }
 
     // Each of these replaces the whole matrix by a rotation. Euler angles turn about z, then x, then y.
     void SetRotationFromEuler(f32 x, f32 y, f32 z);
@@ -53,7 +63,14 @@ private:
     }
 };
 
+// The right-hand side of one who looks along forward, of unit length. An up that is parallel to forward asserts, and the
+// world axis least parallel to it serves instead.
+KZVector3 KZGetRightAxis(const KZVector3& forward, const KZVector3& up);
+
 // The general inverse; the identity for a singular matrix.
 KZMatrix44 XMMatrixInverse(const KZMatrix44& matrix);
 
-void XMScalarSinCos(f32* sine, f32* cosine, f32 angle);
+inline void XMScalarSinCos(f32* sine, f32* cosine, f32 angle) {
+    *sine = std::sin(angle);
+    *cosine = std::cos(angle);
+}

@@ -24,6 +24,9 @@ struct KZPlacement {
 
     // Stored as position, forward and scale.
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
+
+private:
+    void SetAxes(const KZVector3& forward, const KZVector3& worldUp);
 };
 
 // The matrix that UpdateMatrix stores.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <vector>
+#include "engine/allocator/kzcontainers.h"
 
 #include "engine/math/kzshapes.h"
 
@@ -51,4 +51,4 @@ struct KZVoxelStep {
 
 // Every cell of a grid that the segment crosses, in order. Gives up with a warning after 1024.
 void TraverseVoxelSpace(const KZVector3& from, const KZVector3& to, f32 cellSize,
-                        std::vector<KZVoxelStep>* steps);
+                        KZArray<KZVoxelStep>* steps);

@@ -31,6 +31,7 @@ struct KZVectorArithmetic {
     }
     f32 LengthSquared() const { return Dot(Self()); }
     f32 Length() const { return std::sqrt(LengthSquared()); }
+    bool IsNormalized() const { return std::abs(Length() - 1.0f) <= 0.0001f; }
 
     // A zero vector stays zero, here and in SetLength.
     void Normalize() { SetLength(1.0f); }

@@ -8,7 +8,7 @@
 //
 // A job may queue jobs, but never waits for one that may be queued behind it on its own thread.
 
-#include <vector>
+#include "engine/allocator/kzcontainers.h"
 
 #include "engine/core/kztypes.h"
 
@@ -43,7 +43,7 @@ public:
     // For any job thread.
     void AddJob(KZJobFunction function, void* argument1, void* argument2, u32 flag = 0);
     // One job for each first argument, cheaper than one by one.
-    void AddJobs(KZJobFunction function, const std::vector<void*>& arguments1, void* argument2);
+    void AddJobs(KZJobFunction function, const KZArray<void*>& arguments1, void* argument2);
     // For the job thread bound to the type; in the order added.
     void AddJobToThread(u32 threadType, KZJobFunction function, void* argument1, void* argument2);
     // At once when the caller is that thread; else queued there, and with wait run before this returns.
