@@ -31,7 +31,8 @@ void KZMatrix44::SetRotationAboutAxis(const KZVector3& unitAxis, f32 angle) {
     XMScalarSinCos(&sine, &cosine, angle);
     // Each world axis: its part along the rotation's axis stays, the rest turns.
     const auto turn = [&](const KZVector3& axis) {
-        return axis * cosine + unitAxis * (unitAxis.Dot(axis) * (1.0f - cosine)) + unitAxis.Cross(axis) * sine;
+        return axis * cosine + unitAxis * (unitAxis.Dot(axis) * (1.0f - cosine)) +
+               unitAxis.Cross(axis) * sine;
     };
     *this = KZMatrix44();
     SetXAxis(turn(KZVector3::cUnitX));
@@ -56,21 +57,24 @@ KZVector3 KZGetRightAxis(const KZVector3& forward, const KZVector3& up) {
         return right.GetNormalized();
 
     const f32 x = std::abs(forward.x), y = std::abs(forward.y), z = std::abs(forward.z);
-    const KZVector3& axis = z <= x && z <= y ? KZVector3::cUnitZ : x <= y ? KZVector3::cUnitX : KZVector3::cUnitY;
+    const KZVector3& axis = z <= x && z <= y ? KZVector3::cUnitZ
+                            : x <= y         ? KZVector3::cUnitX
+                                             : KZVector3::cUnitY;
     return forward.Cross(axis).GetNormalized();
 }
 
 KZMatrix44 XMMatrixInverse(const KZMatrix44& matrix) {
-    // By the 2 x 2 determinants of the upper two rows (u) and the lower two (l), for the column pairs 01, 02, 03, 12, 13
-    // and 23. In f64, since what a distant camera sees would drown in the rounding of f32.
+    // By the 2 x 2 determinants of the upper two rows (u) and the lower two (l), for the column pairs 01, 02,
+    // 03, 12, 13 and 23. In f64, since what a distant camera sees would drown in the rounding of f32.
     const auto& m = matrix.m;
     const auto pair = [&](u32 row, u32 i, u32 j) {
         return f64(m[row][i]) * m[row + 1][j] - f64(m[row][j]) * m[row + 1][i];
     };
-    const f64 u[6] = {pair(0, 0, 1), pair(0, 0, 2), pair(0, 0, 3), pair(0, 1, 2), pair(0, 1, 3), pair(0, 2, 3)};
-    const f64 l[6] = {pair(2, 0, 1), pair(2, 0, 2), pair(2, 0, 3), pair(2, 1, 2), pair(2, 1, 3), pair(2, 2, 3)};
-    const f64 determinant =
-        u[0] * l[5] - u[1] * l[4] + u[2] * l[3] + u[3] * l[2] - u[4] * l[1] + u[5] * l[0];
+    const f64 u[6] = {pair(0, 0, 1), pair(0, 0, 2), pair(0, 0, 3),
+                      pair(0, 1, 2), pair(0, 1, 3), pair(0, 2, 3)};
+    const f64 l[6] = {pair(2, 0, 1), pair(2, 0, 2), pair(2, 0, 3),
+                      pair(2, 1, 2), pair(2, 1, 3), pair(2, 2, 3)};
+    const f64 determinant = u[0] * l[5] - u[1] * l[4] + u[2] * l[3] + u[3] * l[2] - u[4] * l[1] + u[5] * l[0];
 
     // It is at most the product of the rows' lengths; next to nothing of that is rounding alone.
     f64 most = 1.0;

@@ -63,8 +63,8 @@ private:
     }
 };
 
-// The right-hand side of one who looks along forward, of unit length. An up that is parallel to forward asserts, and the
-// world axis least parallel to it serves instead.
+// The right-hand side of one who looks along forward, of unit length. An up that is parallel to forward
+// asserts, and the world axis least parallel to it serves instead.
 KZVector3 KZGetRightAxis(const KZVector3& forward, const KZVector3& up);
 
 // The general inverse; the identity for a singular matrix.
