@@ -20,7 +20,7 @@ class KZAssetLoader : public KZMessageTarget {
 public:
     ~KZAssetLoader() override;
 
-    virtual bool IsLoaded() const { return mLoadState == KZAssetLoadState::Loaded; }
+    virtual bool IsLoaded() { return mLoadState == KZAssetLoadState::Loaded; }
     // Without a required asset the loader is loaded at once.
     virtual void StartLoad();
     // Every required asset has finished. More may be asked for here; it runs again when those have.
