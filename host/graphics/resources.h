@@ -1,0 +1,271 @@
+#pragma once
+
+// What a graphics device makes: buffers, textures and views of them, shaders, input layouts and state objects.
+// All are made on any thread, shared by counted references, and released on any thread. They keep their
+// description and first content; their OpenGL object is made when the render thread first uses them and deleted
+// there after the last reference is gone.
+
+#include "host/graphics/format.h"
+
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace host::graphics {
+
+class Garbage;
+
+enum class BufferKind { Vertex, Index, Constant, Structured };
+
+struct BufferDescription {
+    BufferKind kind = BufferKind::Vertex;
+    u32 size = 0;
+    bool isStatic = false; // never written after it was made
+};
+
+class Buffer {
+public:
+    Buffer(const BufferDescription& description, const void* data, std::shared_ptr<Garbage> garbage);
+    ~Buffer();
+    Buffer(const Buffer&) = delete;
+    Buffer& operator=(const Buffer&) = delete;
+
+    const BufferDescription& GetDescription() const { return mDescription; }
+
+private:
+    friend class ImmediateContext;
+    u32 GetName();
+
+    BufferDescription mDescription;
+    std::vector<u8> mData; // the first content, until the OpenGL object has it
+    std::shared_ptr<Garbage> mGarbage;
+    u32 mName = 0;
+};
+
+enum class TextureKind { Flat, Cube, Volume };
+
+struct TextureDescription {
+    TextureKind kind = TextureKind::Flat;
+    Format format = Format::R8G8B8A8_UNORM;
+    u32 width = 1;
+    u32 height = 1;
+    u32 depth = 1;  // of a volume
+    u32 mips = 1;   // 0 asks for the whole chain
+    u32 layers = 1; // six for a cube
+
+    bool operator==(const TextureDescription&) const = default;
+    u32 GetWidth(u32 mip) const { return width >> mip ? width >> mip : 1; }
+    u32 GetHeight(u32 mip) const { return height >> mip ? height >> mip : 1; }
+    u32 GetDepth(u32 mip) const { return depth >> mip ? depth >> mip : 1; }
+    u64 GetSurfaceBytes(u32 mip) const {
+        return graphics::GetSurfaceBytes(format, GetWidth(mip), GetHeight(mip), GetDepth(mip));
+    }
+};
+
+class Texture {
+public:
+    Texture(const TextureDescription& description, std::vector<u8> data, std::shared_ptr<Garbage> garbage);
+    ~Texture();
+    Texture(const Texture&) = delete;
+    Texture& operator=(const Texture&) = delete;
+
+    const TextureDescription& GetDescription() const { return mDescription; }
+
+private:
+    friend class ImmediateContext;
+    friend class TextureView;
+    u32 GetName();
+
+    TextureDescription mDescription;
+    std::vector<u8> mData;   // the first content, until the OpenGL object has it
+    std::vector<u8> mMapped; // what Map hands out
+    std::shared_ptr<Garbage> mGarbage;
+    u32 mName = 0;
+};
+
+// How a texture is read or drawn into: which format its bits have, and how many of its levels are seen.
+class TextureView {
+public:
+    TextureView(std::shared_ptr<Texture> texture, Format format, u32 mips);
+    ~TextureView();
+    TextureView(const TextureView&) = delete;
+    TextureView& operator=(const TextureView&) = delete;
+
+    const std::shared_ptr<Texture>& GetTexture() const { return mTexture; }
+    Format GetFormat() const { return mFormat; }
+
+private:
+    friend class ImmediateContext;
+    u32 GetName();
+
+    std::shared_ptr<Texture> mTexture;
+    Format mFormat;
+    u32 mMips;
+    u32 mName = 0;
+    bool mIsOwnName = false;
+};
+
+enum class Filter { Point, Linear };
+enum class Address { Wrap, Mirror, Clamp, Border, MirrorOnce };
+
+struct SamplerDescription {
+    Filter minify = Filter::Linear;
+    Filter magnify = Filter::Linear;
+    Filter mip = Filter::Linear;
+    Address u = Address::Clamp;
+    Address v = Address::Clamp;
+    Address w = Address::Clamp;
+    f32 mipBias = 0;
+    std::array<f32, 4> border = {1, 1, 1, 1};
+};
+
+class Sampler {
+public:
+    Sampler(const SamplerDescription& description, std::shared_ptr<Garbage> garbage);
+    ~Sampler();
+    Sampler(const Sampler&) = delete;
+    Sampler& operator=(const Sampler&) = delete;
+
+    const SamplerDescription& GetDescription() const { return mDescription; }
+
+private:
+    friend class ImmediateContext;
+    u32 GetName();
+
+    SamplerDescription mDescription;
+    std::shared_ptr<Garbage> mGarbage;
+    u32 mName = 0;
+};
+
+enum class Blend {
+    Zero,
+    One,
+    SourceAlpha,
+    InverseSourceAlpha,
+    TargetAlpha,
+    InverseTargetAlpha,
+    SourceColor,
+    InverseSourceColor,
+    TargetColor,
+    InverseTargetColor,
+};
+enum class BlendOperation { Add, Subtract, ReverseSubtract, Min, Max };
+enum class Comparison { Always, Never, Equal, Greater, GreaterEqual, Less, LessEqual };
+enum class Cull { None, Front, Back };
+
+struct TargetBlend {
+    bool isEnabled = false;
+    Blend source = Blend::One;
+    Blend target = Blend::Zero;
+    BlendOperation operation = BlendOperation::Add;
+    Blend sourceAlpha = Blend::One;
+    Blend targetAlpha = Blend::Zero;
+    BlendOperation operationAlpha = BlendOperation::Add;
+    u8 writeMask = 15; // bits red, green, blue, alpha
+
+    bool operator==(const TargetBlend&) const = default;
+};
+
+constexpr u32 cMaxTargets = 4;
+
+struct BlendState {
+    std::array<TargetBlend, cMaxTargets> targets;
+
+    bool operator==(const BlendState&) const = default;
+};
+
+struct DepthStencilState {
+    bool isTested = true;
+    bool isWritten = true;
+    Comparison comparison = Comparison::Less;
+
+    bool operator==(const DepthStencilState&) const = default;
+};
+
+// Clockwise triangles show their front.
+struct RasterizerState {
+    bool isWireframe = false;
+    Cull cull = Cull::Back;
+
+    bool operator==(const RasterizerState&) const = default;
+};
+
+enum class ShaderStage : u8 { Vertex, Pixel, Geometry };
+
+// One value that a vertex shader takes from the vertex buffers.
+struct ShaderInput {
+    std::string semantic;
+    u32 index = 0;
+};
+
+class Shader {
+public:
+    Shader(ShaderStage stage, std::string text, std::vector<ShaderInput> inputs, std::shared_ptr<Garbage> garbage);
+    ~Shader();
+    Shader(const Shader&) = delete;
+    Shader& operator=(const Shader&) = delete;
+
+    ShaderStage GetStage() const { return mStage; }
+    const std::vector<ShaderInput>& GetInputs() const { return mInputs; }
+
+private:
+    friend class ImmediateContext;
+    u32 GetName();
+
+    ShaderStage mStage;
+    std::string mText;
+    std::vector<ShaderInput> mInputs;
+    std::shared_ptr<Garbage> mGarbage;
+    u32 mName = 0;
+};
+
+enum class ElementType { Float, Half, UnsignedByte, NormalizedByte, ColorByte, UnsignedInt };
+
+constexpr u32 cMaxStreams = 2;
+
+struct InputElement {
+    std::string semantic;
+    u32 index = 0;
+    u32 stream = 0; // 0 advances with every vertex, 1 with every instance
+    u32 offset = 0;
+    ElementType type = ElementType::Float;
+    u32 count = 4;
+};
+
+class InputLayout {
+public:
+    InputLayout(std::vector<InputElement> elements, std::shared_ptr<Garbage> garbage);
+    ~InputLayout();
+    InputLayout(const InputLayout&) = delete;
+    InputLayout& operator=(const InputLayout&) = delete;
+
+private:
+    friend class ImmediateContext;
+    struct Stream {
+        u32 buffer = ~0u;
+        u32 stride = 0;
+
+        bool operator==(const Stream&) const = default;
+    };
+    u32 GetName();
+
+    std::vector<InputElement> mElements;
+    std::shared_ptr<Garbage> mGarbage;
+    u32 mName = 0;
+    // What the vertex array object has bound.
+    std::array<Stream, cMaxStreams> mStreams;
+    u32 mIndexBuffer = 0;
+};
+
+using BufferRef = std::shared_ptr<Buffer>;
+using TextureRef = std::shared_ptr<Texture>;
+using TextureViewRef = std::shared_ptr<TextureView>;
+using SamplerRef = std::shared_ptr<Sampler>;
+using BlendStateRef = std::shared_ptr<const BlendState>;
+using DepthStencilStateRef = std::shared_ptr<const DepthStencilState>;
+using RasterizerStateRef = std::shared_ptr<const RasterizerState>;
+using ShaderRef = std::shared_ptr<Shader>;
+using InputLayoutRef = std::shared_ptr<InputLayout>;
+
+} // namespace host::graphics
