@@ -1,9 +1,9 @@
 #pragma once
 
-// What a graphics device makes: buffers, textures and views of them, shaders, input layouts and state objects.
-// All are made on any thread, shared by counted references, and released on any thread. They keep their
-// description and first content; their OpenGL object is made when the render thread first uses them and deleted
-// there after the last reference is gone.
+// What a graphics device makes: buffers, textures and views of them, shaders, input layouts and state
+// objects. All are made on any thread, shared by counted references, and released on any thread. They keep
+// their description and first content; their OpenGL object is made when the render thread first uses them and
+// deleted there after the last reference is gone.
 
 #include "host/graphics/format.h"
 
@@ -201,7 +201,8 @@ struct ShaderInput {
 
 class Shader {
 public:
-    Shader(ShaderStage stage, std::string text, std::vector<ShaderInput> inputs, std::shared_ptr<Garbage> garbage);
+    Shader(ShaderStage stage, std::string text, std::vector<ShaderInput> inputs,
+           std::shared_ptr<Garbage> garbage);
     ~Shader();
     Shader(const Shader&) = delete;
     Shader& operator=(const Shader&) = delete;

@@ -1,0 +1,48 @@
+#pragma once
+
+// A vertex, index, constant or structured buffer: filled once with fixed data, or rewritten through a device
+// context as often as needed. A rewritten buffer is marked changed, so that contexts bind it again.
+
+#include "engine/core/kztypes.h"
+#include "engine/graphics/device/kzrefcounted.h"
+#include "host/graphics/resources.h"
+
+class KZGraphicsDeviceContext;
+
+enum class KZGraphicsBufferKind : u32 { Vertex, Index, Constant, Structured };
+
+class KZGraphicsBuffer : public KZRefCounted {
+public:
+    ~KZGraphicsBuffer() override;
+
+    // Any thread. The item size is the stride of vertices and structures, 2 or 4 for indices. With fixed data
+    // the buffer never changes; without, it is rewritten through Map or Fill. The name is kept as a pointer.
+    bool Initialize(KZGraphicsBufferKind kind, u32 byteSize, u32 itemSize, const void* fixedData = nullptr,
+                    const char* name = nullptr);
+
+    // The old content is gone: everything must be written before Unmap. Null when it cannot be mapped.
+    void* Map(KZGraphicsDeviceContext* context);
+    void Unmap(KZGraphicsDeviceContext* context);
+    void Fill(KZGraphicsDeviceContext* context, const void* data, u32 byteCount);
+
+    KZGraphicsBufferKind GetKind() const { return mKind; }
+    u32 GetByteSize() const { return mByteSize; }
+    u32 GetItemSize() const { return mItemSize; }
+    u32 GetItemCount() const { return mItemSize ? mByteSize / mItemSize : 0; }
+    bool IsStatic() const { return mIsStatic; }
+    const char* GetName() const { return mpName; }
+
+    bool IsChanged() const { return mIsChanged; }
+    void ClearChanged() { mIsChanged = false; }
+    const host::graphics::BufferRef& GetDeviceBuffer() const { return mBuffer; }
+
+private:
+    KZGraphicsBufferKind mKind = KZGraphicsBufferKind::Vertex;
+    u32 mByteSize = 0;
+    u32 mItemSize = 0;
+    bool mIsStatic = false;
+    bool mIsChanged = false;
+    bool mIsMapped = false;
+    const char* mpName = nullptr;
+    host::graphics::BufferRef mBuffer;
+};

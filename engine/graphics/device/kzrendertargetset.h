@@ -1,0 +1,49 @@
+#pragma once
+
+// Up to four colour textures and a depth-stencil texture that a render pass draws into. Made on the render
+// thread; a texture may belong to several sets.
+
+#include "engine/graphics/device/kztexture.h"
+
+constexpr u32 cMaxColorTargets = 4;
+// As the format of a depth target: the usual one, 24 bits of depth and 8 of stencil.
+constexpr KZTextureFormat cDefaultDepthFormat = static_cast<KZTextureFormat>(0xFFFFFFFF);
+
+class KZRenderTargetSet : public KZRefCounted {
+public:
+    void SetSize(u32 width, u32 height);
+    u32 GetWidth() const { return mWidth; }
+    u32 GetHeight() const { return mHeight; }
+
+    // Only textures of the type RenderTarget can be drawn into.
+    void SetColorTarget(u32 index, KZTexture* texture);
+    void SetDepthTarget(KZTexture* texture);
+    // The same with new textures of the set's size.
+    void CreateColorTarget(u32 index, KZTextureFormat format, u32 sRGBMode);
+    void CreateDepthTarget(KZTextureFormat format, u32 sRGBMode);
+
+    // One more than the highest colour index set so far.
+    u32 GetColorTargetCount() const { return mColorTargetCount; }
+    KZTexture* GetColorTarget(u32 index) const {
+        return index < cMaxColorTargets ? mColorTargets[index] : nullptr;
+    }
+    KZTexture* GetDepthTarget() const { return mDepthTarget; }
+
+    // To be called when something was drawn into them: contexts then bind them again.
+    void MarkTexturesChanged();
+
+    // A set over the same memory, each colour target seen with the sRGB mode given for it.
+    KZRenderTargetSet* Clone(const u32 (&sRGBModes)[cMaxColorTargets]) const;
+
+    const host::graphics::TextureViewRef& GetColorView(u32 index) const { return mColorViews[index]; }
+    const host::graphics::TextureViewRef& GetDepthView() const { return mDepthView; }
+
+private:
+    u32 mWidth = 0;
+    u32 mHeight = 0;
+    u32 mColorTargetCount = 0;
+    KZRef<KZTexture> mColorTargets[cMaxColorTargets];
+    KZRef<KZTexture> mDepthTarget;
+    host::graphics::TextureViewRef mColorViews[cMaxColorTargets];
+    host::graphics::TextureViewRef mDepthView;
+};

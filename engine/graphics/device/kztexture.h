@@ -1,0 +1,120 @@
+#pragma once
+
+// A texture and the view through which shaders sample it. It is made empty by the device, then created from
+// parameters, loaded from a texture file, or made as a second view of a render target.
+//
+// Created plain textures can be mapped and rewritten; loaded ones are read-only.
+
+#include "engine/allocator/kzcontainers.h"
+#include "engine/graphics/device/kzrefcounted.h"
+#include "engine/utilities/kzstring.h"
+#include "host/graphics/resources.h"
+
+class KZGraphicsDeviceContext;
+class KZStream;
+
+enum class KZTextureType : u32 { Flat = 1, RenderTarget = 2, Cube = 3, Volume = 4 };
+
+enum class KZTextureFormat : u32 {
+    RGBA8 = 0, // 1 and 4 are the same
+    RGBA8_1 = 1,
+    RGBA16 = 2,
+    RGBA16Float = 3,
+    RGBA8_4 = 4,
+    Depth32Stencil8 = 5,
+    Depth24Stencil8 = 6,
+    Depth16 = 7,
+    R32Float = 8,
+    RGBA32Float = 9,
+    R11G11B10Float = 10,
+    R8 = 11,
+    RG16 = 12,
+    RG8 = 13,
+    R32Uint = 14,
+};
+
+// The sRGB mode of a texture: how its bytes are read by shaders and written by render targets.
+constexpr u32 cSampleSRGB = 1;
+constexpr u32 cRenderSRGB = 2;
+
+class KZTexture : public KZRefCounted {
+public:
+    explicit KZTexture(KZTextureType type) : mType(type) {}
+    ~KZTexture() override;
+
+    // Stands in for textures that are missing: a yellow and magenta board. Null before
+    // InitializeInvalidTexture.
+    static KZTexture* sInvalidTexture;
+    static void InitializeInvalidTexture();
+    static void ReleaseInvalidTexture();
+
+    // Any thread. The data, when given, fills the first level.
+    bool Create2D(u32 width, u32 height, KZTextureFormat format, u32 sRGBMode, u32 mipLevels,
+                  const char* name = nullptr, const void* data = nullptr);
+    bool Create(u32 width, u32 height, u32 depth, KZTextureFormat format, u32 sRGBMode, u32 mipLevels,
+                u32 arraySize, const void* data = nullptr);
+
+    // Reads a texture file: an optional copy of the pixels for the processor, then a DDS file.
+    bool Load(const KZString& name, KZStream* stream);
+    bool LoadFromData(KZStream* stream);
+
+    // One texture with the given ones as its layers. They must be alike.
+    static KZTexture* CreateTextureArray(const KZArray<KZTexture*>& textures,
+                                         KZGraphicsDeviceContext* context);
+
+    // Another texture object over the same render target.
+    KZTexture* CreateView(u32 sRGBMode) const;
+
+    // A pointer to the level's first byte, or null. The old content is gone. Every result may be null.
+    u8* Map(KZGraphicsDeviceContext* context, u32 mipLevel = 0, u32* width = nullptr, u32* height = nullptr,
+            u32* rowPitch = nullptr, u32* depthPitch = nullptr, u32 arraySlice = 0);
+    void Unmap(KZGraphicsDeviceContext* context);
+    void CopyTo(KZGraphicsDeviceContext* context, KZTexture* destination) const;
+
+    // False when there is nothing to measure. The depth is left alone unless it is a volume.
+    bool GetDimensions(u32* width, u32* height, u32* depth = nullptr) const;
+    u32 GetMipLevelCount() const;
+    u32 GetArraySize() const { return mArraySize; }
+    bool HasAlpha() const;
+
+    KZTextureType GetType() const { return mType; }
+    const KZString& GetName() const { return mName; }
+    KZTextureFormat GetFormat() const { return mFormat; }
+    u32 GetSRGBMode() const { return mSRGBMode; }
+
+    // The pixels that came with the file, 4 bytes each, and the two dimensions as the file gives them. Empty
+    // for most textures.
+    const KZArray<u8>& GetPixels() const { return mPixels; }
+    u32 GetPixelDimension(u32 index) const { return mPixelDimensions[index]; }
+
+    bool IsChanged() const { return mIsWritten; }
+    void MarkChanged() { mIsWritten = true; }
+    void ClearChanged() { mIsWritten = false; }
+
+    const host::graphics::TextureRef& GetResource() const { return mResource; }
+    const host::graphics::TextureViewRef& GetView() const { return mView; }
+
+    static host::graphics::Format GetDeviceFormat(KZTextureFormat format);
+    static u32 GetBytesPerPixel(KZTextureFormat format);
+
+private:
+    bool CreateInvalidTexture();
+    bool CreateFromDDS(const u8* header, u64 byteCount);
+    bool CreateResource(const host::graphics::TextureDescription& description, std::vector<u8> data,
+                        host::graphics::Format viewFormat, u32 viewMips);
+
+    KZString mName;
+    KZTextureType mType;
+    KZTextureFormat mFormat = KZTextureFormat::RGBA8;
+    u32 mSRGBMode = 0;
+    u32 mArraySize = 1;
+    bool mIsReadOnly = true;
+    bool mIsWritten = false;
+    bool mIsMapped = false;
+    u32 mMappedLevel = 0;
+    u32 mMappedSlice = 0;
+    host::graphics::TextureRef mResource;
+    host::graphics::TextureViewRef mView;
+    KZArray<u8> mPixels;
+    u32 mPixelDimensions[2] = {};
+};

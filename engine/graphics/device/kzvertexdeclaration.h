@@ -1,0 +1,77 @@
+#pragma once
+
+// A named vertex layout. Stream 0 holds the data of vertices, stream 1 that of instances; each element
+// follows the one before it in its stream.
+
+#include "engine/core/kztypes.h"
+#include "engine/graphics/device/kzrefcounted.h"
+#include "engine/utilities/kzcriticalsection.h"
+#include "engine/utilities/kzstring.h"
+#include "host/graphics/resources.h"
+
+enum class KZVertexUsage : u32 {
+    Position,
+    Normal,
+    BlendWeight,
+    BlendIndices0,
+    BlendIndices1,
+    BlendIndices2,
+    BlendIndices3,
+    Color0,
+    Color1,
+    Color2,
+    Color3,
+    TexCoord0,
+    TexCoord1,
+    TexCoord2,
+    TexCoord3,
+    TessFactor,
+    PointSize,
+    Tangent,
+    Binormal,
+};
+
+enum class KZVertexType : u32 {
+    Float,
+    Half,
+    UnsignedByte,
+    NormalizedByte,
+    ColorByte, // blue, green, red, alpha
+    Other32,   // no graphics device reads it
+    UnsignedInt,
+};
+
+struct KZVertexElement {
+    u32 mStream;
+    KZVertexUsage mUsage;
+    KZVertexType mType;
+    u32 mCount; // of components; 0 ends the list
+};
+
+// The layouts that the renderer and effect files know, by index and by name.
+struct KZStandardVertexDeclaration {
+    const char* mName;
+    KZVertexElement mElements[10];
+};
+constexpr u32 cStandardVertexDeclarationCount = 21;
+extern const KZStandardVertexDeclaration cStandardVertexDeclarations[cStandardVertexDeclarationCount];
+
+class KZVertexDeclaration : public KZRefCounted {
+public:
+    bool Create(const KZVertexElement* elements, const KZString& name);
+
+    // The bytes of all elements, both streams together.
+    u32 GetVertexSize() const { return mVertexSize; }
+    const KZString& GetName() const { return mName; }
+
+    // Once, for the first vertex shader that the declaration is used with. Any thread.
+    void CreateInputLayout(const host::graphics::ShaderRef& vertexShader, const KZString& shaderName);
+    const host::graphics::InputLayoutRef& GetInputLayout() const { return mLayout; }
+
+private:
+    KZCriticalSection mLock{"KZVertexDeclaration"};
+    KZString mName;
+    u32 mVertexSize = 0;
+    std::vector<host::graphics::InputElement> mElements;
+    host::graphics::InputLayoutRef mLayout;
+};
