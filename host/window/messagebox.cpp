@@ -1,0 +1,97 @@
+#include "host/window/messagebox.h"
+
+#include <SDL2/SDL.h>
+
+#include <condition_variable>
+#include <cstdio>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+namespace host::window {
+namespace {
+
+struct Question {
+    const char* mTitle;
+    const char* mText;
+    Buttons mButtons;
+    Answer mAnswer;
+    bool mIsAnswered = false;
+};
+
+std::mutex sLock;
+std::condition_variable sAnswered;
+std::deque<Question*> sQuestions;
+bool sIsServed = false;
+const std::thread::id sMainThread = std::this_thread::get_id();
+
+Answer WithoutUser(const char* title, const char* text, Buttons buttons) {
+    std::fprintf(stderr, "%s: %s\n", title, text);
+    return buttons == Buttons::Ok ? Answer::Ok : Answer::No;
+}
+
+Answer Show(const char* title, const char* text, Buttons buttons) {
+    static constexpr SDL_MessageBoxButtonData cOk[] = {
+        {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT | SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT,
+         static_cast<int>(Answer::Ok), "OK"}};
+    static constexpr SDL_MessageBoxButtonData cYesNoCancel[] = {
+        {0, static_cast<int>(Answer::Yes), "Yes"},
+        {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, static_cast<int>(Answer::No), "No"},
+        {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, static_cast<int>(Answer::Cancel), "Cancel"}};
+
+    const bool isOk = buttons == Buttons::Ok;
+    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_WARNING,    nullptr, title, text, isOk ? 1 : 3,
+                                    isOk ? cOk : cYesNoCancel, nullptr};
+    int answer = -1;
+    if (!SDL_WasInit(SDL_INIT_VIDEO) || SDL_ShowMessageBox(&box, &answer) != 0 || answer < 0)
+        return WithoutUser(title, text, buttons);
+    return static_cast<Answer>(answer);
+}
+
+} // namespace
+
+Answer ShowMessageBox(const char* title, const char* text, Buttons buttons) {
+    if (std::this_thread::get_id() == sMainThread)
+        return Show(title, text, buttons);
+
+    std::unique_lock lock(sLock);
+    if (!sIsServed)
+        return WithoutUser(title, text, buttons);
+    Question question = {title, text, buttons, Answer::No};
+    sQuestions.push_back(&question);
+    sAnswered.wait(lock, [&] { return question.mIsAnswered; });
+    return question.mAnswer;
+}
+
+void BeginService() {
+    std::lock_guard lock(sLock);
+    sIsServed = true;
+}
+
+void ServeMessageBoxes() {
+    std::unique_lock lock(sLock);
+    while (!sQuestions.empty()) {
+        Question* question = sQuestions.front();
+        sQuestions.pop_front();
+        lock.unlock();
+        const Answer answer = Show(question->mTitle, question->mText, question->mButtons);
+        lock.lock();
+        question->mAnswer = answer;
+        question->mIsAnswered = true;
+        sAnswered.notify_all();
+    }
+}
+
+void EndService() {
+    ServeMessageBoxes();
+    std::lock_guard lock(sLock);
+    sIsServed = false;
+    for (Question* question : sQuestions) {
+        question->mAnswer = WithoutUser(question->mTitle, question->mText, question->mButtons);
+        question->mIsAnswered = true;
+    }
+    sQuestions.clear();
+    sAnswered.notify_all();
+}
+
+} // namespace host::window

@@ -1,0 +1,264 @@
+#include "host/window/window.h"
+
+#include "host/window/key.h"
+#include "host/window/messagebox.h"
+
+#include <SDL2/SDL.h>
+#include <SDL2/SDL_syswm.h>
+#include <X11/Xlib.h>
+
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <thread>
+
+namespace host::window {
+namespace {
+
+constexpr Size cRestoredSize = {1280, 720};
+constexpr Size cHeadlessDesktop = {1920, 1080};
+constexpr long cLongestText = 1024;
+
+volatile std::sig_atomic_t sIsEndAsked = 0;
+
+// The first signal ends the program in order, a second one at once.
+void EndOnSignals() {
+    struct sigaction action = {};
+    action.sa_handler = [](int) { sIsEndAsked = 1; };
+    action.sa_flags = static_cast<int>(SA_RESETHAND) | SA_RESTART;
+    sigaction(SIGTERM, &action, nullptr);
+    sigaction(SIGINT, &action, nullptr);
+}
+
+bool HasDisplay() {
+    for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
+        const char* value = std::getenv(name);
+        if (value && *value)
+            return true;
+    }
+    return false;
+}
+
+bool GetX11Window(SDL_Window* window, SDL_SysWMinfo* info) {
+    SDL_VERSION(&info->version);
+    return SDL_GetWindowWMInfo(window, info) && info->subsystem == SDL_SYSWM_X11;
+}
+
+// Makes the window a child that fills the other program's window.
+bool MoveInto(SDL_Window* window, u64 parent) {
+    SDL_SysWMinfo info;
+    XWindowAttributes attributes;
+    if (!GetX11Window(window, &info) || !XGetWindowAttributes(info.info.x11.display, parent, &attributes))
+        return false;
+    XReparentWindow(info.info.x11.display, info.info.x11.window, parent, 0, 0);
+    SDL_SetWindowSize(window, attributes.width, attributes.height);
+    return true;
+}
+
+// Another program speaks to this one by a property of its window:
+//     xprop -id WINDOW -f VORLUNE_BUILD_TOWER 8s -set VORLUNE_BUILD_TOWER "1.5,2,3 Gun"
+bool ReadProperty(const XPropertyEvent& event, Message* out) {
+    if (event.state != PropertyNewValue)
+        return false;
+    if (event.atom == XInternAtom(event.display, "VORLUNE_BUILD_TOWER", False))
+        out->mId = cBuildTower;
+    else if (event.atom == XInternAtom(event.display, "VORLUNE_UPGRADE_TOWER", False))
+        out->mId = cUpgradeTower;
+    else
+        return false;
+
+    Atom type = None;
+    int format = 0;
+    unsigned long count = 0, left = 0;
+    unsigned char* text = nullptr;
+    XGetWindowProperty(event.display, event.window, event.atom, 0, cLongestText / 4, True, AnyPropertyType,
+                       &type, &format, &count, &left, &text);
+    const bool isWhole = text && format == 8 && left == 0;
+    if (isWhole)
+        out->mText.assign(reinterpret_cast<char*>(text), count);
+    if (text)
+        XFree(text);
+    return isWhole;
+}
+
+} // namespace
+
+std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* error) {
+    EndOnSignals();
+    std::unique_ptr<Window> window(new Window);
+    window->mSize = settings.mIsFullDesktop ? cHeadlessDesktop : settings.mSize;
+    if (!HasDisplay())
+        return window;
+
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
+        *error = std::string("The display cannot be used: ") + SDL_GetError() +
+                 ". Check the variable DISPLAY, or unset it to run without a window.";
+        return nullptr;
+    }
+    u32 flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE;
+    if (settings.mIsFullDesktop)
+        flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
+    window->mpWindow = SDL_CreateWindow(
+        settings.mTitle.c_str(), settings.mIsPlaced ? settings.mX : static_cast<int>(SDL_WINDOWPOS_CENTERED),
+        settings.mIsPlaced ? settings.mY : static_cast<int>(SDL_WINDOWPOS_CENTERED), settings.mSize.mWidth,
+        settings.mSize.mHeight, flags);
+    if (!window->mpWindow) {
+        *error = std::string("No window can be opened: ") + SDL_GetError() + ".";
+        return nullptr;
+    }
+    if (settings.mParent && !MoveInto(window->mpWindow, settings.mParent)) {
+        *error = "The window to live in (option hwnd) does not exist.";
+        return nullptr;
+    }
+    SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+    window->UpdateSize();
+    return window;
+}
+
+Window::~Window() {
+    if (!SDL_WasInit(SDL_INIT_VIDEO))
+        return;
+    if (mpWindow)
+        SDL_DestroyWindow(mpWindow);
+    SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
+
+bool Window::NextMessage(Message* out) {
+    ServeMessageBoxes();
+    if (const Size size = mRequestedSize.exchange({}); size != Size())
+        SetSize(size);
+    if (sIsEndAsked) {
+        sIsEndAsked = 0;
+        Post(cQuit);
+    }
+    SDL_Event event;
+    while (mMessages.empty() && mpWindow && SDL_PollEvent(&event))
+        Translate(event);
+    if (mMessages.empty())
+        return false;
+    *out = std::move(mMessages.front());
+    mMessages.pop_front();
+    return true;
+}
+
+void Window::Wait(u32 milliseconds) {
+    if (mpWindow)
+        SDL_WaitEventTimeout(nullptr, static_cast<int>(milliseconds));
+    else
+        std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+void Window::Show() {
+    if (mpWindow)
+        SDL_ShowWindow(mpWindow);
+}
+
+Size Window::GetDesktopSize() const {
+    SDL_Rect bounds;
+    if (!mpWindow || SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(mpWindow), &bounds) != 0)
+        return cHeadlessDesktop;
+    return {bounds.w, bounds.h};
+}
+
+void Window::ToggleFullDesktop() {
+    if (!mpWindow)
+        return;
+    if (!(SDL_GetWindowFlags(mpWindow) & SDL_WINDOW_FULLSCREEN)) {
+        SDL_SetWindowFullscreen(mpWindow, SDL_WINDOW_FULLSCREEN_DESKTOP);
+        return;
+    }
+    SDL_SetWindowFullscreen(mpWindow, 0);
+    SDL_RestoreWindow(mpWindow);
+    SDL_SetWindowSize(mpWindow, cRestoredSize.mWidth, cRestoredSize.mHeight);
+    SDL_SetWindowPosition(mpWindow, 0, 0);
+}
+
+void Window::SetSize(Size size) {
+    if (mpWindow) {
+        SDL_SetWindowSize(mpWindow, size.mWidth, size.mHeight);
+        SDL_ShowWindow(mpWindow);
+    } else {
+        mSize = size;
+        Post(cSize);
+    }
+}
+
+void Window::UpdateSize() {
+    Size size;
+    SDL_GetWindowSize(mpWindow, &size.mWidth, &size.mHeight);
+    mSize = size;
+}
+
+void Window::Post(u32 id, u64 wParam) {
+    mMessages.push_back({id, wParam, 0, {}});
+}
+
+void Window::Translate(const SDL_Event& event) {
+    switch (event.type) {
+        case SDL_QUIT:
+            return Post(cQuit);
+        case SDL_WINDOWEVENT:
+            return TranslateWindowEvent(event.window);
+        case SDL_MOUSEBUTTONDOWN:
+            if (event.button.button == SDL_BUTTON_LEFT)
+                Post(cLeftButtonDown);
+            else if (event.button.button == SDL_BUTTON_RIGHT)
+                Post(cRightButtonDown);
+            return;
+        case SDL_KEYDOWN:
+        case SDL_KEYUP:
+            return TranslateKey(event.key);
+        case SDL_TEXTINPUT:
+            return TranslateText(event.text.text);
+        case SDL_SYSWMEVENT: {
+            Message message;
+            const SDL_SysWMmsg& system = *event.syswm.msg;
+            if (system.subsystem == SDL_SYSWM_X11 && system.msg.x11.event.type == PropertyNotify &&
+                ReadProperty(system.msg.x11.event.xproperty, &message))
+                mMessages.push_back(std::move(message));
+            return;
+        }
+    }
+}
+
+void Window::TranslateWindowEvent(const SDL_WindowEvent& event) {
+    switch (event.event) {
+        case SDL_WINDOWEVENT_CLOSE:
+            return Post(cDestroy);
+        case SDL_WINDOWEVENT_MOVED:
+            return Post(cMove);
+        case SDL_WINDOWEVENT_SIZE_CHANGED:
+            UpdateSize();
+            return Post(cSize);
+        case SDL_WINDOWEVENT_FOCUS_GAINED:
+            return Post(cActivate, 1);
+        case SDL_WINDOWEVENT_FOCUS_LOST:
+            return Post(cActivate, 0);
+        case SDL_WINDOWEVENT_MAXIMIZED:
+            return Post(cSysCommand, cMaximize);
+    }
+}
+
+void Window::TranslateKey(const SDL_KeyboardEvent& event) {
+    const Key key = GetKey(event.keysym);
+    if (!key.mVirtualKey)
+        return;
+    const bool isDown = event.state == SDL_PRESSED;
+    const bool isWithAlt = (event.keysym.mod & KMOD_ALT) && !(event.keysym.mod & KMOD_CTRL);
+    const u32 id = isWithAlt ? (isDown ? cSysKeyDown : cSysKeyUp) : (isDown ? cKeyDown : cKeyUp);
+    mMessages.push_back({id, key.mVirtualKey, GetKeyLParam(key.mScanCode, isDown, event.repeat != 0), {}});
+}
+
+// One message for each unit of UTF-16.
+void Window::TranslateText(const char* text) {
+    const size_t size = SDL_strlen(text) + 1;
+    char* units = SDL_iconv_string("UTF-16LE", "UTF-8", text, size);
+    if (!units)
+        return;
+    for (const u16* unit = reinterpret_cast<u16*>(units); *unit; ++unit)
+        Post(cChar, *unit);
+    SDL_free(units);
+}
+
+} // namespace host::window
