@@ -118,7 +118,7 @@ struct Source {
 size_t ReadSource(void* out, size_t size, size_t count, void* user) {
     Source& source = *static_cast<Source*>(user);
     const size_t taken = std::min(size * count, source.bytes.size() - source.position);
-    std::memcpy(out, source.bytes.data() + source.position, taken);
+    std::copy_n(source.bytes.data() + source.position, taken, static_cast<u8*>(out));
     source.position += taken;
     return size ? taken / size : 0;
 }
