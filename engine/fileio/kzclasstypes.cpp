@@ -43,7 +43,8 @@ void KZClassTypes::Create() {
     sByTypeHash = new KZArray<const KZClassType*, KZAllocationCategory::Default>;
     for (const KZClassType& record : sRecords)
         sByTypeHash->push_back(&record);
-    std::ranges::sort(*sByTypeHash, {}, [](const KZClassType* type) { return static_cast<i32>(type->mTypeHash); });
+    std::ranges::sort(*sByTypeHash, {},
+                      [](const KZClassType* type) { return static_cast<i32>(type->mTypeHash); });
 }
 
 void KZClassTypes::Destroy() {
@@ -54,7 +55,8 @@ void KZClassTypes::Destroy() {
 const KZClassType* KZClassTypes::FindByTypeHash(u32 typeHash) {
     if (!KZ_ASSERT(sByTypeHash, "Class types is null, did you Initialize it yet?"))
         return nullptr;
-    const auto found = std::lower_bound(sByTypeHash->begin(), sByTypeHash->end(), static_cast<i32>(typeHash), IsBefore);
+    const auto found =
+        std::lower_bound(sByTypeHash->begin(), sByTypeHash->end(), static_cast<i32>(typeHash), IsBefore);
     return found != sByTypeHash->end() && (*found)->mTypeHash == typeHash ? *found : nullptr;
 }
 

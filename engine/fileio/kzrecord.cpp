@@ -93,8 +93,8 @@ void DestroyObjects(const KZArray<KZTypedClass*>& objects) {
     }
 }
 
-// Whether a pointer to the declared class may hold an object of the other. A pointer to anything takes data only:
-// no file and no other machine makes managers and game objects by it.
+// Whether a pointer to the declared class may hold an object of the other. A pointer to anything takes data
+// only: no file and no other machine makes managers and game objects by it.
 bool MayHold(u32 declared, u32 typeHash) {
     if (declared == KZSerializable::cTypeHash && KZClassTypes::IsDerivedFrom(typeHash, cMessageTarget))
         return false;
@@ -152,7 +152,8 @@ bool SerializeStreamBody(KZSerializeContext* context, KZStream* stream, bool isW
     return stream->Read(body->GetBuffer(), size);
 }
 
-bool SerializeObjectBody(KZSerializeContext* context, KZStream* stream, bool isWriting, KZTypedClass* object) {
+bool SerializeObjectBody(KZSerializeContext* context, KZStream* stream, bool isWriting,
+                         KZTypedClass* object) {
     if (object->IsA(KZStream::cTypeHash))
         return SerializeStreamBody(context, stream, isWriting, static_cast<KZStream*>(object));
     if (context->mPointerDepth >= cMaxPointerDepth) {
@@ -161,13 +162,14 @@ bool SerializeObjectBody(KZSerializeContext* context, KZStream* stream, bool isW
         return false;
     }
     ++context->mPointerDepth;
-    const bool ok = KZSerializeContext::SerializeObject(context, stream, isWriting,
-                                                        static_cast<KZSerializable*>(object));
+    const bool ok =
+        KZSerializeContext::SerializeObject(context, stream, isWriting, static_cast<KZSerializable*>(object));
     --context->mPointerDepth;
     return ok;
 }
 
-bool WritePointer(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, const void* member) {
+bool WritePointer(const KZStoredType& type, KZSerializeContext* context, KZStream* stream,
+                  const void* member) {
     KZTypedClass* object = type.mGetObject(member);
     bool isNew = false;
     u64 key = object ? context->mKeys.GetNumber(reinterpret_cast<u64>(object), &isNew) + u64{1} : 0;
@@ -196,7 +198,8 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
         KZTypedClass* known = context->mObjects[number];
         const bool fits = known && known->IsA(type.mClass);
         type.mSetObject(member, fits ? known : nullptr);
-        return KZ_ASSERT(fits, "Serialized object did not survive the cast to it's presumed type ( from %s. )", name);
+        return KZ_ASSERT(
+            fits, "Serialized object did not survive the cast to it's presumed type ( from %s. )", name);
     }
     context->mObjects.push_back(nullptr);
 
@@ -209,7 +212,8 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
                   "Tried to serialize an object of a different type into a pointer ( from %s. )", name);
     } else {
         object = MayHold(type.mClass, typeHash) ? CreateSerializableByTypeHash(typeHash) : nullptr;
-        if (!KZ_ASSERT(object, "Failed to create a serialized type class from %s ( type %d )", name, typeHash))
+        if (!KZ_ASSERT(object, "Failed to create a serialized type class from %s ( type %d )", name,
+                       typeHash))
             return false;
         type.mSetObject(member, object);
     }
@@ -262,14 +266,17 @@ bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZSt
 }
 
 // Says that a block is of another kind than this record's, which skips it.
-void LogOtherBlock(const char* what, const KZRecordType& type, const KZSerializeContext& context, u32 got, u32 expected) {
+void LogOtherBlock(const char* what, const KZRecordType& type, const KZSerializeContext& context, u32 got,
+                   u32 expected) {
     KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
-                "Invalid %s when loading %s from %s (got %d but expected %d.) Skipping load of this block.", what,
-                type.mName, context.mStreamName.GetUtf8Ptr(), got, expected);
+                "Invalid %s when loading %s from %s (got %d but expected %d.) Skipping load of this block.",
+                what, type.mName, context.mStreamName.GetUtf8Ptr(), got, expected);
 }
 
-bool WriteBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream, KZSerializable* record);
-bool ReadBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream, KZSerializable* record);
+bool WriteBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream,
+                KZSerializable* record);
+bool ReadBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream,
+               KZSerializable* record);
 
 // The record's own members, then the block of its base.
 bool SerializeMembers(const KZRecordType& type, KZSerializeContext* context, KZStream* stream, bool isWriting,
@@ -282,11 +289,13 @@ bool SerializeMembers(const KZRecordType& type, KZSerializeContext* context, KZS
     return !base || (isWriting ? WriteBlock : ReadBlock)(*base, context, stream, record);
 }
 
-bool WriteBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream, KZSerializable* record) {
+bool WriteBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream,
+                KZSerializable* record) {
     const u64 start = stream->GetPosition();
     u32 header = type.mVersion << 24;
     u32 layoutHash = type.mLayoutHash;
-    if (!SerializeNumbers<4>(context, stream, true, &header) || !SerializeNumbers<4>(context, stream, true, &layoutHash) ||
+    if (!SerializeNumbers<4>(context, stream, true, &header) ||
+        !SerializeNumbers<4>(context, stream, true, &layoutHash) ||
         !SerializeMembers(type, context, stream, true, record))
         return false;
 
@@ -295,20 +304,24 @@ bool WriteBlock(const KZRecordType& type, KZSerializeContext* context, KZStream*
     if (!KZ_ASSERT(size <= cMaxBlockSize, "Block size (%d) exceeds 24 bits!", static_cast<u32>(size)))
         return false;
     header |= static_cast<u32>(size);
-    return stream->SetPosition(start) && SerializeNumbers<4>(context, stream, true, &header) && stream->SetPosition(end);
+    return stream->SetPosition(start) && SerializeNumbers<4>(context, stream, true, &header) &&
+           stream->SetPosition(end);
 }
 
-bool ReadBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream, KZSerializable* record) {
+bool ReadBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream,
+               KZSerializable* record) {
     const u64 start = stream->GetPosition();
     u32 header, layoutHash;
-    if (!SerializeNumbers<4>(context, stream, false, &header) || !SerializeNumbers<4>(context, stream, false, &layoutHash))
+    if (!SerializeNumbers<4>(context, stream, false, &header) ||
+        !SerializeNumbers<4>(context, stream, false, &layoutHash))
         return false;
     const u32 version = header >> 24;
     const u32 size = header & cMaxBlockSize;
     const u64 end = start + size;
     if (size < cHeaderSize || end > stream->GetSize()) {
-        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error, "A block of %s in %s has the impossible size %u.",
-                    type.mName, context->mStreamName.GetUtf8Ptr(), size);
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "A block of %s in %s has the impossible size %u.", type.mName,
+                    context->mStreamName.GetUtf8Ptr(), size);
         return false;
     }
     bool ok = true;
@@ -319,8 +332,9 @@ bool ReadBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* 
     } else {
         ok = SerializeMembers(type, context, stream, false, record);
         if (stream->GetPosition() != end) {
-            KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error, "Stream synchronization error loading %s from %s.)",
-                        type.mName, context->mStreamName.GetUtf8Ptr());
+            KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                        "Stream synchronization error loading %s from %s.)", type.mName,
+                        context->mStreamName.GetUtf8Ptr());
             ok = ok && stream->GetPosition() < end;
         }
     }
@@ -338,11 +352,13 @@ const KZMember* KZRecordType::Find(std::string_view name) const {
     return nullptr;
 }
 
-bool KZSerializeStored(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, bool isWriting,
-                       void* member) {
+bool KZSerializeStored(const KZStoredType& type, KZSerializeContext* context, KZStream* stream,
+                       bool isWriting, void* member) {
     const bool isNumber = type.mForm <= KZStoredForm::F64;
-    return KZ_ASSERT(context, "%s", isNumber ? "You must pass in a valid context!" : "pContext must be set to a valid context!") &&
-        (!member || SerializeMember(type, context, stream, isWriting, member));
+    return KZ_ASSERT(
+               context, "%s",
+               isNumber ? "You must pass in a valid context!" : "pContext must be set to a valid context!") &&
+           (!member || SerializeMember(type, context, stream, isWriting, member));
 }
 
 bool KZSerializable::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
@@ -373,26 +389,29 @@ static bool SerializePart(const KZStoredType& type, KZSerializeContext* context,
         case KZStoredForm::Vector3:
             return static_cast<KZVector3*>(member)->SerializeMember(context, component, stream, isWriting);
         case KZStoredForm::Vector3Int:
-            return static_cast<KZVector3Int<i32>*>(member)->SerializeMember(context, component, stream, isWriting);
+            return static_cast<KZVector3Int<i32>*>(member)->SerializeMember(context, component, stream,
+                                                                            isWriting);
         case KZStoredForm::Color:
             return static_cast<KZColor*>(member)->SerializeMember(context, component, stream, isWriting);
         case KZStoredForm::ParticleValue:
             return KZ_FAIL("Not yet implemented!");
         case KZStoredForm::Record:
-            return static_cast<KZSerializable*>(member)->SerializeMemberByName(context, name, stream, isWriting);
+            return static_cast<KZSerializable*>(member)->SerializeMemberByName(context, name, stream,
+                                                                               isWriting);
         case KZStoredForm::Pointer:
         case KZStoredForm::SafePointer: {
             KZTypedClass* object = type.mGetObject(member);
             return object && object->IsA(KZSerializable::cTypeHash) &&
-                   static_cast<KZSerializable*>(object)->SerializeMemberByName(context, name, stream, isWriting);
+                   static_cast<KZSerializable*>(object)->SerializeMemberByName(context, name, stream,
+                                                                               isWriting);
         }
         default:
             return false;
     }
 }
 
-bool KZSerializable::SerializeMemberByName(KZSerializeContext* context, const KZString& name, KZStream* stream,
-                                           bool isWriting) {
+bool KZSerializable::SerializeMemberByName(KZSerializeContext* context, const KZString& name,
+                                           KZStream* stream, bool isWriting) {
     const std::string_view text = name.GetView();
     const std::string_view first = text.substr(0, text.find('.'));
     const KZMember* member = nullptr;
@@ -402,7 +421,8 @@ bool KZSerializable::SerializeMemberByName(KZSerializeContext* context, const KZ
         return false;
     void* address = GetAddress(this, *member);
     if (first.size() < text.size())
-        return SerializePart(*member->mType, context, KZString(text.substr(first.size() + 1)), stream, isWriting, address);
+        return SerializePart(*member->mType, context, KZString(text.substr(first.size() + 1)), stream,
+                             isWriting, address);
     const bool ok = KZSerializeStored(*member->mType, context, stream, isWriting, address);
     OnMemberSerialized(context, name, address, isWriting, ok);
     return ok;

@@ -9,12 +9,13 @@
 //         KZ_RECORD(KZAuraReference, KZSerializable, 0, 0x2C696155, mAura, mStacks)
 //     };
 //
-// Writing and reading, access by name, release of owned objects and conversion to text all follow from the list.
-// The version and the layout hash open the record's block; blocks with others are skipped. The members of a base
-// record follow in a block of their own.
+// Writing and reading, access by name, release of owned objects and conversion to text all follow from the
+// list. The version and the layout hash open the record's block; blocks with others are skipped. The members
+// of a base record follow in a block of their own.
 //
-// A member may be a number, an enumeration, KZString, KZVector2, KZVector3, KZVector3Int<i32>, KZColor, KZRectInt,
-// KZParticleValue, another record, a pointer to an object that the record owns, a KZSafePtr, or a KZArray of these.
+// A member may be a number, an enumeration, KZString, KZVector2, KZVector3, KZVector3Int<i32>, KZColor,
+// KZRectInt, KZParticleValue, another record, a pointer to an object that the record owns, a KZSafePtr, or a
+// KZArray of these.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzserializable.h"
@@ -109,15 +110,18 @@ constexpr u32 KZHashName(std::string_view name) {
     KZ_CLASS(Class, Base)                                \
     KZ_MEMBERS(Class, Base, version, layoutHash, __VA_ARGS__)
 
-#define KZ_MEMBERS(Class, Base, version, layoutHash, ...)                                             \
-    static const KZRecordType* RecordType() {                                                         \
-        using Self [[maybe_unused]] = Class;                                                                           \
-        static constexpr KZMember members[] = {KZ_FOR_EACH(KZ_MEMBER, __VA_ARGS__){}};                \
-        static constexpr KZRecordType type{#Class, version, layoutHash, &Base::RecordType, members,   \
-                                           sizeof members / sizeof members[0] - 1};                   \
-        return &type;                                                                                 \
-    }                                                                                                 \
-    const KZRecordType* GetRecordType() const override { return RecordType(); }
+#define KZ_MEMBERS(Class, Base, version, layoutHash, ...)                                       \
+    static const KZRecordType* RecordType() {                                                   \
+        using Self [[maybe_unused]] = Class;                                                    \
+        static constexpr KZMember members[] = {KZ_FOR_EACH(KZ_MEMBER, __VA_ARGS__){}};          \
+        static constexpr KZRecordType type{#Class,     version,                                 \
+                                           layoutHash, &Base::RecordType,                       \
+                                           members,    sizeof members / sizeof members[0] - 1}; \
+        return &type;                                                                           \
+    }                                                                                           \
+    const KZRecordType* GetRecordType() const override {                                        \
+        return RecordType();                                                                    \
+    }
 
 // What follows makes the list work.
 
@@ -161,8 +165,8 @@ constexpr KZStoredForm KZGetValueForm() {
     }
 }
 
-// Reading leaves surplus elements of these in an array, and drops those of all others. Content that is reloaded
-// while the game runs shows it.
+// Reading leaves surplus elements of these in an array, and drops those of all others. Content that is
+// reloaded while the game runs shows it.
 template <class T>
 constexpr bool KZKeepsSurplus = std::is_same_v<T, KZVector2> || std::is_same_v<T, KZVector3>;
 
@@ -201,7 +205,9 @@ constexpr KZStoredType KZMakeStoredType() {
         type.mForm = KZStoredForm::Array;
         type.mKeepsSurplus = KZKeepsSurplus<Element>;
         type.mElement = &cKZStoredType<Element>;
-        type.mGetCount = [](const void* member) { return static_cast<u32>(static_cast<const T*>(member)->size()); };
+        type.mGetCount = [](const void* member) {
+            return static_cast<u32>(static_cast<const T*>(member)->size());
+        };
         type.mGetElements = [](void* member) -> void* { return static_cast<T*>(member)->data(); };
         type.mResize = [](void* member, u32 count) { static_cast<T*>(member)->resize(count); };
     } else {
@@ -210,9 +216,10 @@ constexpr KZStoredType KZMakeStoredType() {
     return type;
 }
 
-#define KZ_MEMBER(name) {#name, KZHashName(#name), offsetof(Self, name), &cKZStoredType<decltype(Self::name)>},
+#define KZ_MEMBER(name) \
+    {#name, KZHashName(#name), offsetof(Self, name), &cKZStoredType<decltype(Self::name)>},
 
-// KZ_FOR_EACH(macro, a, b, c) is macro(a) macro(b) macro(c), for up to 340 arguments.
+// KZ_FOR_EACH(macro, a, b, c) is macro(a) macro(b) macro(c), for up to 256 arguments.
 #define KZ_FOR_EACH(macro, ...) __VA_OPT__(KZ_REPEAT_256(KZ_FOR_EACH_STEP(macro, __VA_ARGS__)))
 #define KZ_FOR_EACH_STEP(macro, first, ...) \
     macro(first) __VA_OPT__(KZ_FOR_EACH_NEXT KZ_NO_ARGUMENTS(macro, __VA_ARGS__))
@@ -221,4 +228,5 @@ constexpr KZStoredType KZMakeStoredType() {
 #define KZ_REPEAT_256(...) KZ_REPEAT_64(KZ_REPEAT_64(KZ_REPEAT_64(KZ_REPEAT_64(__VA_ARGS__))))
 #define KZ_REPEAT_64(...) KZ_REPEAT_16(KZ_REPEAT_16(KZ_REPEAT_16(KZ_REPEAT_16(__VA_ARGS__))))
 #define KZ_REPEAT_16(...) KZ_REPEAT_4(KZ_REPEAT_4(KZ_REPEAT_4(KZ_REPEAT_4(__VA_ARGS__))))
-#define KZ_REPEAT_4(...) __VA_ARGS__
+#define KZ_REPEAT_4(...) KZ_REPEAT_1(KZ_REPEAT_1(KZ_REPEAT_1(KZ_REPEAT_1(__VA_ARGS__))))
+#define KZ_REPEAT_1(...) __VA_ARGS__

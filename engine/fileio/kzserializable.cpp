@@ -14,9 +14,10 @@ void KZTypedClass::Validate() const {
                    "instantiated using KZCreate and NOT new",
                    address))
         return;
-    KZ_ASSERT(mStateWord == GetTypeHash(),
-              "Type hash ( %d ) does not equal stored type hash ( %d )!  This object ( %#lx ) may be corrupted!",
-              GetTypeHash(), mStateWord, address);
+    KZ_ASSERT(
+        mStateWord == GetTypeHash(),
+        "Type hash ( %d ) does not equal stored type hash ( %d )!  This object ( %#lx ) may be corrupted!",
+        GetTypeHash(), mStateWord, address);
 }
 
 KZTypedClass* CreateSerializableByTypeHash(u32 typeHash) {
@@ -31,7 +32,8 @@ void DestroySerializableObject(KZTypedClass* object) {
         sDestroy(object);
 }
 
-void SetSerializableHooks(KZTypedClass* (*create)(const KZClassType* type), void (*destroy)(KZTypedClass* object)) {
+void SetSerializableHooks(KZTypedClass* (*create)(const KZClassType* type),
+                          void (*destroy)(KZTypedClass* object)) {
     sCreate = create;
     sDestroy = destroy;
 }

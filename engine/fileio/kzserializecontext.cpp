@@ -43,8 +43,8 @@ bool KZSerializeContext::SerializeVersion(KZSerializeContext* context, KZStream*
     }
     if (version == cVersion)
         return true;
-    const KZString text = KZFormat("Stream version was %d but we expect the version to be %d in %s!!!", version,
-                                   cVersion, context->mStreamName.GetUtf8Ptr());
+    const KZString text = KZFormat("Stream version was %d but we expect the version to be %d in %s!!!",
+                                   version, cVersion, context->mStreamName.GetUtf8Ptr());
     KZ_FAIL("%s", text.GetUtf8Ptr());
     KZLogPrintf(KZLogCategory::FileIO, KZLogLevel::Error, "ERROR: %s", text.GetUtf8Ptr());
     return false;

@@ -1,7 +1,7 @@
 #pragma once
 
-// One pass over a stream, used by one thread: remembers the objects already met, so that two members that share
-// an object share it again after reading, and the objects to tell when the pass is over.
+// One pass over a stream, used by one thread: remembers the objects already met, so that two members that
+// share an object share it again after reading, and the objects to tell when the pass is over.
 //     KZSerializeContext context("Towers/cannon.tower");
 //     if (KZSerializeContext::SerializeVersion(&context, &stream, false) &&
 //         KZSerializeContext::SerializeObject(&context, &stream, false, &description))
@@ -49,8 +49,8 @@ public:
     KZString mStreamName; // for messages
     bool mSwapBytes = false;
 
-    // The state of the pass, for the serialisers of pointers. Keys stand for objects in the stream: the objects'
-    // addresses number them when writing, and reading accepts any.
+    // The state of the pass, for the serialisers of pointers. Keys stand for objects in the stream: the
+    // objects' addresses number them when writing, and reading accepts any.
     KZKeyNumbers mKeys;
     KZArray<KZTypedClass*> mObjects; // what was read under each key
     u32 mPointerDepth = 0;
