@@ -83,6 +83,8 @@ public:
     void SetHooks(AllocateHook onAllocate, FreeHook onFree, TextHook onText);
 
     u64 GetAllocatedBytes(u32 category) const;
+    // Blocks of at most 2048 bytes.
+    u64 GetSmallObjectCount() const;
 
     // Logs every category but Default that holds more than at the first start; true when there is one.
     bool CheckForLeaks() const;

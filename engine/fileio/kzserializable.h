@@ -91,7 +91,6 @@ public:
 
     // The list of stored members; null for a class without one.
     virtual const KZRecordType* GetRecordType() const { return nullptr; }
-    static const KZRecordType* RecordType() { return nullptr; }
 
     KZ_CLASS(KZSerializable, KZTypedClass)
 };

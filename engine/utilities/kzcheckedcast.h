@@ -11,17 +11,25 @@ extern u32 gArmorLevel;
 // Levels 1 and 2. False when the object must not be touched.
 bool KZCheckAddress(const void* pointer);
 
-// Reports what is wrong with the pointer and returns it.
+// Reports what is wrong with the object; false when it must not be touched.
 template <class T>
-T* KZCheckPointerValue(T* pointer) {
-    if (gArmorLevel == 0 || !KZCheckAddress(pointer))
-        return pointer;
+bool KZCheckPointer(T* pointer) {
+    if (gArmorLevel == 0)
+        return true;
+    if (!KZCheckAddress(pointer))
+        return false;
     if constexpr (std::is_base_of_v<KZSafePtrType, T>) {
         if (gArmorLevel >= 3) {
             pointer->Validate();
             pointer->OnValidated();
         }
     }
+    return true;
+}
+
+template <class T>
+T* KZCheckPointerValue(T* pointer) {
+    KZCheckPointer(pointer);
     return pointer;
 }
 
@@ -29,13 +37,11 @@ T* KZCheckPointerValue(T* pointer) {
 template <class T, class From>
 auto KZCheckedCast(From* pointer) {
     using Result = std::conditional_t<std::is_const_v<From>, const T, T>;
-    KZCheckPointerValue(pointer);
-    Result* result = dynamic_cast<Result*>(pointer);
-    if (pointer && !result && gArmorLevel >= 4)
-        KZ_FAIL("Invalid object!");
+    Result* result = KZCheckPointer(pointer) ? dynamic_cast<Result*>(pointer) : nullptr;
+    KZ_ASSERT(result || !pointer || gArmorLevel < 4, "Invalid object!");
     return result;
 }
 template <class T, class From>
-T* KZCheckedCast(const KZSafePtr<From>& pointer) {
+auto KZCheckedCast(const KZSafePtr<From>& pointer) {
     return KZCheckedCast<T>(pointer.Get());
 }

@@ -9,6 +9,7 @@
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kztypes.h"
 
+#include <cstdarg>
 #include <string_view>
 
 class KZStream;
@@ -21,7 +22,7 @@ public:
     KZString() = default;
     KZString(const char* text);
     KZString(const char* text, u32 length);
-    explicit KZString(std::string_view text);
+    explicit KZString(std::string_view text) : KZString(text.data(), static_cast<u32>(text.size())) {}
     KZString(const KZString& other);
     KZString(KZString&& other) noexcept;
     ~KZString();
@@ -36,6 +37,7 @@ public:
     // For callers that pass UTF-8 on: the user interface, files, sockets. Never null.
     const char* GetUtf8Ptr() const { return mpString ? mpString : ""; }
     std::string_view GetView() const { return {GetUtf8Ptr(), mLength}; }
+    operator std::string_view() const { return GetView(); }
     u32 GetLength() const { return mLength; }
     bool IsEmpty() const { return mLength == 0; }
     bool HasBuffer() const { return mpString != nullptr; }
@@ -45,12 +47,12 @@ public:
     u32 GetHash() const;
 
     // The index stays untouched when nothing is found.
-    bool Find(const KZString& what, u32* index = nullptr, u32 start = 0) const;
+    bool Find(std::string_view what, u32* index = nullptr, u32 start = 0) const;
     // The n-th occurrence counted from the end.
-    bool FindLast(const KZString& what, u32* index = nullptr, u32 n = 1) const;
-    bool StartsWith(const KZString& text, bool ignoreCase) const;
-    bool StartsWith(const char* text) const;
-    bool EndsWith(const KZString& text, bool ignoreCase = false) const;
+    bool FindLast(std::string_view what, u32* index = nullptr, u32 n = 1) const;
+    // False for a string without a buffer.
+    bool StartsWith(std::string_view text, bool ignoreCase = false) const;
+    bool EndsWith(std::string_view text, bool ignoreCase = false) const;
     KZString Left(u32 count) const;
     KZString Mid(u32 start, u32 count = 0xFFFFFFFF) const;
 
@@ -69,10 +71,10 @@ public:
 
     // The ASCII characters, one "?" for each other one.
     void CopyToAscii(char* buffer, u32 size) const;
-    // The character at a byte position as one UTF-16 unit (0xFFFD when it needs two), and its length in
-    // bytes.
-    static u16 DecodeWideCharAt(const char* position, const char* end, int* outLength);
-    u16 DecodeWideCharAt(u32 position, int* outLength) const;
+    // The character at this place of the text as one UTF-16 unit (0xFFFD when it needs two), and its length
+    // in bytes. 0 at the end of the text, with the length untouched, and for an invalid character, with
+    // length -1.
+    u16 DecodeWideCharAt(const char* position, int* outLength) const;
     // UTF-16, always ended by 0. Stops early at an invalid character.
     void DecodeToWide(u16* buffer, u32 capacity) const;
 
@@ -80,14 +82,12 @@ public:
 
     void Assign(const char* text, u32 length);
     KZString& Append(char character);
-    KZString& Append(const char* text);
-    KZString& Append(const KZString& text);
+    KZString& Append(std::string_view text);
     KZString& operator+=(char character) { return Append(character); }
-    KZString& operator+=(const char* text) { return Append(text); }
-    KZString& operator+=(const KZString& text) { return Append(text); }
-    void Insert(u32 position, const KZString& text);
+    KZString& operator+=(std::string_view text) { return Append(text); }
+    void Insert(u32 position, std::string_view text);
     void Erase(u32 position, u32 count);
-    void Replace(const KZString& find, const KZString& with);
+    void Replace(std::string_view find, std::string_view with);
     void Replace(char find, char with);
     void Truncate(u32 characters);
     void ToLower();
@@ -96,6 +96,7 @@ public:
 
     // At most 4095 bytes. Text from tables or players is an argument, never the format.
     void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
+    void FormatList(const char* format, va_list arguments) __attribute__((format(printf, 2, 0)));
     // 315 gives "05:15", with decimal "05:15.0".
     void FormatMinutesSeconds(f32 seconds, bool decimal);
     void SetFromWide(const u16* units, u32 count);
@@ -112,9 +113,6 @@ protected:
     KZString(char* fixedBuffer, u32 capacity);
 
 private:
-    // Room for this many bytes and the terminator, keeping the text; returns how many there is room for.
-    u32 MakeRoom(u32 length);
-    void InsertBytes(u32 position, const char* text, u32 length);
     void Release();
 
     u32 mCapacity = 0;
@@ -125,7 +123,7 @@ private:
 
 bool operator<(const KZString& a, const KZString& b);
 
-inline KZString operator+(KZString a, const KZString& b) {
+inline KZString operator+(KZString a, std::string_view b) {
     a.Append(b);
     return a;
 }

@@ -8,9 +8,12 @@
 #include "engine/utilities/kzcriticalsection.h"
 #include "engine/utilities/kzstring.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <functional>
+
+enum class MessageType : u32;
 
 enum class KZLogCategory : u32 {
     General,
@@ -85,15 +88,21 @@ public:
     static void InitializeGlobalLog();
     static void ShutdownGlobalLog();
 
-    bool ShouldLog(KZLogCategory category, KZLogLevel level) const;
-    bool ShouldLogMessage(u32 messageType, KZLogLevel level) const;
+    // True while the calling thread is inside the log, listeners included.
+    static bool IsLogging();
+
+    bool ShouldLog(KZLogCategory category, KZLogLevel level) const {
+        return level <= mLevel && level <= mCategoryLevels[static_cast<u32>(category)];
+    }
+    bool ShouldLogMessage(MessageType type, KZLogLevel level) const;
 
     // Hands a finished line to every listener whose level admits it.
     void Output(KZLogCategory category, KZLogLevel level, const char* text);
 
-    // Called with the log's lock held, by any thread: never log while holding a lock that the listener takes.
-    // A line that the listener itself logs does not come back to it. Once removed it is not called again.
-    void AddListener(const char* name, Listener listener, KZLogLevel level = KZLogLevel::Info);
+    // Listeners run with the log's lock held, on any thread: never log while holding a lock that one of them
+    // takes. A line that a listener itself logs does not come back to it. Once removed it is not called
+    // again.
+    void AddListener(const char* name, Listener function, KZLogLevel level = KZLogLevel::Info);
     void RemoveListener(const char* name);
 
     // Moves out the lines kept for the screen.
@@ -101,8 +110,37 @@ public:
 
     // Since the log was made.
     f64 GetSeconds() const;
+    // The number of this line, for its prefix.
+    u32 CountLine() { return ++mLineCount; }
     // The number in the log file's name, 0 without a file.
-    u32 GetLogFileNumber() const;
+    u32 GetLogFileNumber() const { return mFileNumber; }
+
+private:
+    struct ListenerEntry {
+        KZString mName;
+        Listener mFunction;
+        KZLogLevel mLevel;
+        bool mIsRunning = false;
+    };
+
+    KZLog();
+    ~KZLog();
+    void ReadLevels();
+    void OpenFile();
+
+    std::chrono::steady_clock::time_point mStart;
+    KZLogLevel mLevel = KZLogLevel::Info;
+    KZLogLevel mCategoryLevels[cLogCategoryCount];
+    KZArray<KZLogLevel> mMessageLevels;
+    KZMap<KZString, KZLogLevel> mListenerLevels; // as loglevels.xml has them
+    std::atomic<u32> mLineCount = 0;
+    std::FILE* mpFile = nullptr;
+    u32 mFileNumber = 0;
+
+    KZCriticalSection mLock{"KZLog"};
+    KZList<ListenerEntry> mListeners;
+    KZCriticalSection mQueueLock{"KZLogQueue"};
+    KZDeque<KZLogLine> mQueue;
 };
 
 // Null before InitializeGlobalLog and after ShutdownGlobalLog.
