@@ -91,6 +91,7 @@ public:
 
     // The list of stored members; null for a class without one.
     virtual const KZRecordType* GetRecordType() const { return nullptr; }
+    static const KZRecordType* RecordType() { return nullptr; }
 
     KZ_CLASS(KZSerializable, KZTypedClass)
 };
