@@ -56,7 +56,7 @@ private:
     void AddPendingAsset(KZAsset* asset);
     void CheckLoadComplete();
 
-    KZArray<KZAsset*> mPendingAssets; // each once, with a reference
+    KZHashMap<KZAsset*, KZSafePtr<KZAsset>> mPendingAssets; // each with a reference
     KZAssetLoadState mLoadState = KZAssetLoadState::NotStarted;
 
     KZ_CLASS(KZAssetLoader, KZMessageTarget)
