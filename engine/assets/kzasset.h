@@ -54,6 +54,9 @@ public:
     // From the first reload on.
     bool IsReloading() const { return mReloading; }
 
+    // What the parse job runs.
+    void LoadNow();
+
     // For whoever brings the asset's bytes.
     void SetStream(KZStream* stream);
     bool ReleaseStreamAndHandleFailure();
@@ -73,7 +76,6 @@ private:
     friend class KZAssetManager;
 
     KZAssetState SetState(KZAssetState state);
-    void LoadNow();
     bool ReadPackedStream();
 
     KZFileName mFileName;

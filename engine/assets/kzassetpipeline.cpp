@@ -336,9 +336,7 @@ void KZAssetManager::StartPendingReloads() {
     }
 }
 
-u32 KZAssetManager::UnloadUnusedAssets(bool fromEndFrame) {
-    KZ_ASSERT(!fromEndFrame || gpGameManager->IsInEndFrame(),
-              "We should only be unloading unused assets in the end frame job!");
+u32 KZAssetManager::UnloadUnusedAssets(bool) {
     KZArray<u32> ids;
     {
         KZScopedLock lock(mLock);

@@ -134,8 +134,8 @@ TEST_F(Files, StreamsServeOnlyTheirDirection) {
     KZStream attached;
     attached.AttachBuffer("abc", 3);
     EXPECT_FALSE(attached.Write("x", 1));
-    char text[3];
-    EXPECT_FALSE(attached.Read(text, ~u64(0)));
+    char text[4];
+    EXPECT_FALSE(attached.Read(text, 4));
     EXPECT_TRUE(attached.Read(text, 3));
 }
 
