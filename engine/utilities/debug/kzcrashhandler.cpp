@@ -165,27 +165,33 @@ void WriteFrame(int file, u64 address) {
         Print(file, "0x%llx", static_cast<unsigned long long>(address));
     }
 
-    struct Context {
+    // The compiler may have merged several functions here. They come innermost first; the last is the one
+    // that the symbol table knows, and by its full name.
+    struct Line {
         int mFile;
-        bool mHasLine = false;
-    } context{file};
-    // Called for each function that the compiler merged here, the innermost first.
-    const auto writeLine = [](void* data, uintptr_t, const char* sourceFile, int line, const char* function) {
-        if (function) {
-            Context* out = static_cast<Context*>(data);
-            PrintSymbol(out->mFile, function);
-            Print(out->mFile, " (%s:%d)", sourceFile ? sourceFile : "", line);
-            out->mHasLine = true;
+        const char* mFunction = nullptr;
+        const char* mSourceFile = nullptr;
+        int mNumber = 0;
+
+        void Write(const char* function) const {
+            if (function)
+                PrintSymbol(mFile, function);
+            if (mSourceFile)
+                Print(mFile, " (%s:%d)", mSourceFile, mNumber);
         }
+    } last{file};
+    const auto addLine = [](void* data, uintptr_t, const char* sourceFile, int number, const char* function) {
+        Line* line = static_cast<Line*>(data);
+        line->Write(line->mFunction);
+        *line = {line->mFile, function, sourceFile, number};
         return 0;
     };
-    const auto writeSymbol = [](void* data, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
-        if (symbol)
-            PrintSymbol(static_cast<Context*>(data)->mFile, symbol);
+    const auto writeLast = [](void* data, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
+        const Line* line = static_cast<Line*>(data);
+        line->Write(symbol ? symbol : line->mFunction);
     };
-    backtrace_pcinfo(sSymbols, address, writeLine, IgnoreError, &context);
-    if (!context.mHasLine)
-        backtrace_syminfo(sSymbols, address, writeSymbol, IgnoreError, &context);
+    backtrace_pcinfo(sSymbols, address, addLine, IgnoreError, &last);
+    backtrace_syminfo(sSymbols, address, writeLast, IgnoreError, &last);
     Print(file, "\n");
 }
 
