@@ -87,7 +87,7 @@ struct KZMember {
 struct KZRecordType {
     const char* mName;
     u32 mVersion;
-    u32 mLayoutHash;
+    u32 mLayoutHash; // 0 for a plain record
     const KZRecordType* (*mGetBase)();
     const KZMember* mMembers;
     u32 mNumMembers;
@@ -109,6 +109,10 @@ constexpr u32 KZHashName(std::string_view name) {
 #define KZ_RECORD(Class, Base, version, layoutHash, ...) \
     KZ_CLASS(Class, Base)                                \
     KZ_MEMBERS(Class, Base, version, layoutHash, __VA_ARGS__)
+
+// An older form: a u32 version, then the members. Each version has added one at the end; of a version that it does
+// not know, a reader takes nothing.
+#define KZ_PLAIN_RECORD(Class, Base, version, ...) KZ_RECORD(Class, Base, version, 0, __VA_ARGS__)
 
 #define KZ_MEMBERS(Class, Base, version, layoutHash, ...)                                       \
     static const KZRecordType* RecordType() {                                                   \

@@ -45,6 +45,7 @@ public:                                                                         
 class KZTypedClass : public KZSafePtrType {
 public:
     static constexpr std::string_view cClassName = "KZTypedClass";
+    static constexpr u32 cTypeHash = 0;
     static constexpr u32 cUnregistered = 9;
 
     // Asserts that the object manager knows this object, so that it was made by KZCreate and not by new.
