@@ -341,6 +341,22 @@ bool ReadBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* 
     return stream->SetPosition(end) && ok;
 }
 
+bool SerializePlain(const KZRecordType& type, KZSerializeContext* context, KZStream* stream, bool isWriting,
+                    KZSerializable* record) {
+    u32 version = type.mVersion;
+    if (!SerializeNumbers<4>(context, stream, isWriting, &version))
+        return false;
+    if (version == 0 || version > type.mVersion)
+        return true;
+    const u32 numMembers = type.mNumMembers - (type.mVersion - version);
+    for (u32 i = 0; i < numMembers; ++i) {
+        const KZMember& member = type.mMembers[i];
+        if (!SerializeMember(*member.mType, context, stream, isWriting, GetAddress(record, member)))
+            return false;
+    }
+    return true;
+}
+
 } // namespace
 
 const KZMember* KZRecordType::Find(std::string_view name) const {
@@ -367,6 +383,8 @@ bool KZSerializable::Serialize(KZSerializeContext* context, KZStream* stream, bo
         return true;
     if (!KZ_ASSERT(context, "You must pass in a valid context!"))
         return false;
+    if (type->mLayoutHash == 0)
+        return SerializePlain(*type, context, stream, isWriting, this);
     return (isWriting ? WriteBlock : ReadBlock)(*type, context, stream, this);
 }
 
