@@ -25,17 +25,17 @@ public:
     // Waits for the read in hand and drops the rest.
     void RequestStop();
 
-    void QueueRead(KZAsset* asset, const KZFileName& path, KZAllocationCategory category);
+    void QueueRead(KZAsset* asset, bool useCompiledDirectory, KZAllocationCategory category);
 
 private:
     struct Request {
         KZSafePtr<KZAsset> mpAsset;
-        KZFileName mPath;
+        KZFileName mPath; // made while the asset is certain to live
         KZAllocationCategory mCategory;
     };
 
     void Run();
-    static void Serve(const Request& request);
+    void Serve(Request& request);
 
     std::thread mThread;
     std::mutex mMutex;

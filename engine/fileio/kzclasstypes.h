@@ -3,9 +3,7 @@
 // The registry of reflected classes: by type hash and by name, with a factory for each class that can be
 // made. It is filled before the job threads start and only read afterwards.
 
-#include "engine/fileio/kzclasstable.h"
-
-#include <array>
+#include "engine/core/kztypes.h"
 
 class KZString;
 class KZTypedClass;
@@ -38,11 +36,11 @@ public:
     // its classes before anything makes objects:  KZClassTypes::InstallFactories<Tower, Mob>();
     template <class... Classes>
     static void InstallFactories() {
-        ((sRecords[Classes::cClassIndex].mFactory = []() -> KZTypedClass* { return new Classes; }), ...);
+        (SetFactory(Classes::ClassType(), []() -> KZTypedClass* { return new Classes; }), ...);
     }
 
-    static std::array<KZClassType, KZClassTable::cNumRows> sRecords; // in the order of the table
+    static KZClassType sRecords[]; // in the order of the class table
 
 private:
-    static void InstallEngineFactories();
+    static void SetFactory(const KZClassType* type, KZTypedClass* (*factory)());
 };

@@ -58,12 +58,10 @@ public:
     bool Present(u32 interval);
     bool IsVisible() const { return mSurface->IsVisible(); }
 
-    std::vector<DisplayMode> GetDisplayModes() const { return mSurface->GetDisplayModes(); }
+    // The top level of the first layer, rows packed tightly.
+    std::vector<u8> ReadTexture(const TextureRef& texture);
 
-    // The top level of the first layer, converted to an uncompressed format, rows packed tightly.
-    std::vector<u8> ReadTexture(const TextureRef& texture, Format format = Format::R8G8B8A8_UNORM);
-
-    const AdapterDescription& GetAdapter() const { return mAdapter; }
+    AdapterDescription GetAdapter() const;
     bool SupportsDepthBounds() const;
     bool SupportsStructuredBuffers() const;
 
@@ -73,7 +71,6 @@ private:
     std::unique_ptr<Surface> mSurface;
     std::shared_ptr<Garbage> mGarbage;
     std::unique_ptr<ImmediateContext> mContext;
-    AdapterDescription mAdapter;
     TextureViewRef mBackBuffer;
 };
 

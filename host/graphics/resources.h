@@ -16,13 +16,6 @@ namespace host::graphics {
 
 class Garbage;
 
-// An OpenGL object: its name, 0 until the render thread has made it, and a number that is never used again,
-// by which contexts remember what is bound.
-struct Handle {
-    u32 name = 0;
-    u32 id = 0;
-};
-
 enum class BufferKind { Vertex, Index, Constant, Structured };
 
 struct BufferDescription {
@@ -42,12 +35,12 @@ public:
 
 private:
     friend class ImmediateContext;
-    const Handle& GetHandle();
+    u32 GetName();
 
     BufferDescription mDescription;
     std::vector<u8> mData; // the first content, until the OpenGL object has it
     std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
+    u32 mName = 0;
 };
 
 enum class TextureKind { Flat, Cube, Volume };
@@ -65,11 +58,9 @@ struct TextureDescription {
     u32 GetWidth(u32 mip) const { return width >> mip ? width >> mip : 1; }
     u32 GetHeight(u32 mip) const { return height >> mip ? height >> mip : 1; }
     u32 GetDepth(u32 mip) const { return depth >> mip ? depth >> mip : 1; }
-    u64 GetRowBytes(u32 mip) const { return graphics::GetSurfaceBytes(format, GetWidth(mip), 1, 1); }
-    u64 GetSliceBytes(u32 mip) const {
-        return graphics::GetSurfaceBytes(format, GetWidth(mip), GetHeight(mip), 1);
+    u64 GetSurfaceBytes(u32 mip) const {
+        return graphics::GetSurfaceBytes(format, GetWidth(mip), GetHeight(mip), GetDepth(mip));
     }
-    u64 GetSurfaceBytes(u32 mip) const { return GetSliceBytes(mip) * GetDepth(mip); }
 };
 
 class Texture {
@@ -84,15 +75,13 @@ public:
 private:
     friend class ImmediateContext;
     friend class TextureView;
-    const Handle& GetHandle();
-    u32 GetTarget() const;
-    void Upload(u32 layer, u32 mip, const u8* data);
+    u32 GetName();
 
     TextureDescription mDescription;
     std::vector<u8> mData;   // the first content, until the OpenGL object has it
     std::vector<u8> mMapped; // what Map hands out
     std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
+    u32 mName = 0;
 };
 
 // How a texture is read or drawn into: which format its bits have, and how many of its levels are seen.
@@ -108,12 +97,13 @@ public:
 
 private:
     friend class ImmediateContext;
-    const Handle& GetHandle();
+    u32 GetName();
 
     std::shared_ptr<Texture> mTexture;
     Format mFormat;
     u32 mMips;
-    Handle mHandle;
+    u32 mName = 0;
+    bool mIsOwnName = false;
 };
 
 enum class Filter { Point, Linear };
@@ -141,11 +131,11 @@ public:
 
 private:
     friend class ImmediateContext;
-    const Handle& GetHandle();
+    u32 GetName();
 
     SamplerDescription mDescription;
     std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
+    u32 mName = 0;
 };
 
 enum class Blend {
@@ -222,13 +212,13 @@ public:
 
 private:
     friend class ImmediateContext;
-    const Handle& GetHandle();
+    u32 GetName();
 
     ShaderStage mStage;
     std::string mText;
     std::vector<ShaderInput> mInputs;
     std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
+    u32 mName = 0;
 };
 
 enum class ElementType { Float, Half, UnsignedByte, NormalizedByte, ColorByte, UnsignedInt };
@@ -254,19 +244,19 @@ public:
 private:
     friend class ImmediateContext;
     struct Stream {
-        u32 bufferId = ~0u;
+        u32 buffer = ~0u;
         u32 stride = 0;
 
         bool operator==(const Stream&) const = default;
     };
-    const Handle& GetHandle();
+    u32 GetName();
 
     std::vector<InputElement> mElements;
     std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
+    u32 mName = 0;
     // What the vertex array object has bound.
     std::array<Stream, cMaxStreams> mStreams;
-    u32 mIndexBufferId = 0;
+    u32 mIndexBuffer = 0;
 };
 
 using BufferRef = std::shared_ptr<Buffer>;

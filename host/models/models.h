@@ -201,8 +201,8 @@ void GrannySampleModelAnimationsAccelerated(const GrannyModelInstance* instance,
                                             const f32* offset, GrannyLocalPose* local,
                                             GrannyWorldPose* world);
 
-// The offset that puts this bone, as posed, on the origin.
-void GrannyGetAttachmentOffset(const GrannySkeleton* skeleton, u32 bone, const GrannyLocalPose* local,
+// The offset that puts this bone, as posed, on the origin. The model's own origin stays there for bone -1.
+void GrannyGetAttachmentOffset(const GrannySkeleton* skeleton, i32 bone, const GrannyLocalPose* local,
                                f32* offset);
 // First, then second, of matrices that keep w; the result may be either of them.
 void GrannyColumnMatrixMultiply4x3(f32* result, const f32* first, const f32* second);

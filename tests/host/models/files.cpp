@@ -1,0 +1,135 @@
+#include "tests/host/models/document.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+
+using namespace host::models;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+template <class T = f32>
+std::vector<T> VertexValues(const GrannyMesh* mesh, u32 vertex, u32 offset, u32 count) {
+    std::vector<T> values(count);
+    const auto* bytes = static_cast<const std::byte*>(GrannyGetMeshVertices(mesh));
+    std::memcpy(values.data(), bytes + vertex * mesh->vertexType->size + offset, count * sizeof(T));
+    return values;
+}
+
+} // namespace
+
+TEST(ModelFiles, StandAsInTheModellingProgram) {
+    tinygltf::Model document = SmallDocument();
+    document.animations[0].extras = tinygltf::Value(tinygltf::Value::Object{
+        {"event_fire", tinygltf::Value(tinygltf::Value::Array{tinygltf::Value(0.5), tinygltf::Value(0.1)})},
+        {"event_end", tinygltf::Value(2)},
+        {"author", tinygltf::Value(3)}});
+    const FilePtr file = Read(document);
+    ASSERT_TRUE(file);
+    const GrannyFileInfo& info = *GrannyGetFileInfo(file.get());
+    const GrannySkeleton& skeleton = *info.skeletons[0];
+    ASSERT_EQ(skeleton.bones.size(), 3u);
+    EXPECT_STREQ(skeleton.bones[2].name, "tip");
+    EXPECT_EQ(skeleton.bones[2].parent, 1);
+
+    // Rigid meshes stand in model space, so that they can be drawn without a pose.
+    const GrannyMesh* mesh = info.models[0]->meshes[0];
+    EXPECT_STREQ(mesh->name, "arm");
+    EXPECT_STREQ(mesh->materials[0]->name, "paint");
+    EXPECT_TRUE(GrannyMeshIsRigid(mesh));
+    EXPECT_TRUE(GrannyDataTypesAreEqual(mesh->vertexType, &GrannyPNGBT33332VertexType));
+    EXPECT_THAT(VertexValues(mesh, 1, 0, 3), ElementsAre(1, 0, 2));
+    EXPECT_THAT(VertexValues(mesh, 2, 0, 3), ElementsAre(0, 1, 2));
+    EXPECT_THAT(VertexValues(mesh, 2, 12, 3), ElementsAre(0, 0, 1)) << "normal up";
+    EXPECT_THAT(VertexValues(mesh, 2, 24, 6), ElementsAre(1, 0, 0, 0, 1, 0)) << "tangents along the picture";
+
+    const GrannyAnimation* animation = info.animations[0];
+    EXPECT_FLOAT_EQ(animation->duration, 2);
+    ASSERT_EQ(animation->textTrack.size(), 3u);
+    EXPECT_FLOAT_EQ(animation->textTrack[0].time, 0.1f);
+    EXPECT_STREQ(animation->textTrack[1].text, "event_fire");
+    EXPECT_STREQ(animation->textTrack[2].text, "event_end");
+}
+
+TEST(ModelFiles, ConvertVerticesBetweenLayouts) {
+    tinygltf::Model document = SmallDocument();
+    document.meshes[0].primitives[0].attributes.erase("TEXCOORD_0");
+    const FilePtr file = Read(document);
+    const GrannyMesh* mesh = GrannyGetFileInfo(file.get())->models[0]->meshes[0];
+    EXPECT_TRUE(GrannyDataTypesAreEqual(mesh->vertexType, &GrannyPNT332VertexType));
+    EXPECT_FALSE(GrannyDataTypesAreEqual(mesh->vertexType, &GrannyPWNT3432VertexType));
+
+    f32 vertices[3][14];
+    GrannyCopyMeshVertices(mesh, &GrannyPNGBT33332VertexType, vertices);
+    const auto dot = [&](int a, int b) {
+        const f32* v = vertices[1];
+        return v[a] * v[b] + v[a + 1] * v[b + 1] + v[a + 2] * v[b + 2];
+    };
+    EXPECT_THAT(std::vector(vertices[1], vertices[1] + 6), ElementsAre(1, 0, 2, 0, 0, 1));
+    EXPECT_FLOAT_EQ(dot(6, 6), 1);
+    EXPECT_FLOAT_EQ(dot(9, 9), 1);
+    EXPECT_FLOAT_EQ(dot(3, 6), 0);
+    EXPECT_FLOAT_EQ(dot(6, 9), 0);
+}
+
+TEST(ModelFiles, KeepMirroredTrianglesFacingOut) {
+    tinygltf::Model document = SmallDocument();
+    document.nodes[1].scale = {-1, 1, 1};
+    const FilePtr file = Read(document);
+    const GrannyMesh* mesh = GrannyGetFileInfo(file.get())->models[0]->meshes[0];
+    EXPECT_THAT(VertexValues(mesh, 1, 0, 6), ElementsAre(-1, 0, 2, 0, 0, 1));
+    const auto* indices = static_cast<const u16*>(GrannyGetMeshIndices(mesh));
+    EXPECT_THAT(std::vector(indices, indices + 3), ElementsAre(1, 0, 2));
+}
+
+TEST(ModelFiles, RefuseDamageWithAReason) {
+    using Document = tinygltf::Model;
+    const struct {
+        const char* reason;
+        std::function<void(Document&)> damage;
+    } cases[] = {
+        {"node 1 has two parents", [](Document& d) { d.nodes[2].children = {1}; }},
+        {"node 9 does not exist", [](Document& d) { d.nodes[2].children = {9}; }},
+        {"no sound place or size",
+         [](Document& d) {
+             d.nodes[1].scale = {0, 1, 1};
+         }},
+        {"2 numbers in place of 3",
+         [](Document& d) {
+             d.nodes[1].translation = {1, 2};
+         }},
+        {"default scene does not exist", [](Document& d) { d.defaultScene = 4; }},
+        {"runs past its buffer", [](Document& d) { d.accessors[0].count = 1000; }},
+        {"lies outside the file", [](Document& d) { d.bufferViews[0].byteOffset = 1 << 30; }},
+        {"lies outside the file", [](Document& d) { d.accessors[0].byteOffset = 1 << 30; }},
+        {"holds another kind of value", [](Document& d) { d.accessors[0].type = TINYGLTF_TYPE_VEC2; }},
+        {"accessor 70 does not exist", [](Document& d) { d.animations[0].samplers[0].input = 70; }},
+        {"triangle on a vertex that does not exist", [](Document& d) { d.buffers[0].data[96] = 3; }},
+        {"beyond all measure", [](Document& d) { d.buffers[0].data[3] = 0x7f, d.buffers[0].data[2] = 0xc0; }},
+        {"more values than others", [](Document& d) { d.accessors[1].count = 2; }},
+        {"only separate triangles", [](Document& d) { d.meshes[0].primitives[0].mode = TINYGLTF_MODE_LINE; }},
+        {"skin that does not exist", [](Document& d) { d.nodes[1].skin = 0; }},
+        {"keys are incomplete", [](Document& d) { d.accessors[5].count = 1; }},
+        {"names a node or sampler", [](Document& d) { d.animations[0].channels[0].sampler = 1; }},
+        {"is sparse or compressed", [](Document& d) { d.accessors[0].bufferView = -1; }},
+    };
+    ASSERT_TRUE(Read(SmallDocument()));
+    for (const auto& [expected, damage] : cases) {
+        tinygltf::Model document = SmallDocument();
+        damage(document);
+        std::string reason;
+        EXPECT_FALSE(Read(document, &reason)) << expected;
+        EXPECT_THAT(reason, HasSubstr(expected));
+    }
+
+    const std::string bytes = WriteBinary(SmallDocument());
+    for (size_t size = 0; size < bytes.size(); ++size) {
+        // A copy of its own lets the address sanitizer see a read past the end.
+        const std::vector<char> cut(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size));
+        std::string reason;
+        EXPECT_FALSE(GrannyReadEntireFileFromMemory(cut.size(), cut.data(), &reason)) << size;
+        EXPECT_NE(reason, "");
+    }
+}
