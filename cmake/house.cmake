@@ -14,7 +14,8 @@ find_package(PkgConfig REQUIRED)
 add_library(house_options INTERFACE)
 target_include_directories(house_options INTERFACE ${CMAKE_SOURCE_DIR})
 target_compile_options(house_options INTERFACE
-    -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Werror -fno-omit-frame-pointer)
+    -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wno-invalid-offsetof -Werror
+    -fno-omit-frame-pointer)
 target_link_libraries(house_options INTERFACE Threads::Threads)
 if(HOUSE_SANITIZE STREQUAL "address")
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined)

@@ -38,7 +38,7 @@ public:
     KZAssetState GetState() const { return mState; }
     bool IsLoaded() const { return mState == KZAssetState::Loaded; }
     i32 GetRefCount() const { return mRefCount; }
-    u64 GetStreamSize() const { return mStream ? mStream->GetSize() : 0; }
+    u16 GetPriority() const { return mPriority; }
 
     // The first reference holds the assets that this one depends on, the last one lets them go.
     void AddRef();
@@ -50,24 +50,25 @@ public:
     virtual void AssetLoadComplete();
     // The file could not be read. True when the class can do without it and Load shall run.
     virtual bool OnLoadFailed() { return false; }
-    virtual bool Reload() { return true; }
-    virtual bool IsReloading() const { return mReloading; }
+
+    // From the first reload on.
+    bool IsReloading() const { return mReloading; }
+
+    // What the parse job runs.
+    void LoadNow();
 
     // For whoever brings the asset's bytes.
     void SetStream(KZStream* stream);
     bool ReleaseStreamAndHandleFailure();
 
-    // Seconds from the request until now, or until it was loaded.
+    // Seconds of the latest stay in the state, and from the request until the asset was loaded.
+    f64 GetStateTime(KZAssetState state) const;
     f64 GetTotalLoadTime() const;
     static bool CompareLoadTimes(const KZAsset* a, const KZAsset* b) {
         return a->GetTotalLoadTime() < b->GetTotalLoadTime();
     }
 
 protected:
-    // Reads the loose file again and loads the object anew in place. Ends in Parsing, and in Loaded or Failed
-    // later.
-    bool ReloadFromFile();
-
     bool mLoadSucceeded = true;
     KZSafePtr<KZStream> mStream; // with a reference
 
@@ -75,7 +76,6 @@ private:
     friend class KZAssetManager;
 
     KZAssetState SetState(KZAssetState state);
-    void LoadNow();
     bool ReadPackedStream();
 
     KZFileName mFileName;
@@ -86,7 +86,7 @@ private:
     KZAllocationCategory mMemoryCategory = KZAllocationCategory::Default;
     bool mInDocumentsFolder = false;
     bool mUseCompiledDirectory = true;
-    bool mReloading = false; // from the first reload on
+    bool mReloading = false;
     bool mLoadCompleteReported = false;
 
     // Where the bytes lie when they come from a pack, which the asset holds until it is loaded.
@@ -95,7 +95,7 @@ private:
     u32 mPackedSize = 0;
     u32 mUnpackedSize = 0;
 
-    std::atomic<f64> mStateTimes[cNumAssetStates] = {}; // seconds, of the latest stay in each state
+    std::atomic<f64> mStateTimes[cNumAssetStates] = {};
     std::atomic<f64> mStateStartTime;
 
     KZ_CLASS(KZAsset, KZTypedClass)

@@ -21,6 +21,7 @@ public:
     ~KZAssetLoader() override;
 
     virtual bool IsLoaded() { return mLoadState == KZAssetLoadState::Loaded; }
+    bool IsLoading() const { return mLoadState == KZAssetLoadState::Loading; }
     // Without a required asset the loader is loaded at once.
     virtual void StartLoad();
     // Every required asset has finished. More may be asked for here; it runs again when those have.
@@ -55,7 +56,7 @@ private:
     void AddPendingAsset(KZAsset* asset);
     void CheckLoadComplete();
 
-    KZArray<KZAsset*> mPendingAssets; // each once, with a reference
+    KZHashMap<KZAsset*, KZSafePtr<KZAsset>> mPendingAssets; // each with a reference
     KZAssetLoadState mLoadState = KZAssetLoadState::NotStarted;
 
     KZ_CLASS(KZAssetLoader, KZMessageTarget)

@@ -104,10 +104,6 @@ public:
     void AsyncUpdate(f32 deltaTime) override;
     void Shutdown() override;
 
-protected:
-    // How many packs named "data0001.kzz" and so on stay in memory from the mount until their first use.
-    virtual u32 GetNumPreloadedPackFiles() const { return 0; }
-
 private:
     friend class KZAsset;
 
@@ -123,10 +119,10 @@ private:
 
     struct PackedFile {
         KZFileName mPackName;
-        u32 mOffset;
-        u32 mPackedSize;
-        u32 mUnpackedSize;
-        u64 mFileTime;
+        u32 mOffset = 0;
+        u32 mPackedSize = 0;
+        u32 mUnpackedSize = 0;
+        u64 mFileTime = 0;
     };
 
     // kzassetdatabase.cpp
@@ -135,25 +131,30 @@ private:
                     bool inDocumentsFolder = false);
     RadEntry* GetRADEntry(u32 id) const;
     KZArray<u32> GetDependencies(u32 id) const;
+    void SetDependencies(u32 id, KZArray<u32> dependencies);
 
     // kzpackfiles.cpp
     bool ReadPackFileMap(const KZFileName& mapName);
+    bool ReadPackedRadEntry(KZStream* stream, const KZFileName& fileName);
     bool FindPackedFile(const KZFileName& fileName, PackedFile* file) const;
     bool IsNewerThanPackedFile(const KZAsset& asset, u64 packedTime) const;
     bool ShouldUsePack(const KZAsset& asset, u64 packedTime) const;
-    void BeginAssetLoad(KZAsset* asset);
+    bool AdmitPack(KZPackFileAsset* pack);
+    void DismissPack(const KZPackFileAsset& pack);
+    bool WaitForPack(KZAsset* asset);
+    void ReleasePack(KZAsset* asset);
 
     // kzassetpipeline.cpp
     KZAsset* GetLoadedAsset(const KZFileName& fileName, bool reportErrors);
     void RequestDependencies(const KZAsset& asset);
-    void ReleaseDependencies(u32 id);
+    void OnUnreferenced(u32 id);
+    void BeginAssetLoad(KZAsset* asset);
     void Activate(u32 id);
-    bool Advance(KZAsset* asset);
-    bool AreDependenciesLoaded(u32 id, bool* failed) const;
-    void ReleasePack(KZAsset* asset);
+    bool Advance(u32 id);
+    KZAssetState GetStateOfDependencies(u32 id) const;
 
-    // Guards the database's growth, the making of asset objects, waiting loaders, the pack directory and the
-    // lists of ids. Held for short steps only, and never while anything else is called.
+    // Guards the database, the making of asset objects, waiting loaders, the pack directory and the lists of
+    // ids. Held for short steps only; of other locks, only those of the object manager are taken inside.
     mutable KZCriticalSection mLock{"KZAssetManager"};
 
     std::unique_ptr<RadEntry[]> mRadEntries;
@@ -163,14 +164,14 @@ private:
 
     KZHashMap<KZString, PackedFile> mPackedFiles;
     KZHashMap<KZString, u32> mPackSizes;
-    KZArray<KZAsset*> mPreloadedPackFiles;
     std::atomic<u64> mPackFileMemory{0};
     std::atomic<u32> mNumPackFilesLoaded{0};
 
     KZArray<u32> mActiveIds;       // assets on their way, and those with loaders to be told
     KZArray<u32> mCompletedRadIds; // whose loaders the next Update tells
     KZArray<u32> mReloadRequests;
-    KZArray<u32> mPendingReloads; // for the next End Frame
+    KZArray<u32> mPendingReloads;  // read again, to be parsed in the next End Frame
+    KZArray<u32> mUnreferencedIds; // for the next End Frame to look at
 
     KZFileName mCompiledAssetDirectory;
     std::unique_ptr<KZBackgroundFileLoader> mFileLoader;

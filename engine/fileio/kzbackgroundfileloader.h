@@ -25,17 +25,17 @@ public:
     // Waits for the read in hand and drops the rest.
     void RequestStop();
 
-    void QueueRead(KZAsset* asset, bool useCompiledDirectory, KZAllocationCategory category);
+    void QueueRead(KZAsset* asset, const KZFileName& path, KZAllocationCategory category);
 
 private:
     struct Request {
         KZSafePtr<KZAsset> mpAsset;
-        KZFileName mPath; // made while the asset is certain to live
+        KZFileName mPath;
         KZAllocationCategory mCategory;
     };
 
     void Run();
-    void Serve(Request& request);
+    static void Serve(const Request& request);
 
     std::thread mThread;
     std::mutex mMutex;

@@ -3,7 +3,9 @@
 // The registry of reflected classes: by type hash and by name, with a factory for each class that can be
 // made. It is filled before the job threads start and only read afterwards.
 
-#include "engine/core/kztypes.h"
+#include "engine/fileio/kzclasstable.h"
+
+#include <array>
 
 class KZString;
 class KZTypedClass;
@@ -36,11 +38,11 @@ public:
     // its classes before anything makes objects:  KZClassTypes::InstallFactories<Tower, Mob>();
     template <class... Classes>
     static void InstallFactories() {
-        (SetFactory(Classes::ClassType(), []() -> KZTypedClass* { return new Classes; }), ...);
+        ((sRecords[Classes::cClassIndex].mFactory = []() -> KZTypedClass* { return new Classes; }), ...);
     }
 
-    static KZClassType sRecords[]; // in the order of the class table
+    static std::array<KZClassType, KZClassTable::cNumRows> sRecords; // in the order of the table
 
 private:
-    static void SetFactory(const KZClassType* type, KZTypedClass* (*factory)());
+    static void InstallEngineFactories();
 };

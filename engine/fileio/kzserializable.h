@@ -45,6 +45,7 @@ public:                                                                         
 class KZTypedClass : public KZSafePtrType {
 public:
     static constexpr std::string_view cClassName = "KZTypedClass";
+    static constexpr u32 cTypeHash = 0;
     static constexpr u32 cUnregistered = 9;
 
     // Asserts that the object manager knows this object, so that it was made by KZCreate and not by new.
@@ -91,6 +92,7 @@ public:
 
     // The list of stored members; null for a class without one.
     virtual const KZRecordType* GetRecordType() const { return nullptr; }
+    static const KZRecordType* RecordType() { return nullptr; }
 
     KZ_CLASS(KZSerializable, KZTypedClass)
 };

@@ -14,6 +14,18 @@ class KZSerializable;
 class KZStream;
 class KZTypedClass;
 
+// Numbers different keys 0, 1, 2 in the order of their first sight.
+class KZKeyNumbers {
+public:
+    u32 GetNumber(u64 key, bool* isNew);
+    void Clear();
+    const KZArray<u64>& GetKeys() const { return mKeys; }
+
+private:
+    KZArray<u64> mKeys;
+    KZArray<u32> mSlots; // a hash table of the numbers + 1, at most half full
+};
+
 class KZSerializeContext {
 public:
     KZSerializeContext() = default;
@@ -22,7 +34,8 @@ public:
     // The word that opens a file. It also tells whether the writer's byte order was another one.
     static bool SerializeVersion(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
-    // PreSerialize, Serialize and PostSerialize of the object. A null object succeeds and stores nothing.
+    // PreSerialize, Serialize and PostSerialize of the object. A null object succeeds and stores nothing. The
+    // object must stay where it is until the pass is over.
     static bool SerializeObject(KZSerializeContext* context, KZStream* stream, bool isWriting,
                                 KZSerializable* object);
 
@@ -32,12 +45,16 @@ public:
     // Forgets the objects of the pass.
     void Reset();
 
-    KZSerializable* mpOwner = nullptr;
+    KZTypedClass* mpOwner = nullptr;
     KZString mStreamName; // for messages
     bool mSwapBytes = false;
 
-    KZHashMap<u64, KZTypedClass*> mObjects;    // by key, when reading
-    KZHashMap<const KZTypedClass*, u64> mKeys; // when writing
-    KZArray<KZSerializable*> mCompleted;
+    // The state of the pass, for the serialisers of pointers. Keys stand for objects in the stream: the
+    // objects' addresses number them when writing, and reading accepts any.
+    KZKeyNumbers mKeys;
+    KZArray<KZTypedClass*> mObjects; // what was read under each key
     u32 mPointerDepth = 0;
+
+private:
+    KZKeyNumbers mCompleted; // addresses of the objects to tell at the end
 };

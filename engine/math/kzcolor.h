@@ -10,6 +10,11 @@ struct KZColor {
 
     // Packed colours are 0xAARRGGBB.
     void SetFromARGB(u32 argb);
+    static KZColor FromARGB(u32 argb) {
+        KZColor color;
+        color.SetFromARGB(argb);
+        return color;
+    }
     u32 GetARGB() const;
 
     constexpr bool operator==(const KZColor&) const = default;

@@ -8,7 +8,9 @@
 #include "engine/core/kztypes.h"
 
 #include <tuple>
+#include <type_traits>
 #include <typeinfo>
+#include <utility>
 
 class KZMessageData_NetworkBase;
 class KZSerializeContext;
@@ -63,6 +65,9 @@ private:
 template <typename... Values>
 class KZMessageData final : public KZMessageDataBase {
 public:
+    // A pointer counts as what it points at.
+    static constexpr u32 cDataSize = (sizeof(std::remove_pointer_t<Values>) + ...);
+
     explicit KZMessageData(u32 deliveryFlags) : KZMessageDataBase(deliveryFlags) {}
     ~KZMessageData() override;
 
@@ -70,8 +75,9 @@ public:
     auto& Value() {
         return std::get<Index>(mValues);
     }
+    void SetValues(Values... values) { mValues = std::tuple<Values...>(std::move(values)...); }
 
-    u32 GetDataSize() const override;
+    u32 GetDataSize() const override { return cDataSize; }
     u32 GetNumValues() const override { return sizeof...(Values); }
     void CopyFrom(const KZMessageDataBase* source) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;

@@ -19,7 +19,11 @@ public:
     void GetMembers(KZArray<RuntimeHandle>* out) const;
 
 private:
+    void Renumber();
+
+    // Removing leaves a gap, so that thousands of members can go in one frame; gaps close now and then.
     KZArray<RuntimeHandle> mMembers;
+    KZHashMap<RuntimeHandle, u32> mPositions;
     mutable KZCriticalSection mLock{"KZGroup"};
 
     KZ_CLASS(KZGroup, KZTypedClass)
@@ -29,7 +33,7 @@ class KZMessageHub : public KZGroup {
 public:
     // Delivers the message to each subscriber of this moment in turn, whatever one of them does to it or to
     // the subscriptions.
-    bool Deliver(KZMessage* message);
+    void Deliver(KZMessage* message);
 
     KZ_CLASS(KZMessageHub, KZGroup)
 };

@@ -13,12 +13,11 @@
 #include "engine/core/kzmanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/messages/kzmessage.h"
+#include "engine/messages/kzmessagehub.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcriticalsection.h"
 
 #include <atomic>
-
-class KZMessageHub;
 
 class KZMessageManager : public KZManager {
 public:
@@ -50,7 +49,7 @@ public:
     void ClearGenericMessages(RuntimeHandle sender, const KZString& text);
 
     // "MessageType::TowerSpawn"
-    const KZString& GetMessageTypeName(MessageType type) const;
+    static const char* GetMessageTypeName(MessageType type);
 
     void HandleMessage(KZMessage* message) override;
     using KZManager::Initialize;
@@ -60,23 +59,24 @@ public:
     void Shutdown() override;
 
 private:
-    using MessageList = KZList<KZMessage*>;
-
-    bool HasValues(const KZMessageDataBase* data, u32 size, u32 count) const;
-    void Discard(KZMessageDataBase* data);
     void Deliver(KZMessage* message);
-    void DestroyQueuedMessages();
+    void DeliverOverNetwork(KZMessage* message);
+    void ReportMismatch(KZMessageDataBase* data, u32 size, u32 count);
     template <typename Condition>
     void DestroyDelayed(Condition&& isMeant);
+    void DestroyQueuedMessages();
+    void Park();
+    void Unpark();
 
-    MessageList mDelayedMessages;
-    MessageList mReadyMessages;
-    MessageList mParkedDelayedMessages; // put aside by a pause
-    MessageList mParkedReadyMessages;
-    KZMap<MessageType, KZMessageHub*> mHubs;
-    mutable KZCriticalSection mLock{"KZMessageManager"}; // never held while a handler runs
+    KZMessageHub mHubs[cNumMessageTypes];
     std::atomic<i32> mNumUnpostedMessages = 0;
     std::atomic<i32> mNumUnpostedData = 0;
+
+    KZCriticalSection mLock{"KZMessageManager"}; // guards the queues; never held while a handler runs
+    KZArray<KZMessage*> mDelayedMessages;
+    KZDeque<KZMessage*> mReadyMessages;
+    KZArray<KZMessage*> mParkedDelayedMessages; // put aside by a pause
+    KZArray<KZMessage*> mParkedReadyMessages;
 
     KZ_CLASS(KZMessageManager, KZManager)
 };
@@ -86,3 +86,35 @@ extern KZMessageManager* gpMessageManager;
 // One line about a message, if the log wants lines of its type at the level.
 void LogMessageEvent(MessageType type, KZLogLevel level, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
+
+template <typename First, typename... Rest>
+KZMessageDataBase* KZMessageManager::CreateMessageData(MessageType type, First first, Rest... rest) {
+    KZMessageDataBase* data = CreateMessageData(type);
+    if (auto* typed = KZMessageDataCast<First, Rest...>(data)) {
+        typed->SetValues(std::move(first), std::move(rest)...);
+        return data;
+    }
+    ReportMismatch(data, KZMessageData<First, Rest...>::cDataSize, 1 + sizeof...(Rest));
+    return nullptr;
+}
+
+// A message about something that all players shall see, with a new payload to fill in:
+//     KZPropagatedMessage<KZMessageData_MobDied> message(MessageType::MobDied);
+//     message->mHandle = GetHandle();
+//     message.Post(GetHandle(), cSubscribers);
+// Whoever makes one posts it.
+template <typename Payload>
+class KZPropagatedMessage {
+public:
+    explicit KZPropagatedMessage(MessageType type) : mType(type), mpPayload(KZCreate<Payload>()) {}
+    Payload* operator->() const { return mpPayload; }
+
+    void Post(RuntimeHandle sender, RuntimeHandle destination) {
+        gpMessageManager->PostMessageData(sender, destination, mType,
+                                          gpMessageManager->CreateMessageData<Payload*>(mType, mpPayload));
+    }
+
+private:
+    MessageType mType;
+    Payload* mpPayload;
+};

@@ -1,5 +1,7 @@
 #include "engine/utilities/kzstring.h"
 
+#include "engine/fileio/kzstream.h"
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -291,6 +293,24 @@ void KZString::SetFromWide(const u16* units, u32 count) {
     *this = std::move(text);
 }
 
+bool KZString::Serialize(KZStream* stream, bool isWriting, bool swap) {
+    u32 length = mLength;
+    if (!stream->SerializeBytes(&length, sizeof length, isWriting, swap))
+        return false;
+    if (isWriting)
+        return stream->Write(GetUtf8Ptr(), mLength);
+    if (length > stream->GetBytesLeft())
+        return false;
+    KZString text;
+    text.Reserve(length);
+    if (!stream->Read(text.mpString, length))
+        return false;
+    text.mpString[length] = 0;
+    text.mLength = length;
+    *this = std::move(text);
+    return true;
+}
+
 bool KZString::operator==(const char* text) const {
     return text && mpString ? GetView() == text : text == mpString;
 }
@@ -374,10 +394,9 @@ bool KZString::TryParseInt(int* out) const {
 
 bool KZString::ParseFloat(f32* out) const {
     std::string_view text = GetView();
-    if (text.starts_with('+'))
+    if (text.starts_with('+') && !text.starts_with("+-"))
         text.remove_prefix(1);
-    // What remains to be told apart are "inf", "nan" and a second sign.
-    if (text.find_first_not_of("0123456789.eE+-") != std::string_view::npos || text.starts_with('+'))
+    if (text.find_first_not_of("0123456789.eE+-") != std::string_view::npos) // "inf" and "nan" are no numbers here
         return false;
     f32 value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);

@@ -58,10 +58,12 @@ public:
     bool Present(u32 interval);
     bool IsVisible() const { return mSurface->IsVisible(); }
 
-    // The top level of the first layer, rows packed tightly.
-    std::vector<u8> ReadTexture(const TextureRef& texture);
+    std::vector<DisplayMode> GetDisplayModes() const { return mSurface->GetDisplayModes(); }
 
-    AdapterDescription GetAdapter() const;
+    // The top level of the first layer, converted to an uncompressed format, rows packed tightly.
+    std::vector<u8> ReadTexture(const TextureRef& texture, Format format = Format::R8G8B8A8_UNORM);
+
+    const AdapterDescription& GetAdapter() const { return mAdapter; }
     bool SupportsDepthBounds() const;
     bool SupportsStructuredBuffers() const;
 
@@ -71,6 +73,7 @@ private:
     std::unique_ptr<Surface> mSurface;
     std::shared_ptr<Garbage> mGarbage;
     std::unique_ptr<ImmediateContext> mContext;
+    AdapterDescription mAdapter;
     TextureViewRef mBackBuffer;
 };
 

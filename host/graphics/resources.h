@@ -16,6 +16,13 @@ namespace host::graphics {
 
 class Garbage;
 
+// An OpenGL object: its name, 0 until the render thread has made it, and a number that is never used again,
+// by which contexts remember what is bound.
+struct Handle {
+    u32 name = 0;
+    u32 id = 0;
+};
+
 enum class BufferKind { Vertex, Index, Constant, Structured };
 
 struct BufferDescription {
@@ -35,12 +42,12 @@ public:
 
 private:
     friend class ImmediateContext;
-    u32 GetName();
+    const Handle& GetHandle();
 
     BufferDescription mDescription;
     std::vector<u8> mData; // the first content, until the OpenGL object has it
     std::shared_ptr<Garbage> mGarbage;
-    u32 mName = 0;
+    Handle mHandle;
 };
 
 enum class TextureKind { Flat, Cube, Volume };
@@ -58,9 +65,11 @@ struct TextureDescription {
     u32 GetWidth(u32 mip) const { return width >> mip ? width >> mip : 1; }
     u32 GetHeight(u32 mip) const { return height >> mip ? height >> mip : 1; }
     u32 GetDepth(u32 mip) const { return depth >> mip ? depth >> mip : 1; }
-    u64 GetSurfaceBytes(u32 mip) const {
-        return graphics::GetSurfaceBytes(format, GetWidth(mip), GetHeight(mip), GetDepth(mip));
+    u64 GetRowBytes(u32 mip) const { return graphics::GetSurfaceBytes(format, GetWidth(mip), 1, 1); }
+    u64 GetSliceBytes(u32 mip) const {
+        return graphics::GetSurfaceBytes(format, GetWidth(mip), GetHeight(mip), 1);
     }
+    u64 GetSurfaceBytes(u32 mip) const { return GetSliceBytes(mip) * GetDepth(mip); }
 };
 
 class Texture {
@@ -75,13 +84,15 @@ public:
 private:
     friend class ImmediateContext;
     friend class TextureView;
-    u32 GetName();
+    const Handle& GetHandle();
+    u32 GetTarget() const;
+    void Upload(u32 layer, u32 mip, const u8* data);
 
     TextureDescription mDescription;
     std::vector<u8> mData;   // the first content, until the OpenGL object has it
     std::vector<u8> mMapped; // what Map hands out
     std::shared_ptr<Garbage> mGarbage;
-    u32 mName = 0;
+    Handle mHandle;
 };
 
 // How a texture is read or drawn into: which format its bits have, and how many of its levels are seen.
@@ -97,13 +108,12 @@ public:
 
 private:
     friend class ImmediateContext;
-    u32 GetName();
+    const Handle& GetHandle();
 
     std::shared_ptr<Texture> mTexture;
     Format mFormat;
     u32 mMips;
-    u32 mName = 0;
-    bool mIsOwnName = false;
+    Handle mHandle;
 };
 
 enum class Filter { Point, Linear };
@@ -131,11 +141,11 @@ public:
 
 private:
     friend class ImmediateContext;
-    u32 GetName();
+    const Handle& GetHandle();
 
     SamplerDescription mDescription;
     std::shared_ptr<Garbage> mGarbage;
-    u32 mName = 0;
+    Handle mHandle;
 };
 
 enum class Blend {
@@ -212,13 +222,13 @@ public:
 
 private:
     friend class ImmediateContext;
-    u32 GetName();
+    const Handle& GetHandle();
 
     ShaderStage mStage;
     std::string mText;
     std::vector<ShaderInput> mInputs;
     std::shared_ptr<Garbage> mGarbage;
-    u32 mName = 0;
+    Handle mHandle;
 };
 
 enum class ElementType { Float, Half, UnsignedByte, NormalizedByte, ColorByte, UnsignedInt };
@@ -244,19 +254,19 @@ public:
 private:
     friend class ImmediateContext;
     struct Stream {
-        u32 buffer = ~0u;
+        u32 bufferId = ~0u;
         u32 stride = 0;
 
         bool operator==(const Stream&) const = default;
     };
-    u32 GetName();
+    const Handle& GetHandle();
 
     std::vector<InputElement> mElements;
     std::shared_ptr<Garbage> mGarbage;
-    u32 mName = 0;
+    Handle mHandle;
     // What the vertex array object has bound.
     std::array<Stream, cMaxStreams> mStreams;
-    u32 mIndexBuffer = 0;
+    u32 mIndexBufferId = 0;
 };
 
 using BufferRef = std::shared_ptr<Buffer>;

@@ -7,8 +7,14 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace host::graphics {
+
+struct DisplayMode {
+    u32 width;
+    u32 height;
+};
 
 class Surface {
 public:
@@ -20,10 +26,11 @@ public:
     // Shows what was drawn into the default framebuffer. The interval counts the display's refreshes, 0 waits
     // for none.
     virtual void Swap(u32 interval) = 0;
-    virtual bool HasDisplay() const = 0;
     virtual bool IsVisible() const = 0;
-    // Of the default framebuffer, in pixels.
-    virtual void GetSize(u32* width, u32* height) const = 0;
+    // Of the default framebuffer, in pixels; false when there is none.
+    virtual bool GetSize(u32* width, u32* height) const = 0;
+    // Of the display that shows it, in the system's order; any thread.
+    virtual std::vector<DisplayMode> GetDisplayModes() const = 0;
 };
 
 // Draws without a display or a window system.

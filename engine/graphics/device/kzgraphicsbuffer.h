@@ -1,7 +1,7 @@
 #pragma once
 
 // A vertex, index, constant or structured buffer: filled once with fixed data, or rewritten through a device
-// context as often as needed. A rewritten buffer is marked changed, so that contexts bind it again.
+// context as often as needed.
 
 #include "engine/core/kztypes.h"
 #include "engine/graphics/device/kzrefcounted.h"
@@ -32,16 +32,13 @@ public:
     bool IsStatic() const { return mIsStatic; }
     const char* GetName() const { return mpName; }
 
-    bool IsChanged() const { return mIsChanged; }
-    void ClearChanged() { mIsChanged = false; }
-    const host::graphics::BufferRef& GetDeviceBuffer() const { return mBuffer; }
+    const host::graphics::BufferRef& GetHostBuffer() const { return mBuffer; }
 
 private:
     KZGraphicsBufferKind mKind = KZGraphicsBufferKind::Vertex;
     u32 mByteSize = 0;
     u32 mItemSize = 0;
     bool mIsStatic = false;
-    bool mIsChanged = false;
     bool mIsMapped = false;
     const char* mpName = nullptr;
     host::graphics::BufferRef mBuffer;

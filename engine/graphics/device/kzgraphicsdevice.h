@@ -11,6 +11,9 @@
 
 class KZEffect;
 
+// What the texture parameters that share a sampler have in common: slot, filters and address modes.
+using KZSamplerKey = std::array<u16, 6>;
+
 // The window drawn into. Without a handle there is no display, and frames stay in memory.
 struct KZWindowRecord {
     void* mpWindow = nullptr; // an SDL_Window
@@ -78,15 +81,15 @@ public:
     static constexpr bool SupportsScreenshots() { return true; }
     static constexpr u32 GetMaxVerticesPerDraw() { return 0xFFFFFFFF; }
 
-    // Sharing of state objects among equal render-state sets, and of samplers among equal texture parameters.
-    // Any thread.
+    // Gives the set its state objects, and the parameter its sampler; equal ones share them. Any thread.
     void RegisterRenderStateSet(KZRenderStateSet* states);
-    void UnregisterRenderStateSet(KZRenderStateSet* states);
     void RegisterTextureParameter(KZEffectTextureParameter* parameter);
-    void UnregisterTextureParameter(KZEffectTextureParameter* parameter);
 
-    // Null before RenderThreadInitialize.
-    host::graphics::Device* GetDevice() const { return mpDevice.get(); }
+    // The device under this one; null, after an assertion, before RenderThreadInitialize.
+    static host::graphics::Device* GetHostDevice();
+    const host::graphics::TextureViewRef& GetBackBuffer() const { return mpDevice->GetBackBuffer(); }
+    // Reports a call on another thread.
+    static void CheckRenderThread(const char* operation);
     KZGraphicsDeviceContext* GetImmediateContext() const { return mpImmediateContext; }
     const host::graphics::TextureViewRef& GetDefaultDepthStencilView() const {
         return mDefaultDepthStencilView;
@@ -96,7 +99,6 @@ private:
     friend class KZGraphicsDeviceContext;
     KZGraphicsDevice() = default;
     void CreateDefaultDepthStencil();
-    u32 GetPresentInterval() const;
 
     std::unique_ptr<host::graphics::Device> mpDevice;
     KZWindowRecord mNoWindow;
@@ -104,14 +106,18 @@ private:
     KZGraphicsDeviceContext* mpImmediateContext = nullptr; // not counted
     KZRef<KZTexture> mDefaultDepthStencil;
     host::graphics::TextureViewRef mDefaultDepthStencilView;
+    u32 mPresentInterval = 0;
     bool mIsReady = false;
     bool mIsOccluded = false;
     bool mSupportsDepthBounds = false;
     bool mSupportsStructuredBuffers = false;
 
     KZCriticalSection mLock{"KZGraphicsDevice"};
-    KZArray<KZRef<KZRenderStateSet>> mRenderStateSets;
-    KZArray<KZRef<KZEffectTextureParameter>> mTextureParameters;
+    KZArray<host::graphics::BlendStateRef> mBlendStates;
+    KZArray<host::graphics::DepthStencilStateRef> mDepthStencilStates;
+    KZArray<host::graphics::RasterizerStateRef> mRasterizerStates;
+    // Without references, so that a sampler goes with the last parameter that has it.
+    KZArray<std::pair<KZSamplerKey, std::weak_ptr<host::graphics::Sampler>>> mSamplers;
 };
 
 // Null before KZGraphicsDevice::Create and after the device is deleted.

@@ -33,18 +33,13 @@ enum class KZPrimitiveType : i32 {
     TriangleStrip = 5,
 };
 
-// Which shaders see a constant buffer or a texture.
-constexpr u32 cVertexStage = 1;
-constexpr u32 cPixelStage = 2;
-constexpr u32 cGeometryStage = 4;
-
 constexpr u32 cClearColor = 1;
 constexpr u32 cClearDepth = 2;
 constexpr u32 cClearStencil = 4;
 
-constexpr u32 cMaxVertexStreams = 2;
-constexpr u32 cMaxConstantBuffers = 14;
-constexpr u32 cMaxTextures = 16;
+using host::graphics::cMaxConstantBuffers;
+using host::graphics::cMaxStreams;
+using host::graphics::cMaxTextures;
 
 // Position and size in fractions of the render target, and the range of depths.
 struct KZViewport {
@@ -86,18 +81,18 @@ public:
     // The depth target into its readable copy.
     void CopyDepthNormalTexture();
 
-    // Binding. Null unbinds. An object is bound again only when it differs or was rewritten.
+    // Binding, for all shader stages at once. Null unbinds.
     void SetPrimitiveType(KZPrimitiveType type);
     void SetVertexBuffer(KZGraphicsBuffer* buffer, u32 stream);
     void SetIndexBuffer(KZGraphicsBuffer* buffer);
-    void SetConstantBuffer(KZGraphicsBuffer* buffer, u32 slot, u32 stageMask);
+    void SetConstantBuffer(KZGraphicsBuffer* buffer, u32 slot);
     // A structured buffer, numbered as the textures are.
-    void SetShaderResourceBuffer(KZGraphicsBuffer* buffer, u32 slot, u32 stageMask);
-    void SetTexture(KZTexture* texture, u32 slot, u32 stageMask);
-    void SetSamplerState(const host::graphics::SamplerRef& sampler, u32 slot, u32 stageMask);
-    void SetVertexShader(KZShader* shader);
-    void SetPixelShader(KZShader* shader);
-    void SetGeometryShader(KZShader* shader);
+    void SetShaderResourceBuffer(KZGraphicsBuffer* buffer, u32 slot);
+    void SetTexture(KZTexture* texture, u32 slot);
+    void SetSamplerState(const host::graphics::SamplerRef& sampler, u32 slot);
+    void SetVertexShader(KZShader* shader) { SetShader(KZShaderType::Vertex, shader); }
+    void SetPixelShader(KZShader* shader) { SetShader(KZShaderType::Pixel, shader); }
+    void SetGeometryShader(KZShader* shader) { SetShader(KZShaderType::Geometry, shader); }
     void SetVertexDeclaration(KZVertexDeclaration* declaration);
     void SetRenderStateSet(KZRenderStateSet* states);
     // Null draws into the back buffer. The set's textures leave the texture slots.
@@ -149,15 +144,14 @@ public:
     KZEffectConstantBuffer* GetConstantBufferCopy(u32 index, KZEffectConstantBuffer* original);
     KZEffectTextureParameter* GetTextureParameterCopy(u32 index, KZEffectTextureParameter* original);
 
-    host::graphics::Context& GetDeviceContext() { return *mpContext; }
+    host::graphics::Context& GetHostContext() { return *mpContext; }
 
 private:
-    void ReleaseAll();
-    void ApplyTexture(u32 slot);
+    void SetShader(KZShaderType type, KZShader* shader);
+    bool IsRenderTarget(const KZTexture* texture, u32 slot) const;
     void ApplyRenderTargets();
     void ApplyViewport();
-    void ApplyDrawState();
-    void CopyConstantsAgain();
+    void ApplyRenderStates();
 
     KZGraphicsDevice* mpDevice;
     host::graphics::Context* mpContext;
@@ -165,18 +159,13 @@ private:
     const bool mIsImmediate;
 
     KZPrimitiveType mPrimitiveType = KZPrimitiveType::None;
-    KZRef<KZGraphicsBuffer> mVertexBuffers[cMaxVertexStreams];
+    KZRef<KZGraphicsBuffer> mVertexBuffers[cMaxStreams];
     KZRef<KZGraphicsBuffer> mIndexBuffer;
     KZRef<KZGraphicsBuffer> mConstantBuffers[cMaxConstantBuffers];
     KZRef<KZGraphicsBuffer> mShaderResourceBuffers[cMaxTextures];
     KZRef<KZTexture> mTextures[cMaxTextures];
-    u32 mConstantBufferStages[cMaxConstantBuffers] = {};
-    u32 mShaderResourceBufferStages[cMaxTextures] = {};
-    u32 mTextureStages[cMaxTextures] = {};
     KZRef<KZRenderTargetSet> mRenderTargetSet;
-    KZRef<KZShader> mVertexShader;
-    KZRef<KZShader> mPixelShader;
-    KZRef<KZShader> mGeometryShader;
+    KZRef<KZShader> mShaders[3]; // by KZShaderType
     KZRef<KZVertexDeclaration> mVertexDeclaration;
     KZRef<KZRenderStateSet> mRenderStateSet;
     KZViewport mViewport;

@@ -5,6 +5,8 @@
 
 #include "engine/graphics/device/kztexture.h"
 
+#include <span>
+
 constexpr u32 cMaxColorTargets = 4;
 // As the format of a depth target: the usual one, 24 bits of depth and 8 of stencil.
 constexpr KZTextureFormat cDefaultDepthFormat = static_cast<KZTextureFormat>(0xFFFFFFFF);
@@ -29,13 +31,10 @@ public:
     }
     KZTexture* GetDepthTarget() const { return mDepthTarget; }
 
-    // To be called when something was drawn into them: contexts then bind them again.
-    void MarkTexturesChanged();
-
     // A set over the same memory, each colour target seen with the sRGB mode given for it.
     KZRenderTargetSet* Clone(const u32 (&sRGBModes)[cMaxColorTargets]) const;
 
-    const host::graphics::TextureViewRef& GetColorView(u32 index) const { return mColorViews[index]; }
+    std::span<const host::graphics::TextureViewRef> GetColorViews() const { return mColorViews; }
     const host::graphics::TextureViewRef& GetDepthView() const { return mDepthView; }
 
 private:

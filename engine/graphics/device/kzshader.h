@@ -24,7 +24,7 @@ public:
     u32 GetFeatureFlags() const { return mFeatureFlags; }
     u32 GetTextureParameterMask() const { return mTextureParameterMask; }
     u32 GetConstantBufferMask() const { return mConstantBufferMask; }
-    const host::graphics::ShaderRef& GetDeviceShader() const { return mShader; }
+    const host::graphics::ShaderRef& GetHostShader() const { return mShader; }
 
 private:
     bool Create(const void* code, u32 byteCount);

@@ -87,19 +87,17 @@ public:
     const KZArray<u8>& GetPixels() const { return mPixels; }
     u32 GetPixelDimension(u32 index) const { return mPixelDimensions[index]; }
 
-    bool IsChanged() const { return mIsWritten; }
-    void MarkChanged() { mIsWritten = true; }
-    void ClearChanged() { mIsWritten = false; }
-
-    const host::graphics::TextureRef& GetResource() const { return mResource; }
-    const host::graphics::TextureViewRef& GetView() const { return mView; }
+    const host::graphics::TextureRef& GetHostTexture() const { return mResource; }
+    const host::graphics::TextureViewRef& GetHostView() const { return mView; }
 
     static host::graphics::Format GetDeviceFormat(KZTextureFormat format);
+    // The format itself when it has no sRGB form.
+    static host::graphics::Format GetSRGBFormat(host::graphics::Format format);
     static u32 GetBytesPerPixel(KZTextureFormat format);
 
 private:
     bool CreateInvalidTexture();
-    bool CreateFromDDS(const u8* header, u64 byteCount);
+    bool CreateFromDDS(const u8* file, u64 byteCount);
     bool CreateResource(const host::graphics::TextureDescription& description, std::vector<u8> data,
                         host::graphics::Format viewFormat, u32 viewMips);
 
@@ -109,7 +107,6 @@ private:
     u32 mSRGBMode = 0;
     u32 mArraySize = 1;
     bool mIsReadOnly = true;
-    bool mIsWritten = false;
     bool mIsMapped = false;
     u32 mMappedLevel = 0;
     u32 mMappedSlice = 0;

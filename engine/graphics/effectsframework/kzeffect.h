@@ -40,9 +40,9 @@ private:
 
     KZString mName;
     KZEffectTechnique* mpTechnique = nullptr;
-    KZRef<KZShader> mVertexShader;
-    KZRef<KZShader> mPixelShader;
-    KZRef<KZShader> mGeometryShader;
+    KZRef<KZShader> mShaders[3]; // by KZShaderType
+    u32 mConstantBufferMask = 0; // what any of the shaders uses
+    u32 mTextureParameterMask = 0;
     i32 mVertexDeclarationIndex = -1;
     KZRef<KZRenderStateSet> mRenderStateSet;
     // One for each layout that the pass was drawn with, matched to its vertex shader.

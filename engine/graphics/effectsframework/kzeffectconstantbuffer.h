@@ -6,6 +6,7 @@
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/graphics/device/kzgraphicsbuffer.h"
+#include "engine/utilities/kzcriticalsection.h"
 #include "engine/utilities/kzstring.h"
 
 class KZStream;
@@ -17,12 +18,18 @@ struct KZEffectConstant {
     u16 mThirdWord = 0xFFFF; // kept as the file gives it
     u8 mType = 0xFF;         // 0 holds bools, stored in the file as bytes and in the buffer as 32 bits
 
-    // Appends the constant's default values to the block given.
+    bool operator==(const KZEffectConstant&) const = default;
+
+    // Appends the default values, as the buffer holds them, to the block given.
     bool Read(KZStream* stream, bool swap, KZArray<u8>* defaults);
 };
 
 class KZEffectConstantBuffer : public KZRefCounted {
 public:
+    // Guards the registries of KZEffect and the layout of the buffers in them, which any effect that loads
+    // may change. Copies belong to their device context and need none.
+    static KZCriticalSection sLock;
+
     // The record after its name and slot. The layout and all values become those of the file.
     bool Read(const KZString& name, u16 slot, KZStream* stream, bool swap);
 
@@ -35,24 +42,25 @@ public:
     void SetConstant(u32 index, const void* data, u32 byteCount);
     void SetMatrixArray(u32 index, const void* matrices, u32 byteCount);
 
-    // Uploads what changed and binds the buffer for the stages.
-    void Apply(KZGraphicsDeviceContext* context, u32 stageMask);
+    // Uploads what changed and binds the buffer.
+    void Apply(KZGraphicsDeviceContext* context);
     // Uploads again at the next Apply, whatever the device holds.
     void MarkDirty() { mIsDirty = true; }
 
     // A buffer with the same layout and values, for a device context of its own.
     KZEffectConstantBuffer* Clone() const;
+    bool IsCopyOf(const KZEffectConstantBuffer& original) const {
+        return mLayoutVersion == original.mLayoutVersion;
+    }
 
     const KZString& GetName() const { return mName; }
     u16 GetSlot() const { return mSlot; }
     u32 GetSize() const { return static_cast<u32>(mValues.size()); }
-    // Raised whenever the layout is read anew.
-    u32 GetLayoutVersion() const { return mLayoutVersion; }
 
 private:
     KZString mName;
     u16 mSlot = 0xFFFF;
-    u32 mLayoutVersion = 0;
+    std::atomic<u32> mLayoutVersion{0}; // raised when a later effect gives the buffer another layout
     KZArray<KZEffectConstant> mConstants;
     KZArray<u8, KZAllocationCategory::Graphics> mValues; // what the shaders will see
     bool mIsDirty = false;

@@ -1,9 +1,251 @@
 #include "engine/utilities/debug/kzcrashhandler.h"
 
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <csignal>
+#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
+#include <exception>
+
+#include <backtrace.h>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <link.h>
+#include <sys/mman.h>
+#include <ucontext.h>
+#include <unistd.h>
+
+#define HAVE_DECL_BASENAME 1 // its own declaration contradicts the C library's
+#include <libiberty/demangle.h>
+
+char gBuildString[256] = "";
+
+namespace {
+
+// Long enough for the symbols of a large program; whatever hangs longer ends the program.
+constexpr u32 cMostSeconds = 30;
+constexpr std::size_t cSignalStackSize = 512 * 1024;
+constexpr int cFaults[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
+
+char sDumpName[512];
+std::atomic<i32> sMinidumpType = 0;
+std::atomic<const char*> sReason = nullptr;
+std::atomic<bool> sHasFault = false;
+backtrace_state* sSymbols = nullptr;
+KZCallStack sCallStack;
+
+void Print(int file, const char* format, ...) __attribute__((format(printf, 2, 3)));
+void Print(int file, const char* format, ...) {
+    char text[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    const int length = std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    if (write(file, text, std::min<std::size_t>(static_cast<std::size_t>(length), sizeof text - 1)) < 0)
+        return; // nobody is left to hear of it
+}
+
+// A stack for the handler, since the thread's own may be what overflowed.
+class SignalStack {
+public:
+    SignalStack()
+        : mpMemory(
+              mmap(nullptr, cSignalStackSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0)) {
+        const stack_t stack = {.ss_sp = mpMemory, .ss_flags = 0, .ss_size = cSignalStackSize};
+        if (mpMemory != MAP_FAILED)
+            sigaltstack(&stack, nullptr);
+    }
+    ~SignalStack() {
+        const stack_t none = {.ss_sp = nullptr, .ss_flags = SS_DISABLE, .ss_size = 0};
+        sigaltstack(&none, nullptr);
+        munmap(mpMemory, cSignalStackSize);
+    }
+
+private:
+    void* mpMemory;
+};
+
+void WriteRegisters(int file, const greg_t* registers) {
+    constexpr struct {
+        const char* mName;
+        int mIndex;
+    } cRegisters[] = {{"rip", REG_RIP}, {"rsp", REG_RSP}, {"rbp", REG_RBP}, {"rax", REG_RAX},
+                      {"rbx", REG_RBX}, {"rcx", REG_RCX}, {"rdx", REG_RDX}, {"rsi", REG_RSI},
+                      {"rdi", REG_RDI}, {"r8", REG_R8},   {"r9", REG_R9},   {"r10", REG_R10},
+                      {"r11", REG_R11}, {"r12", REG_R12}, {"r13", REG_R13}, {"r14", REG_R14},
+                      {"r15", REG_R15}, {"efl", REG_EFL}};
+    Print(file, "\nRegisters\n");
+    for (const auto& entry : cRegisters)
+        Print(file, "%-3s %016llx\n", entry.mName, static_cast<unsigned long long>(registers[entry.mIndex]));
+}
+
+void WriteMemoryMap(int file) {
+    Print(file, "\nMemory map\n");
+    const int map = open("/proc/self/maps", O_RDONLY | O_CLOEXEC);
+    char text[4096];
+    for (ssize_t length; (length = read(map, text, sizeof text)) > 0;) {
+        if (write(file, text, static_cast<std::size_t>(length)) < 0)
+            break;
+    }
+    close(map);
+}
+
+// Runs with all faults blocked, so that one in here ends the program at once.
+void OnFault(int signal, siginfo_t* info, void* context) {
+    alarm(cMostSeconds);
+    if (sHasFault.exchange(true)) {
+        for (;;)
+            pause(); // another thread was first, and ends the program
+    }
+    std::signal(SIGPIPE, SIG_IGN);
+
+    const greg_t* registers = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
+    const char* reason = sReason;
+    sCallStack.Capture();
+    const int dump = open(sDumpName, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    for (int file : {dump, STDERR_FILENO}) {
+        Print(file, "Build %s\nSIG%s: %s\n", gBuildString, sigabbrev_np(signal),
+              reason ? reason : sigdescr_np(signal));
+        if (signal != SIGABRT)
+            Print(file, "Address %p\n", info->si_addr);
+        if (file == dump)
+            WriteRegisters(file, registers);
+        Print(file, "\nCall stack\n");
+        sCallStack.Write(file, static_cast<u64>(registers[REG_RIP]));
+        if (file == dump && sMinidumpType != 0)
+            WriteMemoryMap(dump);
+    }
+    close(dump);
+    std::signal(signal, SIG_DFL);
+    raise(signal); // takes effect when this returns
+}
+
+[[noreturn]] void OnTerminate() {
+    if (!std::current_exception())
+        KZCrashHandler::Crash("std::terminate");
+    try {
+        throw;
+    } catch (const std::exception& exception) {
+        KZCrashHandler::Crash(exception.what());
+    } catch (...) {
+        KZCrashHandler::Crash("An exception of an unknown type");
+    }
+}
+
+void IgnoreError(void*, const char*, int) {}
+
+// Demangles without allocating.
+void PrintSymbol(int file, const char* symbol) {
+    struct Text {
+        char mBuffer[768];
+        std::size_t mLength = 0;
+    } text;
+    const auto append = [](const char* piece, std::size_t length, void* data) {
+        Text* out = static_cast<Text*>(data);
+        length = std::min(length, sizeof out->mBuffer - out->mLength);
+        std::memcpy(out->mBuffer + out->mLength, piece, length);
+        out->mLength += length;
+    };
+    if (cplus_demangle_v3_callback(symbol, DMGL_PARAMS | DMGL_ANSI, append, &text))
+        Print(file, "  %.*s", static_cast<int>(text.mLength), text.mBuffer);
+    else
+        Print(file, "  %s", symbol);
+}
+
+void WriteFrame(int file, u64 address) {
+    dl_find_object object;
+    if (_dl_find_object(reinterpret_cast<void*>(address), &object) == 0) {
+        const char* module = object.dlfo_link_map->l_name;
+        Print(file, "%s+0x%llx", *module ? module : program_invocation_name,
+              static_cast<unsigned long long>(address - object.dlfo_link_map->l_addr));
+    } else {
+        Print(file, "0x%llx", static_cast<unsigned long long>(address));
+    }
+
+    // The compiler may have merged several functions here. They come innermost first; the last is the one
+    // that the symbol table knows, and by its full name.
+    struct Line {
+        int mFile;
+        const char* mFunction = nullptr;
+        const char* mSourceFile = nullptr;
+        int mNumber = 0;
+
+        void Write(const char* function) const {
+            if (function)
+                PrintSymbol(mFile, function);
+            if (mSourceFile)
+                Print(mFile, " (%s:%d)", mSourceFile, mNumber);
+        }
+    } last{file};
+    const auto addLine = [](void* data, uintptr_t, const char* sourceFile, int number, const char* function) {
+        Line* line = static_cast<Line*>(data);
+        line->Write(line->mFunction);
+        *line = {line->mFile, function, sourceFile, number};
+        return 0;
+    };
+    const auto writeLast = [](void* data, uintptr_t, const char* symbol, uintptr_t, uintptr_t) {
+        const Line* line = static_cast<Line*>(data);
+        line->Write(symbol ? symbol : line->mFunction);
+    };
+    backtrace_pcinfo(sSymbols, address, addLine, IgnoreError, &last);
+    backtrace_syminfo(sSymbols, address, writeLast, IgnoreError, &last);
+    Print(file, "\n");
+}
+
+} // namespace
+
+void KZCrashHandler::Install(const KZString& dumpName, i32 dumpSize, u32 flag) {
+    SetDumpFolder(dumpName, flag);
+    SetMinidumpType(dumpSize);
+    sSymbols = backtrace_create_state(nullptr, true, IgnoreError, nullptr);
+    PrepareThread();
+    std::set_terminate(OnTerminate);
+#ifndef KZ_SANITIZER // which tells more about a fault than we can
+    struct sigaction action = {};
+    action.sa_sigaction = OnFault;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    for (int fault : cFaults)
+        sigaddset(&action.sa_mask, fault);
+    for (int fault : cFaults)
+        sigaction(fault, &action, nullptr);
+#endif
+}
+
+void KZCrashHandler::PrepareThread() {
+    thread_local const SignalStack stack;
+}
+
+void KZCrashHandler::SetMinidumpType(i32 dumpSize) {
+    constexpr i32 cTypes[] = {0, 0x40, 0x41};
+    sMinidumpType = dumpSize >= 0 && dumpSize < 3 ? cTypes[dumpSize] : 2;
+}
+
+void KZCrashHandler::SetDumpFolder(const KZString& name, u32 /*flag*/) {
+    std::snprintf(sDumpName, sizeof sDumpName, "%s", name.GetUtf8Ptr());
+}
 
 void KZCrashHandler::Crash(const char* reason) {
-    std::fprintf(stderr, "%s\n", reason);
+    sReason = reason;
     std::abort();
+}
+
+void KZCallStack::Capture() {
+    mCount = 0;
+    const auto add = [](void* data, uintptr_t address) -> int {
+        KZCallStack* stack = static_cast<KZCallStack*>(data);
+        if (address + 1 != 0) // the unwinder's mark of the end
+            stack->mFrames[stack->mCount++] = address;
+        return stack->mCount == cMostFrames;
+    };
+    backtrace_simple(sSymbols, 0, add, IgnoreError, this);
+}
+
+void KZCallStack::Write(int file, u64 fromAddress) const {
+    const u64* end = mFrames + mCount;
+    const u64* first = std::find(mFrames, end, fromAddress);
+    for (const u64* frame = first == end ? mFrames : first; frame != end; ++frame)
+        WriteFrame(file, *frame);
 }

@@ -1,21 +1,26 @@
 #pragma once
 
-// Leaves a readable text file when the program dies: what happened and where, the registers and the call
-// stack.
+// Leaves a readable text file when the program dies: what happened and where, the registers, the call stack.
+// None of it allocates or waits for a lock of the engine, since the fault may have come while one was held.
 
-#include "engine/utilities/kzcriticalsection.h"
 #include "engine/utilities/kzstring.h"
+
+// Which build this is, as the dump and the log name it.
+extern char gBuildString[256];
 
 class KZCrashHandler {
 public:
     // Handles signals and exceptions that nobody catches, from now on. The dump goes into the working folder.
     static void Install(const KZString& dumpName, i32 dumpSize, u32 flag);
 
+    // Threads call this first, so that a fault by their overflowing stack is handled too.
+    static void PrepareThread();
+
     // 0 gives the short dump; all others add the memory map.
     static void SetMinidumpType(i32 dumpSize);
     static void SetDumpFolder(const KZString& name, u32 flag);
 
-    // Ends the program as a fault does, with this text as the reason.
+    // Ends the program as a fault does, for this reason.
     [[noreturn]] static void Crash(const char* reason);
 };
 
@@ -23,13 +28,13 @@ public:
 class KZCallStack {
 public:
     void Capture();
-    // One line a frame: module, offset and function.
-    void Write(int file);
+
+    // One line a frame: function, module and offset, source file and line. With a fault's address, from there on.
+    void Write(int file, u64 fromAddress = 0) const;
 
 private:
-    static constexpr u32 cMostFrames = 64;
+    static constexpr u32 cMostFrames = 128;
 
-    KZCriticalSection mLock{"KZCallStack"};
-    void* mFrames[cMostFrames] = {};
+    u64 mFrames[cMostFrames];
     u32 mCount = 0;
 };

@@ -1,0 +1,219 @@
+// The database of KZAssetManager: every asset that the program may load, by name and number.
+
+#include "engine/assets/kzassetmanager.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzwildcard.h"
+
+namespace {
+
+constexpr u32 cRadVersion = 1;
+
+const KZClassType* FindClass(u32 hash) {
+    const KZClassType* type = KZClassTypes::FindByTypeHash(hash);
+    KZ_ASSERT(type, "Failed to find the class type for %d", hash);
+    return type;
+}
+
+KZString GetExtensionKey(const KZFileName& fileName) {
+    KZString extension = fileName.GetExtension();
+    extension.ToLower();
+    return extension;
+}
+
+} // namespace
+
+bool KZAssetManager::ReadRad() {
+    static const KZFileName cRadName = "rad.radbin";
+    KZStream stream;
+    if (!stream.Open(cRadName, false)) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error, "Failed to open the rad: %s",
+                    cRadName.GetUtf8Ptr());
+        return false;
+    }
+    if (!stream.VerifyTrailingDigest()) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "ERROR: Failed to validate the hash for %s!", cRadName.GetUtf8Ptr());
+        return false;
+    }
+
+    u32 version = 0;
+    stream.ReadU32(&version);
+    const bool swap = version > 0xFFFF;
+    if (swap) {
+        KZEndianSwap(sizeof version, &version);
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Warning,
+                    "Swapping bytes while reading in the RAD");
+    }
+    if (!KZ_ASSERT(version == cRadVersion, "Invalid version number found for the RAD ( got %d expected %d )!",
+                   version, cRadVersion))
+        return false;
+    u32 count = 0;
+    if (!stream.ReadU32(&count, swap))
+        return false;
+    if (!KZ_ASSERT(count < cMaxNumRADEntries, "We need to increase cMaxNumRADEntries (%d >= %d)", count,
+                   cMaxNumRADEntries))
+        return false;
+
+    for (u32 i = 0; i < count; ++i) {
+        KZString fileName;
+        u32 classHash = 0;
+        u32 numDependencies = 0;
+        if (!stream.ReadString(&fileName, swap) || !stream.ReadU32(&classHash, swap) ||
+            !stream.ReadU32(&numDependencies, swap) || numDependencies > stream.GetBytesLeft() / sizeof(u32))
+            return false;
+        KZArray<u32> dependencies(numDependencies);
+        for (u32& id : dependencies) {
+            stream.ReadU32(&id, swap);
+            KZ_ASSERT(id < count, "Invalid dependency asset id ( %d )!", id);
+        }
+        AddRadEntry(fileName, FindClass(classHash), std::move(dependencies));
+    }
+    return true;
+}
+
+u32 KZAssetManager::AddRadEntry(const KZFileName& fileName, const KZClassType* type,
+                                KZArray<u32> dependencies, bool inDocumentsFolder) {
+    {
+        KZScopedLock lock(mLock);
+        const u32 id = mNumRadEntries;
+        if (id < cMaxNumRADEntries) {
+            RadEntry& entry = mRadEntries[id];
+            entry.mFileName = fileName;
+            entry.mClassType = type;
+            entry.mDependencies = std::move(dependencies);
+            entry.mInDocumentsFolder = inDocumentsFolder;
+            mRadIdsByName.try_emplace(fileName, id);
+            mRadIdsByExtension[GetExtensionKey(fileName)].push_back(id);
+            mNumRadEntries = id + 1; // only now may others read the entry
+            return id;
+        }
+    }
+    KZ_FAIL("We need to increase cMaxNumRADEntries (%d >= %d)", cMaxNumRADEntries, cMaxNumRADEntries);
+    return cNoRadId;
+}
+
+KZAssetManager::RadEntry* KZAssetManager::GetRADEntry(u32 id) const {
+    const u32 count = mNumRadEntries;
+    return KZ_ASSERT(id < count, "Invalid RAD id: %d >= %d", id, count) ? &mRadEntries[id] : nullptr;
+}
+
+KZArray<u32> KZAssetManager::GetDependencies(u32 id) const {
+    const RadEntry* entry = GetRADEntry(id);
+    if (!entry)
+        return {};
+    KZScopedLock lock(mLock);
+    return entry->mDependencies;
+}
+
+// An asset in use goes over from its old dependencies to the new ones.
+void KZAssetManager::SetDependencies(u32 id, KZArray<u32> dependencies) {
+    RadEntry* entry = GetRADEntry(id);
+    if (!entry)
+        return;
+    const KZAsset* asset = entry->mAsset;
+    const bool inUse = asset && asset->GetRefCount() > 0;
+    if (inUse) {
+        for (const u32 dependency : dependencies)
+            RequestAssetById(dependency, nullptr);
+    }
+    {
+        KZScopedLock lock(mLock);
+        entry->mDependencies.swap(dependencies);
+    }
+    if (inUse) {
+        for (const u32 dependency : dependencies)
+            ReleaseAsset(dependency);
+    }
+}
+
+u32 KZAssetManager::FindAssetId(const KZFileName& fileName) const {
+    KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose, "Looking for Asset: %s",
+                fileName.GetUtf8Ptr());
+    KZScopedLock lock(mLock);
+    const auto found = mRadIdsByName.find(fileName);
+    return found == mRadIdsByName.end() ? cNoRadId : found->second;
+}
+
+void KZAssetManager::FindAssetIdsByExtension(const KZString& extension, KZArray<u32>* ids,
+                                             const KZString& namePrefix) const {
+    if (!KZ_ASSERT(ids, "You must pass in a pointer to a valid asset id array!"))
+        return;
+    KZString key = extension;
+    key.ToLower();
+    KZScopedLock lock(mLock);
+    const auto found = mRadIdsByExtension.find(key);
+    if (found == mRadIdsByExtension.end())
+        return;
+    for (const u32 id : found->second) {
+        if (mRadEntries[id].mFileName.GetView().starts_with(namePrefix.GetView()))
+            ids->push_back(id);
+    }
+}
+
+void KZAssetManager::RequestAssetsByExtension(KZArray<KZAsset*>* assets, const KZString& extension,
+                                              KZAssetLoader* loader, u16 priority,
+                                              KZAllocationCategory category, bool useCompiledDirectory,
+                                              const KZString& namePrefix) {
+    KZArray<u32> ids;
+    FindAssetIdsByExtension(extension, &ids, namePrefix);
+    for (const u32 id : ids) {
+        if (KZAsset* asset = RequestAssetById(id, loader, priority, category, useCompiledDirectory))
+            assets->push_back(asset);
+    }
+}
+
+void KZAssetManager::GetAssetNamesByExtension(const KZString& extension, KZArray<KZString>* names,
+                                              const KZString& namePrefix) const {
+    KZArray<u32> ids;
+    FindAssetIdsByExtension(extension, &ids, namePrefix);
+    for (const u32 id : ids)
+        names->push_back(mRadEntries[id].mFileName);
+}
+
+void KZAssetManager::GetAllAssetNames(const KZString& pattern, KZArray<KZString>* names) const {
+    for (u32 id = 0; id < mNumRadEntries; ++id) {
+        const KZFileName& name = mRadEntries[id].mFileName;
+        if (!name.IsEmpty() && (pattern.IsEmpty() || WildcardMatch(name.GetUtf8Ptr(), pattern.GetUtf8Ptr())))
+            names->push_back(name);
+    }
+}
+
+void KZAssetManager::UpdateRadEntry(const KZFileName& fileName, u32 classHash,
+                                    const KZArray<KZString>& subAssetNames,
+                                    const KZArray<u32>& subAssetClassHashes, bool inDocumentsFolder,
+                                    const KZArray<bool>* subAssetsInDocumentsFolder) {
+    const u32 count = static_cast<u32>(subAssetNames.size());
+    if (!KZ_ASSERT(count == subAssetClassHashes.size(),
+                   "Invalid params passed to UpdateRadEntry! The sub asset lists need to be the same size!"))
+        return;
+    KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Info,
+                "Updating the RAD entry for %s. We are giving it %d dependencies.", fileName.GetUtf8Ptr(),
+                count);
+
+    u32 id = FindAssetId(fileName);
+    const bool isNew = id == cNoRadId;
+    if (isNew) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Info, "Adding %s to the RAD",
+                    fileName.GetUtf8Ptr());
+        id = AddRadEntry(fileName, FindClass(classHash), {}, inDocumentsFolder);
+    }
+    KZArray<u32> dependencies;
+    for (u32 i = 0; i < count; ++i) {
+        u32 dependency = FindAssetId(subAssetNames[i]);
+        if (dependency == cNoRadId) {
+            KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Info,
+                        "Adding %s to the RAD as a sub asset of %s", subAssetNames[i].GetUtf8Ptr(),
+                        fileName.GetUtf8Ptr());
+            dependency = AddRadEntry(subAssetNames[i], FindClass(subAssetClassHashes[i]), {},
+                                     subAssetsInDocumentsFolder && (*subAssetsInDocumentsFolder)[i]);
+        }
+        dependencies.push_back(dependency);
+    }
+    SetDependencies(id, std::move(dependencies));
+    if (isNew) {
+        gpMessageManager->PostMessageData(
+            GetHandle(), cSubscribers, MessageType::AssetAdded,
+            gpMessageManager->CreateMessageData(MessageType::AssetAdded, KZString(fileName), id), -1.0f);
+    }
+}

@@ -1,0 +1,9 @@
+#include "engine/assets/kzpackfileasset.h"
+
+#include "engine/core/kzgamemanager.h"
+
+void KZPackFileAsset::Load(bool*) {
+    mLoadSucceeded = mStream->VerifyTrailingDigest();
+    if (!KZ_ASSERT(mLoadSucceeded, "Failed to load a pack file resource!"))
+        gpGameManager->SetFatalError(KZFatalError::DamagedGameData);
+}

@@ -1,0 +1,204 @@
+// Where KZAssetManager finds the bytes of an asset: packs and their maps, and the choice between pack and
+// loose file.
+
+#include "engine/assets/kzassetmanager.h"
+#include "engine/assets/kzpackfileasset.h"
+#include "engine/fileio/kzfile.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u64 cMaxPackFileMemory = 0xFFFFFFFF;
+const char* const cMapEnding = "0000.kzz";
+constexpr u32 cMapEndingLength = 8;
+
+} // namespace
+
+void KZAssetManager::MountPackFiles(const KZFileName& folder, bool recurse) {
+    KZArray<KZFileName> maps;
+    KZFile::GetFileNames(&maps, folder, "kzz", recurse, true);
+    for (const KZFileName& map : maps) {
+        if (map.EndsWith(cMapEnding))
+            KZ_ASSERT(ReadPackFileMap(map), "Failed to parse a pack file map (%s)!", map.GetUtf8Ptr());
+    }
+}
+
+// A map lists the packs of its set and their files, which lie in each pack back to back. It may also bring
+// database entries for them. What was read before the map breaks off stays.
+bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
+    KZStream stream;
+    if (!stream.Open(mapName, false)) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error, "Failed to open the pack file map: %s",
+                    mapName.GetUtf8Ptr());
+        return false;
+    }
+    if (!stream.VerifyTrailingDigest()) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "ERROR: Failed to validate the hash for %s!", mapName.GetUtf8Ptr());
+        return false;
+    }
+
+    const KZString prefix = mapName.Left(mapName.GetLength() - cMapEndingLength);
+    u8 hasRadEntries = 0;
+    u64 mapTime = 0;
+    u16 numPacks = 0;
+    if (!stream.ReadU8(&hasRadEntries) || !stream.ReadU64(&mapTime) || !stream.ReadU16(&numPacks))
+        return false;
+    for (u32 pack = 1; pack <= numPacks; ++pack) {
+        const KZFileName packName = KZFormat("%s%04d.kzz", prefix.GetUtf8Ptr(), pack);
+        if (FindAssetId(packName) == cNoRadId)
+            AddRadEntry(packName, KZPackFileAsset::ClassType());
+
+        u16 numFiles = 0;
+        KZString label;
+        u8 preload = 0;
+        u32 packSize = 0;
+        if (!stream.ReadU16(&numFiles) || !stream.ReadString(&label) || !stream.ReadU8(&preload) ||
+            !stream.ReadU32(&packSize))
+            return false;
+        u64 offset = 0;
+        for (u32 i = 0; i < numFiles; ++i) {
+            KZString name;
+            if (!stream.ReadString(&name) || (hasRadEntries && !ReadPackedRadEntry(&stream, name)))
+                return false;
+            PackedFile file{packName, static_cast<u32>(offset)};
+            if (!stream.ReadU32(&file.mPackedSize) || !stream.ReadU32(&file.mUnpackedSize) ||
+                !stream.ReadU64(&file.mFileTime))
+                return false;
+            offset += file.mPackedSize;
+            if (!KZ_ASSERT(offset <= packSize, "We blew out of the end of our pack file! (%d > %d)",
+                           static_cast<u32>(offset), packSize))
+                return false;
+
+            KZScopedLock lock(mLock);
+            PackedFile& known = mPackedFiles.try_emplace(KZFileName(name), file).first->second;
+            if (KZCompareFileTime(file.mFileTime, known.mFileTime) > 0)
+                known = file;
+        }
+        KZScopedLock lock(mLock);
+        mPackSizes[packName] = packSize;
+    }
+    return true;
+}
+
+bool KZAssetManager::ReadPackedRadEntry(KZStream* stream, const KZFileName& fileName) {
+    u32 classHash = 0;
+    u32 numSubAssets = 0;
+    if (!stream->ReadU32(&classHash) || !stream->ReadU32(&numSubAssets))
+        return false;
+    const KZClassType* type = KZClassTypes::FindByTypeHash(classHash);
+    KZ_ASSERT(type, "Failed to find the class type for %d", classHash);
+
+    const u32 id = FindAssetId(fileName);
+    KZArray<u32> dependencies;
+    if (id != cNoRadId)
+        dependencies = GetDependencies(id);
+    for (u32 i = 0; i < numSubAssets; ++i) {
+        KZString subAssetName;
+        if (!stream->ReadString(&subAssetName))
+            return false;
+        const u32 subAsset = FindAssetId(subAssetName);
+        if (!KZ_ASSERT(subAsset != cNoRadId, "Failed to find a subasset (%s) of %s!",
+                       subAssetName.GetUtf8Ptr(), fileName.GetUtf8Ptr()))
+            continue;
+        if (std::find(dependencies.begin(), dependencies.end(), subAsset) == dependencies.end())
+            dependencies.push_back(subAsset);
+    }
+    if (id == cNoRadId)
+        AddRadEntry(fileName, type, std::move(dependencies));
+    else
+        SetDependencies(id, std::move(dependencies));
+    return true;
+}
+
+bool KZAssetManager::FindPackedFile(const KZFileName& fileName, PackedFile* file) const {
+    KZScopedLock lock(mLock);
+    const auto found = mPackedFiles.find(fileName);
+    if (found == mPackedFiles.end())
+        return false;
+    *file = found->second;
+    return true;
+}
+
+bool KZAssetManager::IsNewerThanPackedFile(const KZAsset& asset, u64 packedTime) const {
+    const KZFileName path = BuildFullPath(asset);
+    u64 localTime = 0;
+    if (!KZFile::GetLastWriteTime(path, &localTime)) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Info,
+                    "IsNewerThanPackedFile(): Unable to find the child file: %s", path.GetUtf8Ptr());
+        return false;
+    }
+    return KZCompareFileTime(localTime, packedTime) > 0;
+}
+
+// Each option overrides the one before; without any, a loose file that exists wins.
+bool KZAssetManager::ShouldUsePack(const KZAsset& asset, u64 packedTime) const {
+    bool usePack = gpCommandLineArgs->IsSpecified(KZOption::PreferPackFiles);
+    if (gpCommandLineArgs->IsSpecified(KZOption::PreferLocalFiles))
+        usePack = false;
+    if (gpCommandLineArgs->IsSpecified(KZOption::PreferLatestFiles))
+        usePack = !IsNewerThanPackedFile(asset, packedTime);
+    return usePack || !KZFile::Exists(BuildFullPath(asset));
+}
+
+// Counts a pack that loads for the first time against the budget. False when it must wait.
+bool KZAssetManager::AdmitPack(KZPackFileAsset* pack) {
+    if (pack->mPackSize == 0) {
+        KZScopedLock lock(mLock);
+        const auto size = mPackSizes.find(pack->GetFileName());
+        if (size != mPackSizes.end())
+            pack->mPackSize = size->second;
+    }
+    KZ_ASSERT(pack->mPackSize != 0, "We couldn't get the size of the pack file %s!",
+              pack->GetFileName().GetUtf8Ptr());
+    if (pack->GetState() >= KZAssetState::FileIO)
+        return true;
+    if (mPackFileMemory.fetch_add(pack->mPackSize) + pack->mPackSize > cMaxPackFileMemory) {
+        mPackFileMemory -= pack->mPackSize;
+        return false;
+    }
+    ++mNumPackFilesLoaded;
+    return true;
+}
+
+void KZAssetManager::DismissPack(const KZPackFileAsset& pack) {
+    if (pack.GetState() < KZAssetState::FileIO) // never admitted
+        return;
+    mPackFileMemory -= pack.mPackSize;
+    --mNumPackFilesLoaded;
+}
+
+// Lets the asset wait for the pack that holds it. False when it is to be read from a loose file.
+bool KZAssetManager::WaitForPack(KZAsset* asset) {
+    PackedFile file;
+    if (!FindPackedFile(asset->GetFileName(), &file) || !ShouldUsePack(*asset, file.mFileTime))
+        return false;
+    if (!KZFile::Exists(file.mPackName)) {
+        KZLogPrintf(
+            KZLogCategory::AssetLoading, KZLogLevel::Error,
+            "We are missing a pack file (%s) for %s! We will try to load from compiled assets instead.",
+            file.mPackName.GetUtf8Ptr(), asset->GetFileName().GetUtf8Ptr());
+        return false;
+    }
+    KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose,
+                "Requesting asset (%s) from a pack file (%s)", asset->GetFileName().GetUtf8Ptr(),
+                file.mPackName.GetUtf8Ptr());
+    KZAsset* pack = RequestAsset(file.mPackName, nullptr, asset->GetPriority(), KZPackFileAsset::ClassType(),
+                                 asset->mMemoryCategory);
+    asset->mPackFile = KZCheckedCast<KZPackFileAsset>(pack);
+    if (!asset->mPackFile)
+        return false;
+    asset->mPackOffset = file.mOffset;
+    asset->mPackedSize = file.mPackedSize;
+    asset->mUnpackedSize = file.mUnpackedSize;
+    asset->SetState(KZAssetState::WaitingForPackFile);
+    return true;
+}
+
+void KZAssetManager::ReleasePack(KZAsset* asset) {
+    if (KZPackFileAsset* pack = std::exchange(asset->mPackFile, nullptr))
+        ReleaseAsset(pack->GetRadId());
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+// Texts by key in each of the six languages. A loaded table joins the game manager's list, which asks its
+// tables in the order of their sort keys, from any thread.
+
+#include "engine/assets/kzasset.h"
+
+class KZStringTableAsset : public KZAsset {
+public:
+    static constexpr u32 cNumLanguages = 6;
+
+    ~KZStringTableAsset() override;
+
+    void Load(bool* loadComplete) override;
+    void AssetLoadComplete() override;
+
+    i64 GetSortKey() const { return mTexts.mSortKey; }
+    // Null when the language does not have the key.
+    const KZString* FindText(u32 language, const KZString& key) const;
+
+private:
+    struct Texts {
+        i64 mSortKey = 0;
+        KZHashMap<KZString, KZString> mLanguages[cNumLanguages];
+    };
+
+    bool ReadTexts(KZSerializeContext* context);
+
+    Texts mTexts;
+    Texts mLoadedTexts; // until the table is out of the list
+
+    KZ_CLASS(KZStringTableAsset, KZAsset)
+};

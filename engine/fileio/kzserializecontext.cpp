@@ -1,0 +1,84 @@
+#include "engine/fileio/kzserializecontext.h"
+
+#include "engine/fileio/kzserialize.h"
+#include "engine/utilities/debug/kzlog.h"
+
+u32 KZKeyNumbers::GetNumber(u64 key, bool* isNew) {
+    const auto findSlot = [this](u64 wanted) {
+        const u64 mask = mSlots.size() - 1;
+        u64 slot = (wanted * 0x9E3779B97F4A7C15ull >> 32) & mask;
+        while (mSlots[slot] && mKeys[mSlots[slot] - 1] != wanted)
+            slot = (slot + 1) & mask;
+        return slot;
+    };
+    if (mKeys.size() * 2 >= mSlots.size()) {
+        mSlots.assign(mSlots.empty() ? 16 : mSlots.size() * 2, 0);
+        for (u32 i = 0; i < mKeys.size(); ++i)
+            mSlots[findSlot(mKeys[i])] = i + 1;
+    }
+    u32& slot = mSlots[findSlot(key)];
+    *isNew = slot == 0;
+    if (*isNew) {
+        mKeys.push_back(key);
+        slot = static_cast<u32>(mKeys.size());
+    }
+    return slot - 1;
+}
+
+void KZKeyNumbers::Clear() {
+    mKeys.clear();
+    mSlots.clear();
+}
+
+bool KZSerializeContext::SerializeVersion(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    constexpr u32 cVersion = 1;
+    u32 version = cVersion;
+    if (!KZSerialize(context, stream, isWriting, &version))
+        return false;
+    if (version > 0xFFFF) {
+        KZLogPrintf(KZLogCategory::FileIO, KZLogLevel::Warning,
+                    "WARNING: Swapping bytes while serializing in file!");
+        context->mSwapBytes = true;
+        version = __builtin_bswap32(version);
+    }
+    if (version == cVersion)
+        return true;
+    const KZString text = KZFormat("Stream version was %d but we expect the version to be %d in %s!!!",
+                                   version, cVersion, context->mStreamName.GetUtf8Ptr());
+    KZ_FAIL("%s", text.GetUtf8Ptr());
+    KZLogPrintf(KZLogCategory::FileIO, KZLogLevel::Error, "ERROR: %s", text.GetUtf8Ptr());
+    return false;
+}
+
+bool KZSerializeContext::SerializeObject(KZSerializeContext* context, KZStream* stream, bool isWriting,
+                                         KZSerializable* object) {
+    if (!KZ_ASSERT(context, "pContext must be set to a valid context!"))
+        return false;
+    if (!object)
+        return true;
+    const char* name = context->mStreamName.GetUtf8Ptr();
+    bool ok = object->PreSerialize(context, isWriting);
+    KZ_ASSERT(ok, "An object failed to PreSerialize! \"%s\"", name);
+    ok = ok && object->Serialize(context, stream, isWriting);
+    KZ_ASSERT(ok, "An object failed to Serialize! \"%s\"", name);
+    ok = ok && object->PostSerialize(context, isWriting);
+    KZ_ASSERT(ok, "An object failed to PostSerialize! \"%s\"", name);
+    bool isNew;
+    if (ok)
+        context->mCompleted.GetNumber(reinterpret_cast<u64>(object), &isNew);
+    return ok;
+}
+
+bool KZSerializeContext::PostSerialize(bool isWriting) {
+    bool ok = true;
+    for (u32 i = 0; ok && i < mCompleted.GetKeys().size(); ++i)
+        ok = reinterpret_cast<KZSerializable*>(mCompleted.GetKeys()[i])->OnSerializeComplete(this, isWriting);
+    Reset();
+    return ok;
+}
+
+void KZSerializeContext::Reset() {
+    mKeys.Clear();
+    mObjects.clear();
+    mCompleted.Clear();
+}

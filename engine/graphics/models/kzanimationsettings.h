@@ -1,0 +1,37 @@
+#pragma once
+
+// The animations of a model in named buckets. Playing a bucket picks one of its animations.
+
+#include "engine/fileio/kzenum.h"
+#include "engine/fileio/kzrecord.h"
+
+struct KZAnimationSettings : KZSerializable {
+    f32 mAnimSpeed = 30.0f;
+    u16 mBlendFrames = 15; // from the animation before it
+    KZString mFileName;
+    bool mLoop = false;
+    KZString mName;          // in lower case once read
+    f32 mProbability = 0.0f; // the weight of a random choice
+    f32 mSpeed = 1.0f;
+    u16 mStartFrame = 0;
+
+    KZ_RECORD(KZAnimationSettings, KZSerializable, 0, 0xD1554F29, mAnimSpeed, mBlendFrames, mFileName, mLoop,
+              mName, mProbability, mSpeed, mStartFrame)
+};
+
+KZ_ENUM(KZAnimationPlayBehavior, u8, InOrder, Random, NeverTwiceInARow, EachOnce);
+
+struct KZAnimationBucketSettings : KZSerializable {
+    KZArray<KZAnimationSettings> mAnimationSettingsArray;
+    KZString mName; // in lower case once read
+    KZAnimationPlayBehavior mPlayBehavior{};
+
+    KZ_RECORD(KZAnimationBucketSettings, KZSerializable, 0, 0xA73B385B, mAnimationSettingsArray, mName,
+              mPlayBehavior)
+};
+
+struct KZAnimationSettingsList : KZSerializable {
+    KZArray<KZAnimationBucketSettings> mAnimationBucketArray;
+
+    KZ_RECORD(KZAnimationSettingsList, KZSerializable, 0, 0xBFA57672, mAnimationBucketArray)
+};

@@ -1,0 +1,136 @@
+#pragma once
+
+// Particle effects. An emitter says how many particles it releases, where they appear, how they move and how
+// they look, mostly by curves over time. An effect is a set of emitters, with curves that multiply those of
+// all of them.
+
+#include "engine/fileio/kzenum.h"
+#include "engine/fileio/kzrecord.h"
+#include "engine/graphics/particleeffects/kzparticlevalue.h"
+#include "engine/math/kzcolor.h"
+
+// Where particles appear. Flat shapes lie across the shape axis, lines and cylinders along it.
+KZ_ENUM(KZParticleShape, u8, Point, Line, EllipsoidVolume, EllipsoidSurface, BoxVolume, BoxSurface, Disc,
+        Ring, CylinderVolume, CylinderSurface, RectangleOutline);
+KZ_ENUM(KZParticleShapeAxis, u8, X, Y, Z);
+KZ_ENUM(KZParticleFacing, u8, Camera, Fixed);
+KZ_FLAGS(KZParticleRenderFlags, u32, Particles = 0x01, Distortion = 0x02, PointLights = 0x04,
+         ObjectShadows = 0x08, Glow = 0x10);
+
+struct KZParticleEmitterData : KZSerializable {
+    KZString mName;
+    bool mEnabled = false;
+    KZString mTextureFileName;
+    KZParticleRenderFlags mRenderFlags = KZParticleRenderFlags::Particles;
+    u8 mSortLayer = 0;
+
+    // How many there are, and for how long.
+    KZParticleValue mNumber, mNumberVariation;
+    KZParticleValue mLife, mLifeVariation;
+    u32 mMaxParticleCount = 0; // 0: as many as life and number ask for
+
+    // Where they appear.
+    KZParticleShape mShape{};
+    KZParticleShapeAxis mShapeAxis{};
+    KZParticleValue mEmissionRadiusX, mEmissionRadiusY, mEmissionRadiusZ;
+    KZParticleValue mEmissionAngle, mEmissionRange;
+    bool mEmissionFromEmitter = false;
+    bool mAttachedToEmitter = false;
+    KZVector2 mRefPt;
+
+    // How they move.
+    KZParticleValue mInitialSpeed, mInitialSpeedVariation;
+    KZParticleValue mVelocity, mVelocityVariation, mVelocityOverLife;
+    KZParticleValue mWeight, mWeightVariation, mWeightOverLife;
+    KZParticleValue mDrag, mDragVariation, mDragOverLife;
+    KZParticleValue mWind, mWindVariation, mWindOverLife;
+    KZParticleValue mMotionRand, mMotionRandVariation, mMotionRandOverLife;
+    KZParticleValue mSpin, mSpinVariation, mSpinOverLife;
+    KZParticleValue mEnergy, mEnergyVariation, mEnergyOverLife;
+
+    // How they lie.
+    KZParticleFacing mParticleFacing{};
+    f32 mAngle = 0.0f, mAngleOffset = 0.0f;
+    bool mAngleRandom = false;
+    bool mAngleAlign = false; // to the motion
+    bool mAlignKeepAligned = false;
+    bool mFlipX = false, mFlipY = false;
+    bool mIsRibbon = false;
+    f32 mRibbonTextureLength = 1.0f;
+
+    // How they look.
+    KZParticleValue mSize, mSizeVariation, mSizeOverLife;
+    KZParticleValue mSizeY, mSizeYVariation, mSizeYOverLife;
+    KZParticleValue mColorGradientR, mColorGradientG, mColorGradientB;
+    f32 mColorRepeat = 0.0f;
+    KZParticleValue mAlphaGradient;
+    f32 mAlphaRepeat = 0.0f;
+    bool mLinkAlphaToColor = false;
+    bool mRandomColor = false;
+    bool mKeyColorsOnly = false;
+    bool mNextKeyColor = false;
+    i32 mNextKeyNumber = 0;
+    KZParticleValue mVisibility;
+    bool mIntense = false;
+    f32 mDepthBlend = 0.0f;
+    bool mDisableZTesting = false;
+
+    // The light that they give.
+    KZParticleValue mLightIntensity, mLightIntensityVariation, mLightIntensityOverLife;
+    f32 mLightScale = 0.0f;
+
+    // The frames of the texture.
+    f32 mTextureWidth = 0.0f, mTextureHeight = 0.0f;
+    i32 mNumFrames = 0; // of the animated texture
+    i32 mFrameDelay = 0;
+    bool mRandomStartFrame = false;
+    bool mRandomNextFrame = false;
+    f32 mRandomOffset = 0.0f, mRandomRange = 0.0f;
+
+    f32 mMaxVisibleDistance = 0.0f; // 0: visible from everywhere
+    f32 mFadeOutRange = 0.0f;       // the fade ends at the greatest visible distance
+
+    KZ_RECORD(KZParticleEmitterData, KZSerializable, 0, 0x292794B8, mAlignKeepAligned, mAlphaGradient,
+              mAlphaRepeat, mAngle, mAngleAlign, mAngleOffset, mAngleRandom, mAttachedToEmitter,
+              mColorGradientB, mColorGradientG, mColorGradientR, mColorRepeat, mDepthBlend, mDisableZTesting,
+              mDrag, mDragOverLife, mDragVariation, mEmissionAngle, mEmissionFromEmitter, mEmissionRadiusX,
+              mEmissionRadiusY, mEmissionRadiusZ, mEmissionRange, mEnabled, mEnergy, mEnergyOverLife,
+              mEnergyVariation, mFadeOutRange, mFlipX, mFlipY, mFrameDelay, mInitialSpeed,
+              mInitialSpeedVariation, mIntense, mIsRibbon, mKeyColorsOnly, mLife, mLifeVariation,
+              mLightIntensity, mLightIntensityOverLife, mLightIntensityVariation, mLightScale,
+              mLinkAlphaToColor, mMaxParticleCount, mMaxVisibleDistance, mMotionRand, mMotionRandOverLife,
+              mMotionRandVariation, mName, mNextKeyColor, mNextKeyNumber, mNumber, mNumberVariation,
+              mNumFrames, mParticleFacing, mRandomColor, mRandomNextFrame, mRandomOffset, mRandomRange,
+              mRandomStartFrame, mRefPt, mRenderFlags, mRibbonTextureLength, mShape, mShapeAxis, mSize,
+              mSizeOverLife, mSizeVariation, mSizeY, mSizeYOverLife, mSizeYVariation, mSortLayer, mSpin,
+              mSpinOverLife, mSpinVariation, mTextureFileName, mTextureHeight, mTextureWidth, mVelocity,
+              mVelocityOverLife, mVelocityVariation, mVisibility, mWeight, mWeightOverLife, mWeightVariation,
+              mWind, mWindOverLife, mWindVariation)
+};
+
+template <>
+inline constexpr bool KZKeepsSurplus<KZParticleEmitterData> = true;
+
+struct KZParticleEffectData : KZSerializable {
+    KZString mName;
+    KZArray<KZParticleEmitterData> mEmitterData;
+    bool mHidden = false;      // instances neither move nor show
+    f64 mLifeTime = cMaxFloat; // seconds; 0 or less lasts for ever
+    f32 mStartTime = 0.0f;     // seconds that a warm start simulates at once
+    f64 mStopTime = 1.0;
+    KZParticleShape mShape{};
+    KZColor mTintColor;
+    KZParticleValue mTintStrength;
+
+    // Each multiplies the curves of that name in all emitters.
+    KZParticleValue mNumber, mNumberTimeOfDay, mLife;
+    KZParticleValue mRadiusX, mRadiusY, mRadiusZ, mEmissionAngle, mEmissionRange;
+    KZParticleValue mInitialSpeed, mVelocity, mWeight, mDrag, mWind, mMotionRand, mSpin, mEnergy;
+    KZParticleValue mAngle, mSize, mSizeY, mVisibility, mLightIntensity, mZoom;
+
+    KZ_RECORD(KZParticleEffectData, KZSerializable, 2, 0x92C38876, mAngle, mDrag, mEmissionAngle,
+              mEmissionRange, mEmitterData, mEnergy, mHidden, mInitialSpeed, mLife, mLifeTime,
+              mLightIntensity, mMotionRand, mName, mNumber, mNumberTimeOfDay, mRadiusX, mRadiusY, mRadiusZ,
+              mShape, mSize, mSizeY, mSpin, mStartTime, mStopTime, mTintColor, mTintStrength, mVelocity,
+              mVisibility, mWeight, mWind, mZoom)
+};

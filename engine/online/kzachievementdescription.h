@@ -1,0 +1,27 @@
+#pragma once
+
+// An achievement and the tasks that earn it, of any class that descends from KZAchievementTask.
+
+#include "engine/fileio/kzrecord.h"
+
+struct KZAchievementTask : KZSerializable {
+    KZ_RECORD(KZAchievementTask, KZSerializable, 0, 0xB747A35D)
+};
+
+struct KZMetaAchievementTask : KZAchievementTask {
+    KZString mAchievementName;
+
+    KZ_RECORD(KZMetaAchievementTask, KZAchievementTask, 4, 0x4A23E854, mAchievementName)
+};
+
+struct KZAchievementDescription : KZSerializable {
+    KZString mAchievedIcon;
+    KZString mAchievementID;
+    KZString mDescriptionStringTableId;
+    KZString mNameStringTableId;
+    KZArray<KZAchievementTask*> mTaskDescriptions;
+    KZString mUnAchievedIcon;
+
+    KZ_RECORD(KZAchievementDescription, KZSerializable, 1, 0xA255F986, mAchievedIcon, mAchievementID,
+              mDescriptionStringTableId, mNameStringTableId, mTaskDescriptions, mUnAchievedIcon)
+};

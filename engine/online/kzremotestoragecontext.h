@@ -1,0 +1,21 @@
+#pragma once
+
+// The files that one user keeps in the cloud.
+
+#include "engine/fileio/kzrecord.h"
+
+struct KZRemoteStorageAsset : KZSerializable {
+    KZString mAssetName;
+    i32 mAssetSize = 0;
+    u64 mRemoteAssetHandle = 0; // of the copy in the cloud
+
+    KZ_RECORD(KZRemoteStorageAsset, KZSerializable, 0, 0x03C3091D, mAssetName, mAssetSize, mRemoteAssetHandle)
+};
+
+struct KZRemoteStorageContext : KZSerializable {
+    KZArray<KZRemoteStorageAsset> mAssets;
+    KZString mFileName;
+    u64 mUserID = 0;
+
+    KZ_RECORD(KZRemoteStorageContext, KZSerializable, 0, 0xA8BAB2E0, mAssets, mFileName, mUserID)
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+// The looks of water, and the distances at which terrain is drawn more coarsely.
+
+#include "engine/fileio/kzrecord.h"
+
+struct TerrainSettings : KZSerializable {
+    f32 mBlendRangeForLOD1 = 0.0f;
+    f32 mBlendRangeForLOD2 = 0.0f;
+    f32 mDistanceForLOD1 = 0.0f;
+    f32 mDistanceForLOD2 = 0.0f;
+    f32 mMaxHeightDeltaForLOD1 = 0.0f;
+    f32 mMaxHeightDeltaForLOD2 = 0.0f;
+    bool mTerrainVisible = false;
+
+    KZ_RECORD(TerrainSettings, KZSerializable, 1, 0x1CC218CC, mBlendRangeForLOD1, mBlendRangeForLOD2,
+              mDistanceForLOD1, mDistanceForLOD2, mMaxHeightDeltaForLOD1, mMaxHeightDeltaForLOD2,
+              mTerrainVisible)
+};
+
+struct WaterSettings : KZSerializable {
+    KZString mDiffuseTextureFileName;
+    KZString mNormalTextureFileName;
+    KZString mShaderFileName;
+    KZString mSkyBoxTextureFileName;
+
+    KZ_RECORD(WaterSettings, KZSerializable, 1, 0x303290FC, mDiffuseTextureFileName, mNormalTextureFileName,
+              mShaderFileName, mSkyBoxTextureFileName)
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+// A key and what it stands for.
+
+#include "engine/fileio/kzrecord.h"
+
+struct KZStringPair : KZSerializable {
+    KZString mKey;
+    KZString mValue;
+
+    KZ_RECORD(KZStringPair, KZSerializable, 0, 0x2088E674, mKey, mValue)
+};

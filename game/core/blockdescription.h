@@ -1,0 +1,36 @@
+#pragma once
+
+// The pieces that levels are built of.
+
+#include "engine/fileio/kzenum.h"
+#include "engine/fileio/kzrecord.h"
+#include "engine/math/kzvector.h"
+#include "engine/utilities/kzstringpair.h"
+
+// The first of Road, Spawn, Buildable, PowerCoreHousing and Light that is set decides the block's class.
+KZ_FLAGS(BlockAttributeFlags, u32, PowerCoreHousing = 0x01, Walkable = 0x02, Buildable = 0x04, Road = 0x10,
+         Spawn = 0x20, Light = 0x80,
+         EditorOnly = 0x100, // elsewhere kept out of the world's grid
+         PointerTarget = 0x200);
+
+struct BlockDescription : KZSerializable {
+    u32 mId = 0; // by which levels name it
+    BlockAttributeFlags mAttributeFlags{};
+    KZString mBlockMidAssetName;
+    KZArray<KZVector3> mGridVoxels; // the cells that it fills, in its own frame
+    KZString mAuraBoneAttachment;
+    KZArray<KZStringPair> mEventMap; // what the events of its animations trigger
+    KZString mOnLoadAnimationBucketName;
+    bool mRestartOnReload = false;
+    KZString mStringTags;
+
+    // In the editor.
+    KZString mNameLocalized;
+    KZString mBlockEditorThumbnail;
+    bool mHideInEditor = false;
+    bool mIsEditorOnlyMid = false; // elsewhere kept out of the world's grid
+
+    KZ_RECORD(BlockDescription, KZSerializable, 5, 0xAEFC07CB, mAttributeFlags, mAuraBoneAttachment,
+              mBlockEditorThumbnail, mBlockMidAssetName, mEventMap, mGridVoxels, mHideInEditor, mId,
+              mIsEditorOnlyMid, mNameLocalized, mOnLoadAnimationBucketName, mRestartOnReload, mStringTags)
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+// The flight, the look and the impact of one type of projectile.
+
+#include "engine/core/auras/kzauradescription.h"
+#include "engine/fileio/kzrecord.h"
+#include "engine/utilities/kzstringpair.h"
+
+struct ProjectileDescription : KZSerializable {
+    KZString mProjectileTypeName;
+    KZString mModelAssetName;
+    bool mShowModel = false;
+    KZString mAuraBoneAttachment;
+    KZString mMobTargetNodeName;
+    KZArray<KZAuraReference*> mDefaultAuras;
+    KZArray<KZStringPair> mEventMap;
+
+    // The flight.
+    f32 mMinFireAngle = 0.0f, mMaxFireAngle = 0.0f;
+    f32 mMinFireSpeed = 0.0f, mMaxFireSpeed = 0.0f;
+    f32 mMinFlightTime = 0.0f, mMaxFlightTime = 0.0f;
+    f32 mMinSpinSpeed = 0.0f, mMaxSpinSpeed = 0.0f;
+    f32 mLaunchStageTime = 0.0f;
+    f32 mGravity = 0.0f;
+    f32 mTurnRatePerSecond = 0.0f;
+    bool mLockOnTarget = false;
+    f32 mPositionTargetZOffset = 0.0f;
+
+    // The impact.
+    f32 mTargetDetonationRange = 0.0f;
+    f32 mDamageRange = 0.0f;
+    bool mDoesDamageToTarget = false;
+    f32 mPreImpactDetonationDistance = 0.0f;
+    f32 mPreImpactVelocityScale = 0.0f;
+    KZString mPreImpactStreamerParticleName;
+    u32 mPreImpactStreamerParticleCount = 0;
+    f32 mPreImpactStreamerParticleSeparationDistance = 0.0f;
+    KZString mStreamerImpactParticleName;
+
+    KZ_RECORD(ProjectileDescription, KZSerializable, 5, 0x3BC557D7, mAuraBoneAttachment, mDamageRange,
+              mDefaultAuras, mDoesDamageToTarget, mEventMap, mGravity, mLaunchStageTime, mLockOnTarget,
+              mMaxFireAngle, mMaxFireSpeed, mMaxFlightTime, mMaxSpinSpeed, mMinFireAngle, mMinFireSpeed,
+              mMinFlightTime, mMinSpinSpeed, mMobTargetNodeName, mModelAssetName, mPositionTargetZOffset,
+              mPreImpactDetonationDistance, mPreImpactStreamerParticleCount, mPreImpactStreamerParticleName,
+              mPreImpactStreamerParticleSeparationDistance, mPreImpactVelocityScale, mProjectileTypeName,
+              mShowModel, mStreamerImpactParticleName, mTargetDetonationRange, mTurnRatePerSecond)
+};
+
+// An aura that a projectile hands on to what it hits.
+struct ProjectileAuraDamageInfo : KZSerializable {
+    KZString mAuraName;
+    f32 mStacks = 0.0f;
+    f32 mShieldBonusDamage = 0.0f;
+    f32 mShieldPenetrationPercentage = 0.0f;
+    f32 mShieldEffectiveness = 0.0f;
+
+    KZ_PLAIN_RECORD(ProjectileAuraDamageInfo, KZSerializable, 1, mAuraName, mStacks, mShieldBonusDamage,
+                    mShieldPenetrationPercentage, mShieldEffectiveness)
+};

@@ -1,0 +1,12 @@
+#pragma once
+
+// The files of the curve editor.
+
+#include "engine/fileio/kzrecord.h"
+
+struct CurveEditorSettings : KZSerializable {
+    KZString mFileToLoad;
+    KZString mSaveAsFilename;
+
+    KZ_RECORD(CurveEditorSettings, KZSerializable, 0, 0xD0A7C041, mFileToLoad, mSaveAsFilename)
+};

@@ -1,0 +1,42 @@
+#pragma once
+
+// OpenGL names whose owners are gone, until the render thread deletes them. Every object of a device holds
+// it, so that it may outlive the device.
+
+#include "host/graphics/resources.h"
+
+#include <atomic>
+#include <mutex>
+#include <utility>
+
+namespace host::graphics {
+
+class Garbage {
+public:
+    enum class Kind { Buffer, Texture, Sampler, Shader, VertexArray };
+    struct Item {
+        Kind kind;
+        Handle handle;
+    };
+
+    u32 TakeId() { return mNextId.fetch_add(1, std::memory_order_relaxed); }
+
+    // Any thread.
+    void Add(Kind kind, const Handle& handle) {
+        if (handle.name == 0)
+            return;
+        std::scoped_lock lock(mMutex);
+        mItems.push_back({kind, handle});
+    }
+    std::vector<Item> Take() {
+        std::scoped_lock lock(mMutex);
+        return std::exchange(mItems, {});
+    }
+
+private:
+    std::atomic<u32> mNextId{1};
+    std::mutex mMutex;
+    std::vector<Item> mItems;
+};
+
+} // namespace host::graphics

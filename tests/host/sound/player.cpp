@@ -1,0 +1,240 @@
+#include "host/sound/player.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <thread>
+
+using namespace host::sound;
+
+namespace {
+
+StoredSample MakeTone(const char* name, f32 seconds, f32 pitch = 441) {
+    StoredSample sample{name, false, 44100, 1, {}};
+    std::vector<i16> values(static_cast<size_t>(seconds * 44100));
+    for (size_t i = 0; i < values.size(); ++i)
+        values[i] = static_cast<i16>(12000 * std::sin(6.2831853 * pitch * static_cast<f64>(i) / 44100));
+    const u8* bytes = reinterpret_cast<const u8*>(values.data());
+    sample.bytes.assign(bytes, bytes + values.size() * sizeof(i16));
+    return sample;
+}
+
+StoredSample LoadOgg() {
+    std::ifstream file(TEST_FOLDER "/tone.ogg", std::ios::binary);
+    StoredSample sample{"ogg", true, 0, 0, {}};
+    sample.bytes.assign(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
+    return sample;
+}
+
+Bank MakeBank() {
+    Bank bank;
+    bank.samples = {MakeTone("short", 0.1f), MakeTone("loop", 1.0f), LoadOgg(), MakeTone("high", 1.0f, 1764)};
+    const auto add = [&](const char* name, u32 sample) -> Event& {
+        Event& event = bank.events.emplace_back();
+        event.name = name;
+        event.layers.push_back({{sample}, 1.0f, Layer::Follow::Nothing, {}});
+        return event;
+    };
+    add("Shot", 0).limit = 2;
+    add("Loop", 1).loop = true;
+    add("Ogg", 2);
+    Event& music = add("Music", 1);
+    music.bus = Bus::Music;
+    music.loop = true;
+    music.layers[0].follow = Layer::Follow::FadeOut;
+    music.layers[0].variable = "Blend";
+    music.layers.push_back({{3}, 1.0f, Layer::Follow::FadeIn, "Blend"});
+    bank.events.emplace_back().name = "StopEffects";
+    bank.events.back().stops = {Bus::Effects};
+    return bank;
+}
+
+class SoundPlayer : public testing::Test {
+protected:
+    SoundPlayer() {
+        std::string error;
+        mPath = std::filesystem::temp_directory_path() / ("bank" + std::to_string(getpid()) + ".msscmp");
+        EXPECT_TRUE(WriteBank(mPath, MakeBank(), error)) << error;
+        mPlayer = Player::Open(Player::Output::Rendered, error);
+        EXPECT_TRUE(mPlayer) << error;
+        mBank = mPlayer->AddSoundBank(mPath, "test");
+        EXPECT_NE(mBank, 0u);
+    }
+    ~SoundPlayer() override { std::filesystem::remove(mPath); }
+
+    u64 Play(const char* event, const Vector* position = nullptr) {
+        return mPlayer->EnqueueEvent(std::string("test/") + event, {}, position);
+    }
+
+    // Runs passes of 10 ms, noting how often each instance was complete, and returns the sound (left, right,
+    // ...).
+    std::vector<i16> Run(f32 seconds) {
+        std::vector<i16> sound;
+        for (f32 time = 0; time < seconds - 0.001f; time += 0.01f) {
+            mPlayer->BeginPass();
+            for (const InstanceInfo& instance : mPlayer->GetInstances()) {
+                mProblems[instance.id] |= instance.problems;
+                mCompleted[instance.id] += instance.status == Status::Complete;
+            }
+            mPlayer->CompletePass();
+            sound.resize(sound.size() + 882);
+            mPlayer->Render(sound.data() + sound.size() - 882, 441);
+        }
+        return sound;
+    }
+
+    static f64 Loudness(const std::vector<i16>& sound, size_t channel) {
+        f64 sum = 0;
+        for (size_t i = channel; i < sound.size(); i += 2)
+            sum += static_cast<f64>(sound[i]) * sound[i];
+        return std::sqrt(sum / static_cast<f64>(sound.size() / 2));
+    }
+
+    // The sharpest corner in the curve: a click is one, whatever sound it sits in.
+    static i32 SharpestCorner(const std::vector<i16>& sound) {
+        i32 sharpest = 0;
+        for (size_t i = 4; i < sound.size(); i += 2)
+            sharpest = std::max(sharpest, std::abs(sound[i] - 2 * sound[i - 2] + sound[i - 4]));
+        return sharpest;
+    }
+
+    std::string mPath;
+    std::unique_ptr<Player> mPlayer;
+    u32 mBank = 0;
+    std::map<u64, u32> mCompleted;
+    std::map<u64, u32> mProblems;
+};
+
+TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
+    const u64 played = Play("shot"), alsoPlayed = Play("SHOT"), beyondLimit = Play("Shot");
+    const u64 stopped = Play("loop"), pausedThenStopped = Play("loop"), silenced = Play("loop");
+    const u64 decoded = Play("ogg"), cached = Play("cache_shot");
+    const u64 playing = Play("music");
+    EXPECT_EQ(Play("nothing"), 0u);
+    EXPECT_FALSE(mPlayer->GetLastError().empty());
+
+    Run(0.05f);
+    mPlayer->Pause(pausedThenStopped);
+    mPlayer->Stop(stopped);
+    mPlayer->Stop(stopped);
+    Run(0.2f);
+    mPlayer->Stop(pausedThenStopped);
+    EXPECT_EQ(mCompleted[silenced], 0u);
+    const u64 stopper = Play("stopeffects");
+    const u64 laterThanStopper = Play("loop");
+    for (u32 i = 0; i < 100 && !mCompleted[decoded]; ++i) { // decoding takes real time
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        Run(0.02f);
+    }
+    Run(0.5f);
+
+    for (const u64 id :
+         {played, alsoPlayed, beyondLimit, stopped, pausedThenStopped, silenced, decoded, cached, stopper})
+        EXPECT_EQ(mCompleted[id], 1u) << id;
+    EXPECT_EQ(mCompleted[playing], 0u) << "music is no effect";
+    EXPECT_EQ(mCompleted[laterThanStopper], 0u);
+    EXPECT_EQ(mProblems[beyondLimit], cLimitReached);
+    EXPECT_EQ(mProblems[decoded], cDelayedByLoading);
+    EXPECT_EQ(mProblems[played], 0u);
+
+    mPlayer->ReleaseSoundBank(mBank);
+    Run(0.02f);
+    EXPECT_EQ(mCompleted[playing], 1u);
+    EXPECT_EQ(Play("shot"), 0u);
+}
+
+TEST_F(SoundPlayer, StartStopPauseAndLoopDoNotClick) {
+    const u64 id = Play("loop");
+    std::vector<i16> sound = Run(2.5f);
+    EXPECT_GT(Loudness(sound, 0), 1000);
+    const auto add = [&](std::vector<i16> more) { sound.insert(sound.end(), more.begin(), more.end()); };
+    mPlayer->Pause(id);
+    add(Run(0.2f));
+    EXPECT_LT(Loudness(Run(0.1f), 0), 1);
+    mPlayer->Resume(id);
+    add(Run(0.3f));
+    mPlayer->SetVolume(id, 0.2f);
+    add(Run(0.3f));
+    mPlayer->Stop(id);
+    add(Run(0.2f));
+    Play("shot");
+    add(Run(0.3f));
+    EXPECT_LT(SharpestCorner(sound), 120); // the tone itself has about 50
+}
+
+TEST_F(SoundPlayer, PlacesSoundsAndFollowsVariables) {
+    const Vector right{200, 0, 0}, away{0, 100000, 0};
+    mPlayer->SetListener({}, {}, {0, 1, 0}, {0, 0, -1}); // left-handed: up is -z
+    u64 id = Play("loop", &right);
+    const std::vector<i16> beside = Run(0.3f);
+    EXPECT_GT(Loudness(beside, 1), 2 * Loudness(beside, 0));
+    mPlayer->SetPlacement(id, away, {});
+    Run(0.1f);
+    EXPECT_LT(Loudness(Run(0.2f), 1), 2);
+    mPlayer->Stop(0);
+    Run(0.2f);
+
+    id = Play("music");
+    const f64 full = Loudness(Run(0.3f), 0);
+    mPlayer->SetVariable("Blend", 0.5f);
+    Run(0.1f);
+    EXPECT_NEAR(Loudness(Run(0.3f), 0) / full, 1.0, 0.1) << "blending keeps the loudness";
+    mPlayer->SetVariable("UserMusicVol", -20);
+    Run(0.1f);
+    EXPECT_NEAR(Loudness(Run(0.3f), 0) / full, 0.1, 0.02);
+    mPlayer->SetMasterVolume(0);
+    Run(0.1f);
+    EXPECT_LT(Loudness(Run(0.1f), 0), 1);
+}
+
+TEST_F(SoundPlayer, RefusesDamagedBanks) {
+    std::ifstream file(mPath, std::ios::binary);
+    const std::string whole((std::istreambuf_iterator<char>(file)), std::istreambuf_iterator<char>());
+    const size_t dataStart = whole.find("]}") + 2;
+    for (size_t cut = 0; cut < dataStart; cut += 7) {
+        std::ofstream(mPath, std::ios::binary) << whole.substr(0, cut);
+        EXPECT_EQ(mPlayer->AddSoundBank(mPath, "cut"), 0u) << cut;
+    }
+    u32 random = 7;
+    for (u32 round = 0; round < 300; ++round) { // none may crash; what still reads must play
+        std::string damaged = whole;
+        for (u32 change = 0; change < 3; ++change) {
+            random = random * 1664525u + 1013904223u;
+            damaged[(random >> 8) % dataStart] = static_cast<char>(random >> 3);
+        }
+        std::ofstream(mPath, std::ios::binary) << damaged;
+        if (const u32 bank = mPlayer->AddSoundBank(mPath, "damaged")) {
+            for (const std::string& event : mPlayer->GetEventNames(bank))
+                mPlayer->EnqueueEvent("damaged/" + event, {});
+            Run(0.02f);
+            mPlayer->ReleaseSoundBank(bank);
+        }
+    }
+}
+
+TEST(SoundPlayerOnThisMachine, GoesOnWithoutASoundDevice) {
+    std::string error;
+    const std::string path = std::filesystem::temp_directory_path() / ("bank_s" + std::to_string(getpid()));
+    ASSERT_TRUE(WriteBank(path, MakeBank(), error));
+    const std::unique_ptr<Player> player = Player::Open(Player::Output::Speakers, error);
+    ASSERT_TRUE(player) << error;
+    ASSERT_TRUE(player->AddSoundBank(path, "test"));
+    std::filesystem::remove(path);
+    player->SetMasterVolume(0);
+    player->EnqueueEvent("test/shot", {});
+    bool isComplete = false;
+    for (u32 i = 0; i < 300 && !isComplete; ++i) {
+        player->BeginPass();
+        isComplete = player->GetInstances()[0].status == Status::Complete;
+        player->CompletePass();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    EXPECT_TRUE(isComplete);
+}
+
+} // namespace

@@ -1,0 +1,58 @@
+#include "tools/soundmaker/bankmaker.h"
+
+#include "host/sound/bank.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <filesystem>
+#include <fstream>
+
+namespace {
+
+class SoundMaker : public testing::Test {
+protected:
+    SoundMaker() { std::filesystem::create_directories(mFolder); }
+    ~SoundMaker() override { std::filesystem::remove_all(mFolder); }
+
+    std::vector<std::string> Make(const std::string& source) {
+        std::ofstream(mFolder + "/a.sounds") << source;
+        return soundmaker::MakeBank(mFolder + "/a.sounds", mFolder + "/a.msscmp").errors;
+    }
+
+    const std::string mFolder =
+        std::filesystem::temp_directory_path() / ("soundmaker" + std::to_string(getpid()));
+};
+
+TEST_F(SoundMaker, LoopsWithoutASeam) {
+    ASSERT_THAT(Make(R"({ "sounds": { "pad": { "tempo": 120, "beats": 4, "loop": true, "level": -6, "parts": [
+        { "wave": "sine", "pitch": "A3", "every": 1, "times": 4, "attack": 0.2, "decay": 1.5 } ] } },
+        "events": { "Pad": { "play": "pad", "bus": "music", "loop": true } } })"),
+                testing::IsEmpty());
+    std::string error;
+    const std::optional<host::sound::Bank> bank = host::sound::ReadBank(mFolder + "/a.msscmp", error);
+    ASSERT_TRUE(bank) << error;
+    const std::optional<host::sound::Pcm> pcm = host::sound::Decode(bank->samples[0]);
+    ASSERT_EQ(pcm->values.size(), 88200u);
+    i32 loudest = 0, sharpest = 0;
+    for (size_t i = 0; i < pcm->values.size(); ++i) {
+        const i32 next = pcm->values[(i + 1) % pcm->values.size()];
+        loudest = std::max(loudest, std::abs(next));
+        sharpest = std::max(sharpest, std::abs(next - pcm->values[i]));
+    }
+    EXPECT_NEAR(20 * std::log10(loudest / 32767.0), -6, 0.1);
+    EXPECT_LT(sharpest, loudest / 20);
+}
+
+TEST_F(SoundMaker, NamesTheLineOfEachMistake) {
+    EXPECT_THAT(
+        Make("{ \"sounds\": {\n\"a\": { \"parts\": [ { \"wav\": \"sine\" } ] },\n\"b\": \"missing.ogg\" },\n"
+             "\"events\": {\n\"E\": { \"play\": \"c\" },\n\"F\": { \"bus\": \"loud\" } } }"),
+        testing::ElementsAre(testing::EndsWith("a.sounds:2: unknown member \"wav\""),
+                             testing::HasSubstr("a.sounds:3: "), testing::HasSubstr("a.sounds:5: "),
+                             testing::HasSubstr("a.sounds:6: ")));
+    EXPECT_THAT(Make("{ \"sounds\": "), testing::SizeIs(1));
+    EXPECT_FALSE(std::filesystem::exists(mFolder + "/a.msscmp"));
+}
+
+} // namespace

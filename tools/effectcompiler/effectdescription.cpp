@@ -1,0 +1,409 @@
+#include "tools/effectcompiler/effectdescription.h"
+
+#include "engine/graphics/device/kzrenderstateset.h"
+#include "engine/graphics/device/kzvertexdeclaration.h"
+
+#include <json/json.h>
+
+#include <algorithm>
+#include <fstream>
+#include <optional>
+#include <sstream>
+
+namespace fs = std::filesystem;
+using namespace host::graphics;
+
+namespace {
+
+struct Name {
+    const char* name;
+    u8 code;
+};
+using Names = std::vector<Name>;
+
+template <class Code>
+constexpr Name MakeName(const char* name, Code code) {
+    return {name, static_cast<u8>(code)};
+}
+
+const Names cBlends = {
+    MakeName("Zero", Blend::Zero),
+    MakeName("One", Blend::One),
+    MakeName("SourceAlpha", Blend::SourceAlpha),
+    MakeName("InverseSourceAlpha", Blend::InverseSourceAlpha),
+    MakeName("TargetAlpha", Blend::TargetAlpha),
+    MakeName("InverseTargetAlpha", Blend::InverseTargetAlpha),
+    MakeName("SourceColor", Blend::SourceColor),
+    MakeName("InverseSourceColor", Blend::InverseSourceColor),
+    MakeName("TargetColor", Blend::TargetColor),
+    MakeName("InverseTargetColor", Blend::InverseTargetColor),
+};
+const Names cOperations = {
+    MakeName("Add", BlendOperation::Add),
+    MakeName("Subtract", BlendOperation::Subtract),
+    MakeName("ReverseSubtract", BlendOperation::ReverseSubtract),
+    MakeName("Min", BlendOperation::Min),
+    MakeName("Max", BlendOperation::Max),
+};
+const Names cComparisons = {
+    MakeName("Always", Comparison::Always),
+    MakeName("Never", Comparison::Never),
+    MakeName("Equal", Comparison::Equal),
+    MakeName("Greater", Comparison::Greater),
+    MakeName("GreaterEqual", Comparison::GreaterEqual),
+    MakeName("Less", Comparison::Less),
+    MakeName("LessEqual", Comparison::LessEqual),
+};
+const Names cCulls = {MakeName("None", Cull::None), MakeName("Front", Cull::Front),
+                      MakeName("Back", Cull::Back)};
+// As effect files number them.
+const Names cAddresses = {{"Wrap", 1}, {"Mirror", 2}, {"Clamp", 3}, {"Border", 4}, {"MirrorOnce", 6}};
+const Names cFilters = {{"Point", 1}, {"Linear", 2}};
+
+struct StateName {
+    const char* name;
+    u8 state;
+    const Names* values; // null for switches
+};
+const StateName cStates[] = {
+    {"IndependentBlend", static_cast<u8>(KZRenderState::IndependentBlend), nullptr},
+    {"DepthTest", static_cast<u8>(KZRenderState::DepthTest), nullptr},
+    {"DepthWrite", static_cast<u8>(KZRenderState::DepthWrite), nullptr},
+    {"DepthComparison", static_cast<u8>(KZRenderState::DepthComparison), &cComparisons},
+    {"SolidFill", static_cast<u8>(KZRenderState::SolidFill), nullptr},
+    {"Cull", static_cast<u8>(KZRenderState::Cull), &cCulls},
+};
+// Counted from the target's first state.
+const StateName cTargetStates[] = {
+    {"Blend", static_cast<u8>(KZTargetState::BlendEnabled), nullptr},
+    {"SourceFactor", static_cast<u8>(KZTargetState::SourceFactor), &cBlends},
+    {"TargetFactor", static_cast<u8>(KZTargetState::TargetFactor), &cBlends},
+    {"Operation", static_cast<u8>(KZTargetState::Operation), &cOperations},
+    {"SourceAlphaFactor", static_cast<u8>(KZTargetState::SourceAlphaFactor), &cBlends},
+    {"TargetAlphaFactor", static_cast<u8>(KZTargetState::TargetAlphaFactor), &cBlends},
+    {"AlphaOperation", static_cast<u8>(KZTargetState::AlphaOperation), &cOperations},
+};
+constexpr const char* cWriteMask = "WriteMask"; // some of the letters "rgba"
+
+class Reader {
+public:
+    Reader(const fs::path& source, std::vector<fs::path>* dependencies, std::vector<std::string>* errors)
+        : mSource(source), mDependencies(*dependencies), mErrors(*errors) {}
+
+    EffectDescription Run() {
+        const std::optional<std::string> text = ReadFile(mSource);
+        if (!text) {
+            mErrors.push_back(mSource.string() + ": cannot be read");
+            return {};
+        }
+        mEffect.text = "#line 1 \"" + GetLineName(mSource) + "\"\n";
+        ExpandIncludes(mSource, *text);
+        if (const Json::Value root = ParseDescription(*text); mErrors.empty())
+            ReadRoot(root);
+        return std::move(mEffect);
+    }
+
+private:
+    std::optional<std::string> ReadFile(const fs::path& path) {
+        std::ifstream file(path, std::ios::binary);
+        if (!file)
+            return {};
+        mDependencies.push_back(path);
+        std::ostringstream text;
+        text << file.rdbuf();
+        return text.str();
+    }
+
+    // Compiled effects must not depend on where their source lay.
+    std::string GetLineName(const fs::path& path) const {
+        return path.lexically_relative(mSource.parent_path()).generic_string();
+    }
+
+    void ExpandIncludes(const fs::path& path, const std::string& text) {
+        std::istringstream lines(text);
+        std::string line;
+        for (u32 number = 1; std::getline(lines, line); ++number) {
+            const std::size_t first = line.find_first_not_of(" \t");
+            const std::size_t open = line.find('"');
+            const std::size_t close = line.find('"', open + 1);
+            if (first == std::string::npos || line.compare(first, 8, "#include") != 0 ||
+                close == std::string::npos) {
+                mEffect.text += line + "\n";
+                continue;
+            }
+            const fs::path included =
+                (path.parent_path() / line.substr(open + 1, close - open - 1)).lexically_normal();
+            if (std::ranges::find(mDependencies, included) != mDependencies.end()) {
+                mEffect.text += "\n";
+            } else if (const std::optional<std::string> content = ReadFile(included)) {
+                mEffect.text += "#line 1 \"" + GetLineName(included) + "\"\n";
+                ExpandIncludes(included, *content);
+                mEffect.text += "#line " + std::to_string(number + 1) + " \"" + GetLineName(path) + "\"\n";
+            } else {
+                mErrors.push_back(path.string() + ":" + std::to_string(number) + ": cannot read " +
+                                  included.string());
+            }
+        }
+    }
+
+    Json::Value ParseDescription(const std::string& text) {
+        static constexpr std::string_view cOpening = "/* effect";
+        const std::size_t begin = text.find(cOpening);
+        const std::size_t end = text.find("*/", begin);
+        if (begin == std::string::npos || end == std::string::npos) {
+            mErrors.push_back(mSource.string() + ":1: there is no comment that begins with \"/* effect\"");
+            return {};
+        }
+        // Blank lines in place of what comes before keep the line numbers right.
+        mJson = std::string(std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(begin), '\n'),
+                            '\n') +
+                text.substr(begin + cOpening.size(), end - begin - cOpening.size());
+        Json::Value root;
+        Json::CharReaderBuilder builder;
+        builder["collectComments"] = false;
+        std::string problems;
+        std::istringstream stream(mJson);
+        if (!Json::parseFromStream(builder, stream, &root, &problems)) {
+            // "* Line 3, Column 5\n  Text\n" for each
+            std::istringstream lines(problems);
+            std::string place, problem;
+            while (std::getline(lines, place) && std::getline(lines, problem)) {
+                u32 line = 1;
+                std::sscanf(place.c_str(), "* Line %u", &line);
+                mErrors.push_back(mSource.string() + ":" + std::to_string(line) + ":" + problem.substr(1));
+            }
+        } else if (!root.isObject()) {
+            Fail(root, "the description is not an object");
+        }
+        return root;
+    }
+
+    void Fail(const Json::Value& place, const std::string& text) {
+        const auto end = mJson.begin() + std::min<std::ptrdiff_t>(place.getOffsetStart(), std::ssize(mJson));
+        mErrors.push_back(mSource.string() + ":" + std::to_string(1 + std::count(mJson.begin(), end, '\n')) +
+                          ": " + text);
+    }
+
+    std::string GetText(const Json::Value& object, const char* key) {
+        const Json::Value& value = object[key];
+        if (!value.isNull() && !value.isString())
+            Fail(value, std::string(key) + " is not a text");
+        return value.isString() ? value.asString() : "";
+    }
+
+    // False, after a report, when the value is none of the names.
+    bool Find(const Names& names, const Json::Value& value, u8* code) {
+        std::string known;
+        for (const Name& name : names) {
+            if (value.isString() && value.asString() == name.name) {
+                *code = name.code;
+                return true;
+            }
+            known += known.empty() ? name.name : std::string(", ") + name.name;
+        }
+        Fail(value, "this must be one of " + known);
+        return false;
+    }
+
+    void CheckKeys(const Json::Value& object, std::initializer_list<const char*> known) {
+        if (!object.isObject()) {
+            Fail(object, "this must be an object");
+            return;
+        }
+        for (const std::string& key : object.getMemberNames())
+            if (std::ranges::none_of(known, [&](const char* name) { return key == name; }))
+                Fail(object[key], "\"" + key + "\" is not known here");
+    }
+
+    void ReadRoot(const Json::Value& root) {
+        CheckKeys(root, {"samplers", "defaults", "states", "techniques"});
+        for (const std::string& texture : root["samplers"].getMemberNames())
+            mEffect.samplers[texture] = ReadSampler(root["samplers"][texture]);
+        for (const std::string& constant : root["defaults"].getMemberNames())
+            ReadDefault(root["defaults"][constant], &mEffect.defaults[constant]);
+        mStates = root["states"];
+        if (!root["techniques"].isArray() || root["techniques"].empty())
+            Fail(root, "an effect needs a list of techniques");
+        else
+            for (const Json::Value& technique : root["techniques"])
+                ReadTechnique(technique);
+    }
+
+    EffectSampler ReadSampler(const Json::Value& json) {
+        CheckKeys(json, {"filter", "min", "mag", "mip", "address", "u", "v", "w", "mipBias"});
+        EffectSampler sampler;
+        if (!json.isObject())
+            return sampler;
+        const auto find = [&](const Names& names, const char* general, const char* special, u8* code) {
+            if (const Json::Value& value = json.isMember(special) ? json[special] : json[general];
+                !value.isNull())
+                Find(names, value, code);
+        };
+        u8 min = 2;
+        u8 mip = 2;
+        find(cFilters, "filter", "min", &min);
+        find(cFilters, "filter", "mip", &mip);
+        find(cFilters, "filter", "mag", &sampler.bytes[1]);
+        sampler.bytes[0] = static_cast<u8>(mip == 1 ? 2 + min : 4 + min);
+        find(cAddresses, "address", "u", &sampler.bytes[2]);
+        find(cAddresses, "address", "v", &sampler.bytes[3]);
+        find(cAddresses, "address", "w", &sampler.bytes[4]);
+        if (const Json::Value& bias = json["mipBias"]; bias.isNumeric())
+            sampler.mipBias = bias.asFloat();
+        else if (!bias.isNull())
+            Fail(bias, "mipBias is not a number");
+        return sampler;
+    }
+
+    void ReadDefault(const Json::Value& json, std::vector<f64>* values) {
+        if (json.isArray())
+            for (const Json::Value& element : json)
+                ReadDefault(element, values);
+        else if (json.isBool() || json.isNumeric())
+            values->push_back(json.asDouble());
+        else
+            Fail(json, "a default is a number, true, false, or a list of these");
+    }
+
+    void ReadTechnique(const Json::Value& json) {
+        CheckKeys(json, {"name", "variants", "passes", "vertex", "pixel", "geometry", "layout", "states"});
+        if (!json.isObject())
+            return;
+        TechniqueDescription technique;
+        technique.name = GetText(json, "name");
+        if (technique.name.empty())
+            Fail(json, "a technique needs a name");
+        if (!json.isMember("passes"))
+            technique.passes.push_back(ReadPass(json));
+        for (const Json::Value& pass : json["passes"]) {
+            CheckKeys(pass, {"name", "vertex", "pixel", "geometry", "layout", "states"});
+            if (pass.isObject())
+                technique.passes.push_back(ReadPass(pass));
+        }
+        if (technique.passes.empty())
+            Fail(json, "a technique needs a pass");
+        AddVariants(json["variants"], 0, technique);
+    }
+
+    // The technique once for each combination of the values from that switch on.
+    void AddVariants(const Json::Value& variants, Json::ArrayIndex index,
+                     const TechniqueDescription& technique) {
+        if (index == variants.size()) {
+            mEffect.techniques.push_back(technique);
+            return;
+        }
+        const Json::Value& json = variants[index];
+        if (json.isString()) {
+            for (const bool value : {false, true})
+                AddVariant(variants, index, technique, 'b', json.asString(), value ? "true" : "false",
+                           value ? "1" : "0");
+            return;
+        }
+        if (!json.isObject() || json.size() != 1 || !json.begin()->isArray()) {
+            Fail(json, "a variant is the name of a switch, or an object with a name and its list of values");
+            return;
+        }
+        for (const Json::Value& value : *json.begin()) {
+            if (!value.isString() && !value.isInt())
+                Fail(value, "a variant's values are whole numbers or texts");
+            else
+                AddVariant(variants, index, technique, value.isInt() ? 'i' : 's', json.begin().name(),
+                           value.asString(), value.asString());
+        }
+    }
+
+    void AddVariant(const Json::Value& variants, Json::ArrayIndex index, TechniqueDescription technique,
+                    char letter, const std::string& macro, const std::string& suffix,
+                    const std::string& value) {
+        technique.name += "_" + suffix;
+        technique.variantFormat += letter;
+        technique.macros += "#define " + macro + " " + value + "\n";
+        AddVariants(variants, index + 1, technique);
+    }
+
+    PassDescription ReadPass(const Json::Value& json) {
+        PassDescription pass;
+        pass.name = GetText(json, "name");
+        static constexpr const char* cStages[] = {"vertex", "pixel", "geometry"};
+        for (u32 stage = 0; stage < 3; ++stage)
+            pass.entryPoints[stage] = GetText(json, cStages[stage]);
+        if (pass.entryPoints[0].empty())
+            Fail(json, "a pass needs a vertex shader");
+        pass.layout = GetText(json, "layout");
+        if (std::ranges::none_of(cStandardVertexDeclarations,
+                                 [&](const auto& declaration) { return pass.layout == declaration.mName; }))
+            Fail(json["layout"].isNull() ? json : json["layout"],
+                 "there is no vertex layout \"" + pass.layout + "\"");
+        ReadStates(json["states"], &pass.states);
+        return pass;
+    }
+
+    // An object, the name of one under "states", or a list of these; later ones win.
+    void ReadStates(const Json::Value& json, std::vector<std::pair<u8, u8>>* states) {
+        if (json.isArray()) {
+            for (const Json::Value& element : json)
+                ReadStates(element, states);
+        } else if (json.isString()) {
+            if (const Json::Value& named = mStates[json.asString()]; named.isObject())
+                ReadStates(named, states);
+            else
+                Fail(json, "there are no states of this name");
+        } else if (json.isObject()) {
+            for (const std::string& key : json.getMemberNames())
+                ReadState(key, json[key], states);
+        } else if (!json.isNull()) {
+            Fail(json, "states are an object, a name, or a list of these");
+        }
+    }
+
+    void ReadState(const std::string& key, const Json::Value& json, std::vector<std::pair<u8, u8>>* states) {
+        for (const StateName& state : cStates)
+            if (key == state.name)
+                return SetState(state.state, state.values, json, states);
+        u32 target = 0;
+        std::string name = key;
+        if (key.size() > 8 && key.starts_with("Target") && key[6] >= '0' && key[6] <= '3' && key[7] == '.') {
+            target = static_cast<u32>(key[6] - '0');
+            name = key.substr(8);
+        }
+        const auto first =
+            static_cast<u8>(static_cast<u32>(KZRenderState::Target0) + target * cTargetStateCount);
+        for (const StateName& state : cTargetStates)
+            if (name == state.name)
+                return SetState(static_cast<u8>(first + state.state), state.values, json, states);
+        if (name != cWriteMask || !json.isString())
+            return Fail(json, "\"" + key + "\" is no render state");
+        u8 mask = 0;
+        for (const char letter : json.asString())
+            if (const std::size_t bit = std::string_view("rgba").find(letter); bit != std::string_view::npos)
+                mask = static_cast<u8>(mask | 1u << bit);
+            else
+                Fail(json, "a write mask is made of the letters r, g, b and a");
+        states->push_back({static_cast<u8>(first + static_cast<u8>(KZTargetState::WriteMask)), mask});
+    }
+
+    void SetState(u8 state, const Names* values, const Json::Value& json,
+                  std::vector<std::pair<u8, u8>>* states) {
+        u8 code = 0;
+        if (values ? !Find(*values, json, &code) : !json.isBool()) {
+            if (!values)
+                Fail(json, "this must be true or false");
+            return;
+        }
+        states->push_back({state, values ? code : static_cast<u8>(json.asBool())});
+    }
+
+    const fs::path mSource;
+    std::vector<fs::path>& mDependencies;
+    std::vector<std::string>& mErrors;
+    std::string mJson;
+    Json::Value mStates;
+    EffectDescription mEffect;
+};
+
+} // namespace
+
+EffectDescription ReadEffectDescription(const fs::path& source, std::vector<fs::path>* dependencies,
+                                        std::vector<std::string>* errors) {
+    return Reader(source.lexically_normal(), dependencies, errors).Run();
+}

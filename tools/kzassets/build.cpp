@@ -1,0 +1,143 @@
+#include "tools/kzassets/build.h"
+
+#include "tools/kzassets/cache.h"
+#include "tools/kzassets/compilers.h"
+#include "tools/kzassets/database.h"
+#include "tools/kzassets/packs.h"
+#include "tools/kzassets/parallel.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstdio>
+#include <map>
+#include <mutex>
+
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// One line for the work in hand, kept up to date where somebody is looking.
+class Progress {
+public:
+    explicit Progress(size_t total) : mTotal(total) {}
+
+    void Done(const std::string& name) {
+        const std::lock_guard lock(mMutex);
+        ++mDone;
+        if (mIsShown)
+            std::fprintf(stderr, "\r\x1b[K[%zu/%zu] %s", mDone, mTotal, name.c_str());
+    }
+    void Tell(const std::string& text) {
+        const std::lock_guard lock(mMutex);
+        std::fprintf(stderr, "%s%s\n", mIsShown ? "\r\x1b[K" : "", text.c_str());
+    }
+    ~Progress() {
+        if (mIsShown && mDone > 0)
+            std::fputs("\r\x1b[K", stderr);
+    }
+
+private:
+    std::mutex mMutex;
+    const size_t mTotal;
+    size_t mDone = 0;
+    const bool mIsShown = isatty(STDERR_FILENO);
+};
+
+// Two sources of one asset would overwrite each other's work from build to build.
+bool CheckNames(const BuiltAssets& assets) {
+    std::map<std::string, std::string> sources;
+    bool ok = true;
+    for (const auto& [source, asset] : assets) {
+        const auto [first, isNew] = sources.emplace(asset.mName, source);
+        if (!isNew)
+            std::fprintf(stderr, "%s: makes the same asset as %s\n", source.c_str(), first->second.c_str());
+        ok = ok && isNew;
+    }
+    return ok;
+}
+
+} // namespace
+
+int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, bool packs) {
+    const auto begin = std::chrono::steady_clock::now();
+    const fs::path sources = fs::absolute(contentFolder).lexically_normal();
+    const fs::path root = fs::weakly_canonical(programFolder) / "../..";
+    const fs::path compiledFolder = (root / "compiledassets/win32").lexically_normal();
+    const fs::path cachePath = compiledFolder.parent_path() / "kzassets.cache";
+    const auto getCompiledPath = [&](const BuiltAsset& asset) {
+        std::string name = asset.mName + "bin";
+        std::replace(name.begin(), name.end(), '\\', '/');
+        return compiledFolder / name;
+    };
+
+    std::error_code error;
+    fs::recursive_directory_iterator files(contentFolder, error);
+    if (error) {
+        std::fprintf(stderr, "%s: %s\n", contentFolder.c_str(), error.message().c_str());
+        return 1;
+    }
+    BuiltAssets known = ReadCache(cachePath);
+    BuiltAssets assets;
+    std::vector<BuiltAssets::value_type*> changed;
+    for (const fs::directory_entry& file : files) {
+        if (!file.is_regular_file())
+            continue;
+        const std::string source = file.path().lexically_relative(contentFolder).string();
+        const std::string name = GetAssetName(source);
+        if (name.empty())
+            continue;
+        auto node = known.extract(source);
+        BuiltAssets::value_type& entry =
+            *(node ? assets.insert(std::move(node)).position : assets.try_emplace(source).first);
+        entry.second.mName = name;
+        if (!entry.second.IsUpToDate(sources / source) || !fs::exists(getCompiledPath(entry.second)))
+            changed.push_back(&entry);
+    }
+    if (!CheckNames(assets))
+        return 1;
+    for (const auto& [source, asset] : known)
+        fs::remove(getCompiledPath(asset), error);
+
+    std::atomic<u32> numFailed = 0;
+    {
+        Progress progress(changed.size());
+        ParallelFor(changed.size(), [&](size_t i) {
+            auto& [source, asset] = *changed[i];
+            const FileStamp stamp = GetFileStamp(sources / source);
+            CompiledAsset compiled = CompileAsset(contentFolder, source);
+            if (compiled.mErrors.empty() && !WriteFile(getCompiledPath(asset), compiled.mBytes))
+                compiled.mErrors.push_back(getCompiledPath(asset).string() + ": cannot be written");
+            for (const std::string& text : compiled.mErrors)
+                progress.Tell(text);
+            progress.Done(source);
+            if (!compiled.mErrors.empty()) {
+                asset.mInputs.clear();
+                ++numFailed;
+                return;
+            }
+            asset.mClassHash = compiled.mClassHash;
+            asset.mReferences = std::move(compiled.mReferences);
+            asset.mInputs = {{sources / source, stamp}};
+            for (const fs::path& input : compiled.mInputs)
+                asset.mInputs.push_back({fs::absolute(input), GetFileStamp(input)});
+        });
+    }
+
+    const Database database = MakeDatabase(contentFolder, assets);
+    for (const std::string& text : database.mWarnings)
+        std::fprintf(stderr, "%s\n", text.c_str());
+    const bool hasChanged = !changed.empty() || !known.empty();
+    bool ok = numFailed == 0;
+    const fs::path databasePath = programFolder / "rad.radbin";
+    if (hasChanged || !fs::exists(databasePath))
+        ok = WriteFile(databasePath, database.mFile) && WriteCache(cachePath, assets) && ok;
+    if (packs && (hasChanged || !fs::exists(programFolder / "data0000.kzz")))
+        ok = WritePacks(programFolder, compiledFolder, assets) && ok;
+
+    const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
+    std::fprintf(stderr, "%zu assets, %zu built, %u with mistakes, %.2f s\n", assets.size(),
+                 changed.size() - numFailed, numFailed.load(), seconds.count());
+    return ok ? 0 : 1;
+}

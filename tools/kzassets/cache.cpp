@@ -1,0 +1,94 @@
+#include "tools/kzassets/cache.h"
+
+#include <algorithm>
+#include <fstream>
+#include <sstream>
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// The first line. Another build of this program may compile the same source to something else.
+std::string GetCacheTitle() {
+    const FileStamp program = GetFileStamp("/proc/self/exe");
+    return "kzassets\t" + std::to_string(program.mSize) + "\t" + std::to_string(program.mTime);
+}
+
+std::vector<std::string> Split(const std::string& line) {
+    std::vector<std::string> fields;
+    std::istringstream stream(line);
+    for (std::string field; std::getline(stream, field, '\t');)
+        fields.push_back(field);
+    return fields;
+}
+
+} // namespace
+
+FileStamp GetFileStamp(const fs::path& path) {
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0)
+        return {};
+    return {static_cast<u64>(status.st_size), status.st_mtim.tv_sec * 1000000000ll + status.st_mtim.tv_nsec};
+}
+
+bool BuiltAsset::IsUpToDate(const fs::path& source) const {
+    return !mInputs.empty() && mInputs[0].first == source &&
+           std::all_of(mInputs.begin(), mInputs.end(),
+                       [](const auto& input) { return GetFileStamp(input.first) == input.second; });
+}
+
+// Lines of fields between tabs: "asset", followed by its "input" and "reference" lines.
+BuiltAssets ReadCache(const fs::path& path) {
+    BuiltAssets assets;
+    std::ifstream file(path);
+    std::string line;
+    std::getline(file, line);
+    const bool isOurs = line == GetCacheTitle();
+    BuiltAsset* asset = nullptr;
+    while (std::getline(file, line)) {
+        const std::vector<std::string> fields = Split(line);
+        if (fields.size() == 4 && fields[0] == "asset") {
+            asset = &assets[fields[1]];
+            asset->mName = fields[2];
+            asset->mClassHash = static_cast<u32>(std::strtoul(fields[3].c_str(), nullptr, 10));
+        } else if (asset && isOurs && fields.size() == 4 && fields[0] == "input") {
+            asset->mInputs.push_back({fields[1],
+                                      {std::strtoull(fields[2].c_str(), nullptr, 10),
+                                       std::strtoll(fields[3].c_str(), nullptr, 10)}});
+        } else if (asset && fields.size() == 3 && fields[0] == "reference") {
+            asset->mReferences.push_back({fields[1], fields[2]});
+        }
+    }
+    return assets;
+}
+
+bool WriteCache(const fs::path& path, const BuiltAssets& assets) {
+    std::ostringstream text;
+    text << GetCacheTitle() << '\n';
+    for (const auto& [source, asset] : assets) {
+        text << "asset\t" << source << '\t' << asset.mName << '\t' << asset.mClassHash << '\n';
+        for (const auto& [input, stamp] : asset.mInputs)
+            text << "input\t" << input.string() << '\t' << stamp.mSize << '\t' << stamp.mTime << '\n';
+        for (const AssetReference& reference : asset.mReferences)
+            text << "reference\t" << reference.mText << '\t' << reference.mPlace << '\n';
+    }
+    return WriteFile(path, text.str());
+}
+
+bool WriteFile(const fs::path& path, const std::string& bytes) {
+    std::error_code error;
+    fs::create_directories(path.parent_path(), error);
+    const fs::path part = path.string() + "." + std::to_string(getpid()) + ".part";
+    std::ofstream file(part, std::ios::binary);
+    file.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
+    file.close();
+    if (file)
+        fs::rename(part, path, error);
+    if (file && !error)
+        return true;
+    fs::remove(part, error);
+    return false;
+}

@@ -1,0 +1,165 @@
+#include "tools/kzassets/compilers.h"
+
+#include "engine/assets/kzdataassets.h"
+#include "engine/assets/kzfeaturevectorasset.h"
+#include "engine/assets/kzgraphicsassets.h"
+#include "engine/assets/kzstringtableasset.h"
+#include "tools/kzassets/bytes.h"
+#include "tools/kzassets/json.h"
+#include "tools/kzassets/texture.h"
+
+#include <algorithm>
+#include <charconv>
+#include <fstream>
+#include <sstream>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr u32 cStreamVersion = 1;
+
+bool ReadFile(const fs::path& path, CompiledAsset* asset, std::string* bytes) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file) {
+        asset->mErrors.push_back(path.string() + ": cannot be read");
+        return false;
+    }
+    bytes->assign(std::istreambuf_iterator<char>(file), {});
+    return true;
+}
+
+void CopyBytes(const fs::path& path, CompiledAsset* asset) {
+    ReadFile(path, asset, &asset->mBytes);
+}
+
+void CompileTextureSource(const fs::path& path, CompiledAsset* asset) {
+    std::string error;
+    asset->mBytes = CompileTexture(path, &error);
+    if (!error.empty())
+        asset->mErrors.push_back(path.string() + ": " + error);
+}
+
+// One block of texts for each language. A text given once serves them all.
+void CompileStringTable(const fs::path& path, CompiledAsset* asset) {
+    JsonSource source;
+    if (!source.Read(path, &asset->mErrors))
+        return;
+    const Json::Value& root = source.GetRoot();
+    const Json::Value& sortKey = root["sortKey"];
+    const Json::Value& texts = root["texts"];
+    if (!sortKey.isNull() && !sortKey.isInt64())
+        asset->mErrors.push_back(source.MakeError(sortKey, "sortKey: must be a whole number"));
+    if (!texts.isObject())
+        asset->mErrors.push_back(source.MakeError(root, "texts: must be an object of keys and texts"));
+    for (const std::string& key : texts.isObject() ? texts.getMemberNames() : Json::Value::Members()) {
+        const Json::Value& text = texts[key];
+        const bool isList =
+            text.isArray() && text.size() == KZStringTableAsset::cNumLanguages &&
+            std::all_of(text.begin(), text.end(), [](const auto& entry) { return entry.isString(); });
+        if (!text.isString() && !isList)
+            asset->mErrors.push_back(source.MakeError(text, key + ": must be a text, or a list of six"));
+    }
+    if (!asset->mErrors.empty())
+        return;
+
+    Append(&asset->mBytes, cStreamVersion);
+    Append(&asset->mBytes, static_cast<i64>(sortKey.asInt64()));
+    Append(&asset->mBytes, KZStringTableAsset::cNumLanguages);
+    for (u32 language = 0; language < KZStringTableAsset::cNumLanguages; ++language) {
+        Append(&asset->mBytes, language);
+        Append(&asset->mBytes, static_cast<u32>(texts.size()));
+        for (const std::string& key : texts.getMemberNames()) {
+            AppendText(&asset->mBytes, key);
+            AppendText(&asset->mBytes,
+                       texts[key].isString() ? texts[key].asString() : texts[key][language].asString());
+        }
+    }
+}
+
+void CompileFeatureVectors(const fs::path& path, CompiledAsset* asset) {
+    std::string text;
+    if (!ReadFile(path, asset, &text))
+        return;
+    std::istringstream lines(text);
+    std::string vectors;
+    u32 count = 0;
+    u32 lineNumber = 0;
+    for (std::string line; std::getline(lines, line);) {
+        ++lineNumber;
+        if (!line.empty() && line.back() == '\r')
+            line.pop_back();
+        if (line.empty() || line[0] == '#')
+            continue;
+        std::istringstream fields(line);
+        std::string field;
+        std::getline(fields, field, ',');
+        AppendText(&vectors, field);
+        u32 numComponents = 0;
+        bool ok = !field.empty();
+        for (; std::getline(fields, field, ','); ++numComponents) {
+            u8 value = 0;
+            const char* begin = field.data() + std::min(field.find_first_not_of(' '), field.size());
+            const char* end = field.data() + field.size();
+            const auto result = std::from_chars(begin, end, value);
+            ok = ok && result.ec == std::errc() && result.ptr == end;
+            Append(&vectors, static_cast<u32>(value));
+        }
+        if (!ok || numComponents != KZFeatureVector::cNumComponents) {
+            asset->mErrors.push_back(path.string() + ":" + std::to_string(lineNumber) +
+                                     ": must be a name and five numbers from 0 to 255");
+        }
+        ++count;
+    }
+    Append(&asset->mBytes, cStreamVersion);
+    Append(&asset->mBytes, count);
+    asset->mBytes += vectors;
+}
+
+struct Rule {
+    std::string_view mEnding;
+    std::string_view mDropped; // the part of the ending that the asset's name lacks
+    u32 mClassHash;            // 0 for files that make no asset
+    void (*mCompile)(const fs::path& path, CompiledAsset* asset);
+};
+
+// The first ending that fits decides.
+constexpr Rule cRules[] = {
+    {".stringtable.json", ".json", KZStringTableAsset::cTypeHash, &CompileStringTable},
+    {".json", "", 0, nullptr},
+    {".csv", "", KZFeatureVectorAsset::cTypeHash, &CompileFeatureVectors},
+    {".tga.png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".png", "", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".tga", "", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".jpg", "", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".xml", "", KZXmlAsset::cTypeHash, &CopyBytes},
+    {".lua", "", KZLuaScriptAsset::cTypeHash, &CopyBytes},
+    {".hlsl", "", 0, nullptr},
+    {".md", "", 0, nullptr},
+    {".txt", "", 0, nullptr},
+    {"", "", KZBinaryDataAsset::cTypeHash, &CopyBytes},
+};
+
+const Rule& FindRule(std::string_view source) {
+    return *std::find_if(std::begin(cRules), std::end(cRules),
+                         [&](const Rule& rule) { return source.ends_with(rule.mEnding); });
+}
+
+} // namespace
+
+std::string GetAssetName(const std::string& source) {
+    const Rule& rule = FindRule(source);
+    if (!rule.mCompile || fs::path(source).filename().string().starts_with("."))
+        return {};
+    std::string name = source.substr(0, source.size() - rule.mDropped.size());
+    std::replace(name.begin(), name.end(), '/', '\\');
+    return name;
+}
+
+CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& source) {
+    const Rule& rule = FindRule(source);
+    CompiledAsset asset;
+    asset.mClassHash = rule.mClassHash;
+    rule.mCompile(contentFolder / source, &asset);
+    return asset;
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+// What the files of the content tree become. The end of a file's name decides:
+//     Towers/laser.tower.json              the record Towers\laser.tower
+//     StringTables/game.stringtable.json   texts: { "sortKey": 0, "texts": { "KEY": "text", "KEY2": ["en",
+//     "fr", ...] } } Mobs/shields.csv                     feature vectors: a name and five numbers a line
+//     Effects/final.fx                     an effect (effectcompiler.h)
+//     Textures/sand.png, .tga, .jpg        a texture with its mip levels
+//     DLC/Dusk/manifest.xml, x.lua         themselves
+// Any other file is an asset of plain bytes, except for notes (*.md, *.txt) and includes (*.hlsl).
+
+#include "host/types.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+// A text in a source that may be the name of another asset.
+struct AssetReference {
+    std::string mText;
+    std::string mPlace; // "12: mModelName"
+
+    bool operator==(const AssetReference&) const = default;
+};
+
+struct CompiledAsset {
+    u32 mClassHash = 0;
+    std::string mBytes;
+    std::vector<AssetReference> mReferences;
+    std::vector<std::filesystem::path> mInputs; // files read besides the source
+    std::vector<std::string> mErrors;           // "FILE:LINE: text"; with any, the rest does not count
+};
+
+// "Towers\laser.tower" for the source "Towers/laser.tower.json"; empty for files that make no asset.
+std::string GetAssetName(const std::string& source);
+
+// Safe on any thread.
+CompiledAsset CompileAsset(const std::filesystem::path& contentFolder, const std::string& source);

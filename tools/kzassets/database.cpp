@@ -1,0 +1,105 @@
+#include "tools/kzassets/database.h"
+
+#include "tools/kzassets/bytes.h"
+
+#include <algorithm>
+#include <cctype>
+#include <functional>
+#include <unordered_map>
+
+namespace {
+
+struct Entry {
+    const std::string* mSource;
+    const BuiltAsset* mAsset;
+    std::vector<std::pair<u32, const AssetReference*>> mDependencies;
+};
+
+std::string ToLower(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return std::tolower(c); });
+    return text;
+}
+
+// Whether a text is meant to be an asset: a name in a folder, with an extension.
+bool LooksLikeAsset(const std::string& name) {
+    const size_t dot = name.rfind('.');
+    const size_t separator = name.rfind('\\');
+    return dot != std::string::npos && separator != std::string::npos && separator < dot &&
+           dot + 1 < name.size() &&
+           std::all_of(name.begin() + static_cast<std::ptrdiff_t>(dot) + 1, name.end(),
+                       [](unsigned char c) { return std::isalnum(c); }) &&
+           name.find_first_of(" :") == std::string::npos;
+}
+
+} // namespace
+
+Database MakeDatabase(const std::filesystem::path& contentFolder, const BuiltAssets& assets) {
+    Database database;
+    std::vector<Entry> entries;
+    for (const auto& [source, asset] : assets) {
+        if (asset.mClassHash != 0)
+            entries.push_back({&source, &asset, {}});
+    }
+    const auto warn = [&](const Entry& entry, const AssetReference& reference, const std::string& text) {
+        database.mWarnings.push_back((contentFolder / *entry.mSource).string() + ":" + reference.mPlace +
+                                     ": " + text);
+    };
+
+    std::unordered_map<std::string, u32> ids;
+    for (u32 id = 0; id < entries.size(); ++id)
+        ids.emplace(ToLower(entries[id].mAsset->mName), id);
+    for (u32 id = 0; id < entries.size(); ++id) {
+        Entry& entry = entries[id];
+        for (const AssetReference& reference : entry.mAsset->mReferences) {
+            std::string name = reference.mText;
+            std::replace(name.begin(), name.end(), '/', '\\');
+            const auto found = ids.find(ToLower(name));
+            if (found == ids.end()) {
+                if (LooksLikeAsset(name))
+                    warn(entry, reference, "there is no asset \"" + reference.mText + "\"");
+            } else if (entries[found->second].mAsset->mName != name) {
+                warn(entry, reference,
+                     "\"" + reference.mText + "\" is spelled " + entries[found->second].mAsset->mName);
+            } else if (found->second != id &&
+                       std::none_of(entry.mDependencies.begin(), entry.mDependencies.end(),
+                                    [&](const auto& known) { return known.first == found->second; })) {
+                entry.mDependencies.push_back({found->second, &reference});
+            }
+        }
+    }
+
+    // Assets that need each other would wait for each other for ever.
+    enum class Mark : u8 { New, Open, Done };
+    std::vector<Mark> marks(entries.size(), Mark::New);
+    const std::function<void(u32)> visit = [&](u32 id) {
+        marks[id] = Mark::Open;
+        std::erase_if(entries[id].mDependencies, [&](const auto& dependency) {
+            if (marks[dependency.first] == Mark::New)
+                visit(dependency.first);
+            if (marks[dependency.first] == Mark::Done)
+                return false;
+            warn(entries[id], *dependency.second,
+                 "\"" + dependency.second->mText +
+                     "\" needs this asset itself and will not be loaded with it");
+            return true;
+        });
+        marks[id] = Mark::Done;
+    };
+    for (u32 id = 0; id < entries.size(); ++id) {
+        if (marks[id] == Mark::New)
+            visit(id);
+    }
+
+    constexpr u32 cVersion = 1;
+    Append(&database.mFile, cVersion);
+    Append(&database.mFile, static_cast<u32>(entries.size()));
+    for (const Entry& entry : entries) {
+        AppendText(&database.mFile, entry.mAsset->mName);
+        Append(&database.mFile, entry.mAsset->mClassHash);
+        Append(&database.mFile, static_cast<u32>(entry.mDependencies.size()));
+        for (const auto& [id, reference] : entry.mDependencies)
+            Append(&database.mFile, id);
+    }
+    AppendDigest(&database.mFile);
+    return database;
+}

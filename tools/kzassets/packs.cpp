@@ -1,0 +1,95 @@
+#include "tools/kzassets/packs.h"
+
+#include "engine/fileio/kzfile.h"
+#include "tools/kzassets/bytes.h"
+#include "tools/kzassets/parallel.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+
+#include <zlib.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr size_t cPackSize = 16 << 20; // a pack is closed once it is so large
+
+// Worth it only when it saves a tenth.
+std::string Compress(const std::string& bytes) {
+    uLongf size = compressBound(bytes.size());
+    std::string compressed(size, '\0');
+    compress2(reinterpret_cast<Bytef*>(compressed.data()), &size,
+              reinterpret_cast<const Bytef*>(bytes.data()), bytes.size(), Z_DEFAULT_COMPRESSION);
+    compressed.resize(size);
+    return compressed.size() < bytes.size() / 10 * 9 ? compressed : bytes;
+}
+
+} // namespace
+
+bool WritePacks(const fs::path& programFolder, const fs::path& compiledFolder, const BuiltAssets& assets) {
+    struct File {
+        std::string mName;
+        std::string mBytes;
+        u32 mSize;
+        u64 mTime;
+    };
+    std::vector<File> files;
+    for (const auto& [source, asset] : assets) {
+        if (asset.mClassHash != 0)
+            files.push_back({asset.mName, {}, 0, 0});
+    }
+    ParallelFor(files.size(), [&](size_t i) {
+        File& file = files[i];
+        std::string path = file.mName + "bin";
+        std::replace(path.begin(), path.end(), '\\', '/');
+        std::ifstream stream(compiledFolder / path, std::ios::binary);
+        const std::string bytes(std::istreambuf_iterator<char>(stream), {});
+        file.mSize = static_cast<u32>(bytes.size());
+        file.mBytes = Compress(bytes);
+        KZFile::GetLastWriteTime((compiledFolder / path).c_str(), &file.mTime);
+    });
+
+    bool ok = true;
+    u16 numPacks = 0;
+    u64 newest = 0;
+    std::string records;
+    const auto getPackPath = [&](u32 number) {
+        char name[16];
+        std::snprintf(name, sizeof name, "data%04u.kzz", number);
+        return programFolder / name;
+    };
+    for (size_t i = 0; i < files.size();) {
+        std::string pack;
+        std::string fileRecords;
+        u16 numFiles = 0;
+        for (; i < files.size() && pack.size() < cPackSize && numFiles < 0xFFFF; ++i, ++numFiles) {
+            const File& file = files[i];
+            AppendText(&fileRecords, file.mName);
+            Append(&fileRecords, static_cast<u32>(file.mBytes.size()));
+            Append(&fileRecords, file.mSize);
+            Append(&fileRecords, file.mTime);
+            pack += file.mBytes;
+            newest = std::max(newest, file.mTime);
+        }
+        AppendDigest(&pack);
+        ok = WriteFile(getPackPath(++numPacks), pack) && ok;
+        Append(&records, numFiles);
+        AppendText(&records, "data"); // a label that nobody reads
+        Append(&records, u8(0));      // nor is the pack to be loaded ahead
+        Append(&records, static_cast<u32>(pack.size()));
+        records += fileRecords;
+    }
+    std::error_code error;
+    for (u32 surplus = numPacks + 1u; fs::remove(getPackPath(surplus), error); ++surplus) {
+    }
+
+    std::string map;
+    Append(&map, u8(0)); // the database beside it tells the classes
+    Append(&map, newest);
+    Append(&map, numPacks);
+    map += records;
+    AppendDigest(&map);
+    return WriteFile(getPackPath(0), map) && ok;
+}

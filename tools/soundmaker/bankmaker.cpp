@@ -1,0 +1,235 @@
+#include "tools/soundmaker/bankmaker.h"
+
+#include "host/sound/bank.h"
+#include "tools/soundmaker/source.h"
+#include "tools/soundmaker/synthesizer.h"
+
+#include <SDL2/SDL.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <map>
+#include <memory>
+
+namespace soundmaker {
+namespace {
+
+using host::sound::Bank;
+using host::sound::Event;
+using host::sound::Layer;
+using host::sound::Pcm;
+using host::sound::StoredSample;
+
+std::string ReadFile(const std::filesystem::path& path) {
+    std::ifstream stream(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), std::istreambuf_iterator<char>()};
+}
+
+StoredSample FromPcm(const Pcm& pcm) {
+    StoredSample sample{{}, false, pcm.rate, pcm.channels, {}};
+    sample.bytes.resize(pcm.values.size() * sizeof(i16));
+    std::memcpy(sample.bytes.data(), pcm.values.data(), sample.bytes.size());
+    return sample;
+}
+
+// Any WAV file as 16-bit sound of the same rate.
+StoredSample LoadWave(const Json::Value& at, const std::string& path) {
+    SDL_AudioSpec spec;
+    Uint8* data = nullptr;
+    Uint32 size = 0;
+    if (!SDL_LoadWAV(path.c_str(), &spec, &data, &size))
+        throw SourceError(at, path + ": " + SDL_GetError());
+    const u8 channels = spec.channels > 1 ? 2 : 1;
+    SDL_AudioCVT conversion;
+    SDL_BuildAudioCVT(&conversion, spec.format, spec.channels, spec.freq, AUDIO_S16LSB, channels, spec.freq);
+    std::vector<u8> bytes(size * static_cast<size_t>(std::max(conversion.len_mult, 1)));
+    std::memcpy(bytes.data(), data, size);
+    SDL_FreeWAV(data);
+    if (conversion.needed) {
+        conversion.buf = bytes.data();
+        conversion.len = static_cast<int>(size);
+        SDL_ConvertAudio(&conversion);
+        size = static_cast<Uint32>(conversion.len_cvt);
+    }
+    bytes.resize(size);
+    return {{}, false, static_cast<u32>(spec.freq), channels, std::move(bytes)};
+}
+
+StoredSample MakeSample(const Json::Value& sound, const std::filesystem::path& folder,
+                        std::vector<std::string>& inputs) {
+    if (!sound.isString())
+        return FromPcm(Synthesize(sound));
+
+    const std::string path = (folder / sound.asString()).string();
+    inputs.push_back(path);
+    if (std::filesystem::path(path).extension() == ".wav")
+        return LoadWave(sound, path);
+    StoredSample sample;
+    sample.isVorbis = true;
+    const std::string bytes = ReadFile(path);
+    sample.bytes.assign(bytes.begin(), bytes.end());
+    if (!host::sound::Decode(sample))
+        throw SourceError(sound, path + " is no Ogg Vorbis or WAV file of one or two channels");
+    return sample;
+}
+
+class EventReader {
+public:
+    EventReader(const Json::Value& events, const std::map<std::string, u32>& samples)
+        : mEvents(events), mSamples(samples) {}
+
+    Event Read(const std::string& name) const {
+        const Json::Value& source = mEvents[name];
+        Json::Value json = source;
+        if (source.isObject() && source.isMember("like")) {
+            const std::string like = GetText(source, "like", "");
+            if (!mEvents.isMember(like) || mEvents[like].isMember("like"))
+                throw SourceError(source["like"], "\"like\" must name an event that has no \"like\" itself");
+            for (const std::string& member : mEvents[like].getMemberNames())
+                if (!json.isMember(member))
+                    json[member] = mEvents[like][member];
+        }
+        CheckMembers(json, {"play", "layers", "bus", "volume", "loop", "limit", "pitchSpread", "distances",
+                            "stops", "like"});
+
+        Event event;
+        event.name = name;
+        event.bus = ReadBus(json, json.isMember("bus") ? json["bus"] : Json::Value("effects"));
+        event.loop = json["loop"].asBool();
+        event.limit = static_cast<u32>(GetNumber(json, "limit", 0, 0, 256));
+        event.pitchSpread = GetNumber(json, "pitchSpread", 0, 0, 0.5f);
+        if (json.isMember("distances")) {
+            const Json::Value& distances = json["distances"];
+            if (!distances.isArray() || distances.size() != 2 || !distances[0].isNumeric() ||
+                !distances[1].isNumeric())
+                throw SourceError(distances, "\"distances\" is [full volume up to, silent from]");
+            event.minDistance = distances[0].asFloat();
+            event.maxDistance = distances[1].asFloat();
+        }
+        for (const Json::Value& bus : json["stops"])
+            event.stops.push_back(ReadBus(json["stops"], bus));
+        const f32 gain = std::pow(10.0f, GetNumber(json, "volume", 0, -60, 20) / 20.0f);
+        if (json.isMember("play"))
+            event.layers.push_back({ReadSamples(json["play"]), gain, Layer::Follow::Nothing, {}});
+        for (const Json::Value& layer : json["layers"])
+            event.layers.push_back(ReadLayer(layer, gain));
+        if (event.layers.empty() && event.stops.empty())
+            throw SourceError(source, "the event neither plays nor stops anything");
+        return event;
+    }
+
+private:
+    static host::sound::Bus ReadBus(const Json::Value& at, const Json::Value& name) {
+        const auto& names = host::sound::cBusNames;
+        const auto found = std::find(names.begin(), names.end(), name.isString() ? name.asString() : "");
+        if (found == names.end())
+            throw SourceError(at, "a bus is \"effects\", \"music\" or \"dialogue\"");
+        return static_cast<host::sound::Bus>(found - names.begin());
+    }
+
+    std::vector<u32> ReadSamples(const Json::Value& play) const {
+        std::vector<u32> samples;
+        const auto add = [&](const Json::Value& name) {
+            const auto found = mSamples.find(name.isString() ? name.asString() : "");
+            if (found == mSamples.end())
+                throw SourceError(name, "there is no sound " + name.toStyledString());
+            samples.push_back(found->second);
+        };
+        if (!play.isArray())
+            add(play);
+        else
+            std::for_each(play.begin(), play.end(), add);
+        if (samples.empty())
+            throw SourceError(play, "\"play\" names no sound");
+        return samples;
+    }
+
+    Layer ReadLayer(const Json::Value& json, f32 gain) const {
+        CheckMembers(json, {"play", "volume", "fadeIn", "fadeOut"});
+        Layer layer;
+        layer.samples = ReadSamples(json["play"]);
+        layer.gain = gain * std::pow(10.0f, GetNumber(json, "volume", 0, -60, 20) / 20.0f);
+        layer.follow = json.isMember("fadeIn")    ? Layer::Follow::FadeIn
+                       : json.isMember("fadeOut") ? Layer::Follow::FadeOut
+                                                  : Layer::Follow::Nothing;
+        layer.variable = GetText(json, json.isMember("fadeIn") ? "fadeIn" : "fadeOut", "");
+        return layer;
+    }
+
+    const Json::Value& mEvents;
+    const std::map<std::string, u32>& mSamples;
+};
+
+std::string Describe(const std::string& path, const std::string& text, const SourceError& error) {
+    const auto end =
+        text.begin() + std::clamp<ptrdiff_t>(error.offset, 0, static_cast<ptrdiff_t>(text.size()));
+    return path + ":" + std::to_string(1 + std::count(text.begin(), end, '\n')) + ": " + error.what();
+}
+
+} // namespace
+
+BankResult MakeBank(const std::string& source, const std::string& target) {
+    BankResult result;
+    result.inputs.push_back(source);
+    const std::string text = ReadFile(source);
+    Json::Value json;
+    std::string problem;
+    const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
+    if (!reader->parse(text.data(), text.data() + text.size(), &json, &problem)) {
+        result.errors.push_back(source + ": " + problem);
+        return result;
+    }
+
+    Bank bank;
+    std::map<std::string, u32> samples;
+    const std::filesystem::path folder = std::filesystem::path(source).parent_path();
+    try {
+        CheckMembers(json, {"sounds", "events"});
+    } catch (const SourceError& error) {
+        result.errors.push_back(Describe(source, text, error));
+        return result;
+    }
+
+    struct Job {
+        std::string name;
+        std::vector<std::string> inputs;
+        std::future<StoredSample> sample;
+    };
+    std::vector<std::unique_ptr<Job>> jobs;
+    for (const std::string& name : json["sounds"].getMemberNames()) {
+        jobs.push_back(std::make_unique<Job>());
+        Job& job = *jobs.back();
+        job.name = name;
+        const Json::Value& sound = json["sounds"][name];
+        job.sample = std::async(std::launch::async,
+                                [&job, &sound, &folder] { return MakeSample(sound, folder, job.inputs); });
+    }
+    for (const std::unique_ptr<Job>& job : jobs) {
+        try {
+            samples[job->name] = static_cast<u32>(bank.samples.size());
+            bank.samples.push_back(job->sample.get());
+            bank.samples.back().name = job->name;
+        } catch (const SourceError& error) {
+            result.errors.push_back(Describe(source, text, error));
+        }
+        result.inputs.insert(result.inputs.end(), job->inputs.begin(), job->inputs.end());
+    }
+
+    const EventReader events(json["events"], samples);
+    for (const std::string& name : json["events"].getMemberNames()) {
+        try {
+            bank.events.push_back(events.Read(name));
+        } catch (const SourceError& error) {
+            result.errors.push_back(Describe(source, text, error));
+        }
+    }
+    if (result.errors.empty() && !host::sound::WriteBank(target, bank, problem))
+        result.errors.push_back(target + ": " + problem);
+    return result;
+}
+
+} // namespace soundmaker

@@ -1,0 +1,28 @@
+#pragma once
+
+// Makes a sound bank from its source, a JSON file:
+//     sounds    by name: a recipe (see synthesizer.h), or the path of an Ogg Vorbis or WAV file beside the
+//     source events    by name, as the game asks for them, each with
+//         play          a sound, or a list of which one is drawn at each play
+//         layers        in place of play: sounds that play together, each { play, volume, fadeIn or fadeOut
+//         }, the
+//                       last two naming a variable to follow
+//         bus           effects (at first), music or dialogue
+//         volume        decibels
+//         loop, limit, pitchSpread, distances [full, silent]
+//         stops         buses that the event silences
+//         like          another event whose members count where this one has none
+
+#include <string>
+#include <vector>
+
+namespace soundmaker {
+
+struct BankResult {
+    std::vector<std::string> errors; // "FILE:LINE: TEXT"; none when the bank was written
+    std::vector<std::string> inputs; // every file that was read
+};
+
+BankResult MakeBank(const std::string& source, const std::string& target);
+
+} // namespace soundmaker

@@ -1,0 +1,95 @@
+// soundmaker SOURCE BANK: makes a sound bank.
+// soundmaker play BANK EVENT [WAV]: plays one of its events, or writes it into a WAV file.
+// soundmaker list BANK: length and level of every sound.
+
+#include "host/sound/player.h"
+#include "tools/soundmaker/bankmaker.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <thread>
+
+namespace {
+
+using host::sound::Player;
+
+void WriteWave(const char* path, const std::vector<i16>& stereo) {
+    const u32 size = static_cast<u32>(stereo.size() * sizeof(i16));
+    const u32 head[] = {0x46464952, 36 + size, 0x45564157, 0x20746d66, 16,  0x00020001,
+                        44100,      44100 * 4, 0x00100004, 0x61746164, size};
+    std::ofstream stream(path, std::ios::binary);
+    stream.write(reinterpret_cast<const char*>(head), sizeof head);
+    stream.write(reinterpret_cast<const char*>(stereo.data()), size);
+}
+
+int Play(const char* path, const char* event, const char* wave) {
+    std::string error;
+    const std::unique_ptr<Player> player =
+        Player::Open(wave ? Player::Output::Rendered : Player::Output::Speakers, error);
+    if (!player || !player->AddSoundBank(path, "bank") ||
+        !player->EnqueueEvent(std::string("bank/") + event, {})) {
+        std::fprintf(stderr, "%s: %s\n", path, player ? player->GetLastError().c_str() : error.c_str());
+        return 1;
+    }
+    constexpr u32 cBlock = 441;
+    std::vector<i16> sound;
+    for (bool isPlaying = true; isPlaying && sound.size() < 44100 * 2 * 60;) {
+        player->BeginPass();
+        isPlaying = !player->GetInstances().empty();
+        player->CompletePass();
+        if (wave) {
+            sound.resize(sound.size() + cBlock * 2);
+            player->Render(sound.data() + sound.size() - cBlock * 2, cBlock);
+        } else {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+    if (wave)
+        WriteWave(wave, sound);
+    return 0;
+}
+
+int List(const char* path) {
+    std::string error;
+    const std::optional<host::sound::Bank> bank = host::sound::ReadBank(path, error);
+    if (!bank) {
+        std::fprintf(stderr, "%s: %s\n", path, error.c_str());
+        return 1;
+    }
+    std::printf("%-40s %8s %8s %8s\n", "sound", "seconds", "peak dB", "mean dB");
+    for (const host::sound::StoredSample& sample : bank->samples) {
+        const std::optional<host::sound::Pcm> pcm = host::sound::Decode(sample);
+        if (!pcm)
+            continue;
+        f64 peak = 1, sum = 1;
+        for (const i16 value : pcm->values) {
+            peak = std::max(peak, std::abs(static_cast<f64>(value)));
+            sum += static_cast<f64>(value) * value;
+        }
+        const f64 count = static_cast<f64>(pcm->values.size());
+        std::printf("%-40s %8.2f %8.1f %8.1f\n", sample.name.c_str(), count / pcm->channels / pcm->rate,
+                    20 * std::log10(peak / 32768), 10 * std::log10(sum / count / 32768 / 32768));
+    }
+    return 0;
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    if (count >= 4 && std::strcmp(arguments[1], "play") == 0)
+        return Play(arguments[2], arguments[3], count > 4 ? arguments[4] : nullptr);
+    if (count == 3 && std::strcmp(arguments[1], "list") == 0)
+        return List(arguments[2]);
+    if (count != 3) {
+        std::fputs("soundmaker SOURCE BANK | play BANK EVENT [WAV] | list BANK\n", stderr);
+        return 2;
+    }
+    const soundmaker::BankResult result = soundmaker::MakeBank(arguments[1], arguments[2]);
+    for (const std::string& error : result.errors)
+        std::fprintf(stderr, "%s\n", error.c_str());
+    return result.errors.empty() ? 0 : 1;
+}
