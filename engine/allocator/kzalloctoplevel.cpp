@@ -15,11 +15,6 @@ namespace {
 constexpr std::size_t cRegionSize = 377487360;
 constexpr u32 cMostEarlyBlocks = 128;
 
-#ifdef KZ_SANITIZER
-constexpr bool cIsSanitized = true; // the sanitizer must see every block, to the very end
-#else
-constexpr bool cIsSanitized = false;
-#endif
 #ifdef KZ_DEBUG
 constexpr bool cMarksMemory = true; // for the pointer checks of kzcheckedcast.h
 #else

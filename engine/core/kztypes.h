@@ -8,6 +8,13 @@
 
 #include "host/types.h"
 
+// Whether a sanitizer watches the program. It must see every block of memory, and reports faults itself.
+#ifdef KZ_SANITIZER
+constexpr bool cIsSanitized = true;
+#else
+constexpr bool cIsSanitized = false;
+#endif
+
 // Formats the text and hands it to the assertion handler; true asks the caller to break into the debugger.
 // Counter and flag belong to the place that asserts.
 bool KZAssertMessage(const char* sourceFile, u32 line, u32* hitCounter, bool* ignoreFlag, const char* format, ...)

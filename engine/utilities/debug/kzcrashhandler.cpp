@@ -203,7 +203,8 @@ void KZCrashHandler::Install(const KZString& dumpName, i32 dumpSize, u32 flag) {
     sSymbols = backtrace_create_state(nullptr, true, IgnoreError, nullptr);
     PrepareThread();
     std::set_terminate(OnTerminate);
-#ifndef KZ_SANITIZER // which tells more about a fault than we can
+    if (cIsSanitized)
+        return;
     struct sigaction action = {};
     action.sa_sigaction = OnFault;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
@@ -211,7 +212,6 @@ void KZCrashHandler::Install(const KZString& dumpName, i32 dumpSize, u32 flag) {
         sigaddset(&action.sa_mask, fault);
     for (int fault : cFaults)
         sigaction(fault, &action, nullptr);
-#endif
 }
 
 void KZCrashHandler::PrepareThread() {

@@ -124,8 +124,10 @@ TEST_F(Allocator, ServesAlignedAndZeroFilledBlocks) {
 
 TEST_F(Allocator, ReportsWhatGoesWrong) {
     EXPECT_GT(sEarlyReports, 0);
-    EXPECT_THAT(ReportsOf([] { EXPECT_EQ(Allocate(std::size_t{1} << 60, cAudio), nullptr); }),
-                HasSubstr("Failed to allocate memory ( 1152921504606846976 bytes requested"));
+    if (!cIsSanitized) { // which ends the program instead
+        EXPECT_THAT(ReportsOf([] { EXPECT_EQ(Allocate(std::size_t{1} << 60, cAudio), nullptr); }),
+                    HasSubstr("Failed to allocate memory ( 1152921504606846976 bytes requested"));
+    }
 
     void* block = Allocate(100, cCamera);
     EXPECT_THAT(ReportsOf([] { EXPECT_TRUE(gpAllocTopLevel->CheckForLeaks()); }),
@@ -134,7 +136,7 @@ TEST_F(Allocator, ReportsWhatGoesWrong) {
     EXPECT_THAT(ReportsOf([] { EXPECT_EQ(gpAllocTopLevel->GetAllocatedBytes(cAudio), 0u); }),
                 HasSubstr("We just tried to free more memory then we allocated by 1"));
     EXPECT_EQ(ReportsOf([] { EXPECT_EQ(gpAllocTopLevel->GetAllocatedBytes(cAudio), 0u); }), "");
-    Free(Allocate(100, cAudio), cCamera); // evens out
+    Free(Allocate(100, 0), cCamera); // evens out
     EXPECT_FALSE(gpAllocTopLevel->CheckForLeaks());
 }
 
