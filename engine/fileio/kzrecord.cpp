@@ -80,17 +80,16 @@ void TakeObjects(const KZStoredType& type, void* values, u32 count, KZArray<KZTy
     }
 }
 
-// Two members may have held one object, which still dies once.
+// Objects may hold each other, and two members one: each forgets the others before any dies.
 void DestroyObjects(const KZArray<KZTypedClass*>& objects) {
-    KZKeyNumbers seen;
+    KZKeyNumbers once;
+    bool isNew;
     for (KZTypedClass* object : objects) {
-        bool isNew;
-        seen.GetNumber(reinterpret_cast<u64>(object), &isNew);
-        if (isNew) {
-            object->ReleaseSafePointers();
-            DestroySerializableObject(object);
-        }
+        object->ReleaseSafePointers();
+        once.GetNumber(reinterpret_cast<u64>(object), &isNew);
     }
+    for (const u64 address : once.GetKeys())
+        DestroySerializableObject(reinterpret_cast<KZTypedClass*>(address));
 }
 
 // Whether a pointer to the declared class may hold an object of the other. A pointer to anything takes data

@@ -14,8 +14,7 @@
 // of a base record follow in a block of their own.
 //
 // A member may be a number, an enumeration, KZString, KZVector2, KZVector3, KZVector3Int<i32>, KZColor,
-// KZRectInt, KZParticleValue, another record, a pointer to an object that the record owns, a KZSafePtr, or a
-// KZArray of these.
+// KZRectInt, XX
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzserializable.h"
@@ -23,6 +22,15 @@
 
 #include <cstddef>
 #include <type_traits>
+
+// A pointer to an object that the record owns and DestroyOwnedObjects releases. Two records may come to share
+// an object, since files can say so; the first to release it leaves the other one a null pointer.
+template <class T>
+class KZOwned : public KZSafePtr<T> {
+public:
+    using KZSafePtr<T>::KZSafePtr;
+    using KZSafePtr<T>::operator=;
+};
 
 struct KZColor;
 class KZParticleValue;
@@ -110,8 +118,8 @@ constexpr u32 KZHashName(std::string_view name) {
     KZ_CLASS(Class, Base)                                \
     KZ_MEMBERS(Class, Base, version, layoutHash, __VA_ARGS__)
 
-// An older form: a u32 version, then the members. Each version has added one at the end; of a version that it does
-// not know, a reader takes nothing.
+// An older form: a u32 version, then the members. Each version has added one at the end; of a version that it
+// does not know, a reader takes nothing.
 #define KZ_PLAIN_RECORD(Class, Base, version, ...) KZ_RECORD(Class, Base, version, 0, __VA_ARGS__)
 
 #define KZ_MEMBERS(Class, Base, version, layoutHash, ...)                                       \
@@ -184,6 +192,10 @@ template <class T>
 struct KZPointee<KZSafePtr<T>> {
     using Type = T;
 };
+template <class T>
+struct KZPointee<KZOwned<T>> {
+    using Type = T;
+};
 
 template <class T>
 constexpr KZStoredType KZMakeStoredType() {
@@ -198,7 +210,7 @@ constexpr KZStoredType KZMakeStoredType() {
         type.mForm = KZStoredForm::Record;
     } else if constexpr (requires { typename KZPointee<T>::Type; }) {
         using Object = typename KZPointee<T>::Type;
-        type.mForm = std::is_pointer_v<T> ? KZStoredForm::Pointer : KZStoredForm::SafePointer;
+        type.mForm = std::is_same_v<T, KZSafePtr<Object>> ? KZStoredForm::SafePointer : KZStoredForm::Pointer;
         type.mClass = Object::cTypeHash;
         type.mGetObject = [](const void* member) -> KZTypedClass* { return *static_cast<const T*>(member); };
         type.mSetObject = [](void* member, KZTypedClass* object) {

@@ -37,3 +37,13 @@ void SetSerializableHooks(KZTypedClass* (*create)(const KZClassType* type),
     sCreate = create;
     sDestroy = destroy;
 }
+
+void SetPlainSerializableHooks() {
+    SetSerializableHooks([](const KZClassType* type) { return type->NewInstance(); },
+                         [](KZTypedClass* object) {
+                             object->ReleaseSafePointers();
+                             if (object->IsA(KZSerializable::cTypeHash))
+                                 static_cast<KZSerializable*>(object)->DestroyOwnedObjects();
+                             delete object;
+                         });
+}

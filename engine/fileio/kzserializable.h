@@ -98,8 +98,9 @@ public:
 };
 
 // An object of the class, or null when the hash is unknown or the class is abstract. The object manager makes
-// and deletes it; programs without one set hooks of their own.
+// and deletes it; programs without one set hooks of their own, or these: objects that die at once.
 KZTypedClass* CreateSerializableByTypeHash(u32 typeHash);
 void DestroySerializableObject(KZTypedClass* object);
 void SetSerializableHooks(KZTypedClass* (*create)(const KZClassType* type),
                           void (*destroy)(KZTypedClass* object));
+void SetPlainSerializableHooks();

@@ -55,7 +55,7 @@ struct KZMessageData_NetworkObjectSpawn : KZMessageData_PropagatedMessage {
 };
 
 struct KZMessageData_NetworkObjectUpdate : KZMessageData_PropagatedMessage {
-    KZArray<KZStream*> mStreamedSnapshots; // one for each object
+    KZArray<KZOwned<KZStream>> mStreamedSnapshots; // one for each object
 
     KZ_RECORD(KZMessageData_NetworkObjectUpdate, KZMessageData_PropagatedMessage, 0, 0x6D4F6316,
               mStreamedSnapshots)

@@ -33,7 +33,7 @@ struct KZMessageData_CursorParams : KZSerializable {
 };
 
 struct KZMessageData_GameObjectProperties : KZSerializable {
-    GameObjectEditorProperties* mpGameObjectEditorProperties = nullptr;
+    KZOwned<GameObjectEditorProperties> mpGameObjectEditorProperties;
 
     KZ_RECORD(KZMessageData_GameObjectProperties, KZSerializable, 0, 0x66830990, mpGameObjectEditorProperties)
 };

@@ -19,7 +19,7 @@ struct KZAchievementDescription : KZSerializable {
     KZString mAchievementID;
     KZString mDescriptionStringTableId;
     KZString mNameStringTableId;
-    KZArray<KZAchievementTask*> mTaskDescriptions;
+    KZArray<KZOwned<KZAchievementTask>> mTaskDescriptions;
     KZString mUnAchievedIcon;
 
     KZ_RECORD(KZAchievementDescription, KZSerializable, 1, 0xA255F986, mAchievedIcon, mAchievementID,

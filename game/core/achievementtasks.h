@@ -18,7 +18,7 @@ struct SelectableMissionID : KZSerializable {
 
 struct CurrentMissionAchievementTask : KZAchievementTask {
     MissionCompletionLevel mGoalCompletionLevel{};
-    KZArray<SelectableMissionID*> mMissionIds;
+    KZArray<KZOwned<SelectableMissionID>> mMissionIds;
     MissionPlayMode mMissionPlayMode{}; // counts when no missions are listed
 
     KZ_RECORD(CurrentMissionAchievementTask, KZAchievementTask, 4, 0x7C468AEA, mGoalCompletionLevel,
@@ -26,7 +26,7 @@ struct CurrentMissionAchievementTask : KZAchievementTask {
 };
 
 struct CompletedMissionsBaseAchievementTask : KZAchievementTask {
-    KZArray<SelectableMissionID*> mMissionIds;
+    KZArray<KZOwned<SelectableMissionID>> mMissionIds;
     MissionPlayMode mMissionPlayMode{};
 
     KZ_RECORD(CompletedMissionsBaseAchievementTask, KZAchievementTask, 4, 0x672932A9, mMissionIds,
@@ -56,7 +56,7 @@ struct AchievementSelectableTowerType : KZSerializable {
 
 struct TowerBaseAchievementTask : KZAchievementTask {
     bool mAllowOtherTowerTypes = false;
-    KZArray<AchievementSelectableTowerType*> mTowerTypes;
+    KZArray<KZOwned<AchievementSelectableTowerType>> mTowerTypes;
 
     KZ_RECORD(TowerBaseAchievementTask, KZAchievementTask, 4, 0xEC7420C9, mAllowOtherTowerTypes, mTowerTypes)
 };

@@ -10,14 +10,14 @@ struct BehaviorDescription : KZSerializable {
 };
 
 struct RegenerateBehaviorDescription : BehaviorDescription {
-    KZArray<KZAuraReference*> mBehaviorAuras;
+    KZArray<KZOwned<KZAuraReference>> mBehaviorAuras;
     f32 mCoolDown = 0.0f;
 
     KZ_RECORD(RegenerateBehaviorDescription, BehaviorDescription, 0, 0x6BFA341E, mBehaviorAuras, mCoolDown)
 };
 
 struct ChargeBehaviorDescription : BehaviorDescription {
-    KZArray<KZAuraReference*> mBehaviorAuras;
+    KZArray<KZOwned<KZAuraReference>> mBehaviorAuras;
     f32 mDegreesOfTolerance = 0.0f;
     f32 mTimeBeforeStacking = 0.0f;
 

@@ -35,7 +35,7 @@ struct GameSettings : KZSerializable {
     GeneralGameSettings mGeneralGameSettings;
     MobHealthBarDescription mMobHealthBarDescription;
     TowerRingSettings mTowerRingSettings;
-    KZArray<ReticleSettings*> mReticleSettingsArray;
+    KZArray<KZOwned<ReticleSettings>> mReticleSettingsArray;
     KZArray<KZString> mEventsFileNames;
 
     // The fighter mode.

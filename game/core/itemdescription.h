@@ -17,7 +17,7 @@ struct ItemDescription : KZSerializable {
     TargetingMode mTargetingMode{};
     TargetTypeFlags mAddTargetTypeFlags{};
     TargetTypeFlags mRemoveTargetTypeFlags{};
-    KZArray<KZAuraReference*> mTowerAuras, mWeaponAuras, mMobAuras, mPowerCoreAuras;
+    KZArray<KZOwned<KZAuraReference>> mTowerAuras, mWeaponAuras, mMobAuras, mPowerCoreAuras;
 
     KZ_RECORD(ItemDescription, KZSerializable, 3, 0x31E94108, mAddTargetTypeFlags, mDescriptionStringTableId,
               mId, mLongDescriptionStringTableId, mMobAuras, mNameLocalized, mPowerCoreAuras, mPrivate,

@@ -16,7 +16,7 @@ struct MasterKeyEventDescription : KZSerializable {
 };
 
 struct MasterKeyDescription : KZSerializable {
-    KZArray<MasterKeyEventDescription*> mMasterKeyEventDescriptions;
+    KZArray<KZOwned<MasterKeyEventDescription>> mMasterKeyEventDescriptions;
 
     KZ_RECORD(MasterKeyDescription, KZSerializable, 1, 0x5422DCED, mMasterKeyEventDescriptions)
 };

@@ -25,7 +25,7 @@ struct MissionDescription : KZSerializable {
     // What the players have.
     i32 mStartingResourceCount = 0;
     i32 mStartingPowerCoreCount = 0;
-    KZArray<SelectableTowerType*> mTowerTypes;
+    KZArray<KZOwned<SelectableTowerType>> mTowerTypes;
     TowerTypeArrayMeaning mTowerTypeArrayMeaning{};
     i32 mMaxTowerUpgradeAllowed = 0;
     KZArray<KZString> mAllowedCommandersAssets;

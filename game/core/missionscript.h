@@ -6,20 +6,20 @@
 #include "game/core/missionevents.h"
 
 struct MissionScriptDescription : KZSerializable {
-    KZArray<MissionScriptEvent*> mScriptEvents;
+    KZArray<KZOwned<MissionScriptEvent>> mScriptEvents;
 
     KZ_RECORD(MissionScriptDescription, KZSerializable, 0, 0x4B737A79, mScriptEvents)
 };
 
 struct Event : KZSerializable {
     KZString mName;
-    KZArray<MissionScriptEvent*> mScriptEvents;
+    KZArray<KZOwned<MissionScriptEvent>> mScriptEvents;
 
     KZ_RECORD(Event, KZSerializable, 0, 0xB227517F, mName, mScriptEvents)
 };
 
 struct EventsDescription : KZSerializable {
-    KZArray<Event*> mEvents;
+    KZArray<KZOwned<Event>> mEvents;
 
     KZ_RECORD(EventsDescription, KZSerializable, 0, 0x17A0189F, mEvents)
 };

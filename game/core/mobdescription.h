@@ -24,9 +24,9 @@ struct MobDescription : KZSerializable {
     bool mIsDropPod = false;
     bool mIsImmobile = false;
     bool mIgnoreNonBoostTowers = false;
-    KZArray<BehaviorDescription*> mBehaviorDescriptions;
-    KZArray<KZAuraReference*> mDefaultAuras;
-    KZArray<KZAuraReference*> mOnDeathAuras;
+    KZArray<KZOwned<BehaviorDescription>> mBehaviorDescriptions;
+    KZArray<KZOwned<KZAuraReference>> mDefaultAuras;
+    KZArray<KZOwned<KZAuraReference>> mOnDeathAuras;
     KZArray<KZStringPair> mEventMap;
 
     KZString mNameStringTableId;

@@ -12,7 +12,7 @@ struct ProjectileDescription : KZSerializable {
     bool mShowModel = false;
     KZString mAuraBoneAttachment;
     KZString mMobTargetNodeName;
-    KZArray<KZAuraReference*> mDefaultAuras;
+    KZArray<KZOwned<KZAuraReference>> mDefaultAuras;
     KZArray<KZStringPair> mEventMap;
 
     // The flight.

@@ -12,7 +12,7 @@ struct SpecialWeaponControllerDescription : KZSerializable {
     KZArray<KZStringPair> mEventMap;
     f32 mMaximumRange = 0.0f;
     TargetTypeFlags mTargetTypeFlags{};
-    KZArray<KZAuraReference*> mWeaponAuras;
+    KZArray<KZOwned<KZAuraReference>> mWeaponAuras;
     f32 mWeaponDamage = 0.0f;
 
     KZ_RECORD(SpecialWeaponControllerDescription, KZSerializable, 1, 0xA0673C5C, mEventMap, mMaximumRange,
@@ -47,8 +47,8 @@ struct TeleportCoreControllerDescription : SpecialWeaponControllerDescription {
 
 struct SpecialWeaponDescription : KZSerializable {
     KZString mTypeName;
-    KZArray<SpecialWeaponControllerDescription*> mControllerDescriptions; // one for each effect
-    KZArray<KZAuraReference*> mDefaultAuras;
+    KZArray<KZOwned<SpecialWeaponControllerDescription>> mControllerDescriptions; // one for each effect
+    KZArray<KZOwned<KZAuraReference>> mDefaultAuras;
     KZArray<KZStringPair> mEventMap;
     f32 mChargeTime = 0.0f;
     f32 mFiringTime = 0.0f;

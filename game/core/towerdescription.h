@@ -14,8 +14,8 @@ struct TowerDescription : KZSerializable {
     KZString mTowerTypeName;
     u16 mUpgrade = 0;
     f32 mCost = 0.0f;
-    KZArray<TowerControllerDescription*> mControllerDescriptions; // one for each weapon
-    KZArray<KZAuraReference*> mDefaultAuras;
+    KZArray<KZOwned<TowerControllerDescription>> mControllerDescriptions; // one for each weapon
+    KZArray<KZOwned<KZAuraReference>> mDefaultAuras;
     KZArray<KZStringPair> mEventMap;
 
     // What players see of it before it stands.
@@ -79,7 +79,7 @@ struct BoostTowerDescription : KZSerializable {
     KZString mTowerTypeName;
     f32 mCost = 0.0f;
     KZString mBlockAssetName;
-    KZArray<BoostAuraReference*> mBoostAuras;
+    KZArray<KZOwned<BoostAuraReference>> mBoostAuras;
     KZArray<KZStringPair> mEventMap;
 
     KZString mNameStringTableId, mTypeStringTableId;

@@ -29,7 +29,7 @@ struct TowerControllerDescription : KZSerializable {
     u32 mWeaponVolleySize = 0;    // shots; 0 fires without a pause
     f32 mWeaponFirePeriod = 0.0f; // seconds between shots
     f32 mWeaponCoolDown = 0.0f;   // seconds after a volley
-    KZArray<KZAuraReference*> mWeaponAuras;
+    KZArray<KZOwned<KZAuraReference>> mWeaponAuras;
     KZString mFireProjectileTypeName; // the ProjectileDescription that it fires
 
     KZ_RECORD(TowerControllerDescription, KZSerializable, 5, 0x5B471976, mAreaOfContinuousFiring,
@@ -84,7 +84,7 @@ struct TeslaLightningControllerDescription : SingleTargetControllerDescription {
     f32 mFiringBoltBranchProbability = 0.4f;
     f32 mFiringBoltBranchScale = 0.75f;
 
-    KZArray<TeslaLightningControllerSpecialMobHitEventData*> mSpecialMobHitEvents;
+    KZArray<KZOwned<TeslaLightningControllerSpecialMobHitEventData>> mSpecialMobHitEvents;
     f32 mSpecialMobHitEventPeriodTime = 0.0f;
     f32 mSpecialMobHitEventMinTime = 0.0f, mSpecialMobHitEventMaxTime = 0.0f;
 
