@@ -1,0 +1,399 @@
+// The parts that every screen is made of: Panel, Button, CheckBox, Slider, List, TextField, ProgressBar, and the
+// tooltip that any of them may have. All work with mouse, keys and pad alike: what the mouse is over has the focus.
+//
+// Sizes keep to a grid of 8 units on a stage of 1280 × 720.
+
+global.style = {
+    ink: '#EDEFF2',
+    quiet: '#9BA7B4',
+    panel: '#10161CD9',
+    edge: '#FFFFFF1A',
+    field: '#0A0E12CC',
+    control: '#26323D',
+    controlLit: '#344352',
+    controlPressed: '#1C262F',
+    accent: '#2FB5A6',
+    accentLit: '#43C9BA',
+    accentPressed: '#249488',
+    onAccent: '#06201D',
+    warning: '#E5484D',
+    radius: 6,
+    quick: 0.12, // seconds that small movements last
+    mousePlayer: 1
+};
+
+var style = global.style;
+
+function extend(members, base) {
+    Object.getOwnPropertyNames(base).forEach(function (name) {
+        if (!Object.prototype.hasOwnProperty.call(members, name))
+            Object.defineProperty(members, name, Object.getOwnPropertyDescriptor(base, name));
+    });
+    return members;
+}
+
+// Tooltips
+
+var tooltip = null;
+
+function hideTooltip() {
+    if (tooltip)
+        tooltip.remove();
+    tooltip = null;
+}
+
+function showTooltip(owner) {
+    hideTooltip();
+    tooltip = root.add({children: [
+        {type: 'shape', name: 'back'},
+        {type: 'text', name: 'caption', x: 12, y: 8, width: 260, size: 14, wrap: true, color: style.ink}
+    ]});
+    tooltip.caption.text = owner.tooltip;
+    var width = Math.ceil(tooltip.caption.textWidth) + 24;
+    var height = Math.ceil(tooltip.caption.textHeight) + 16;
+    tooltip.back.draw([
+        {rect: [0, 4, width, height], radius: style.radius, fill: '#00000080', soft: 16},
+        {rect: [0, 0, width, height], radius: style.radius, fill: '#1E2831F5', stroke: '#FFFFFF26'}
+    ]);
+    // Below its owner, or above where there is no room.
+    var place = owner.toStage(owner.width / 2, owner.height + 8);
+    if (place.y + height > root.height - 8)
+        place.y = owner.toStage(0, -8).y - height;
+    tooltip.x = Math.round(Math.max(8, Math.min(place.x - width / 2, root.width - width - 8)));
+    tooltip.y = place.y;
+    tooltip.alpha = 0;
+    tooltip.tween({alpha: 1}, style.quick);
+}
+
+// What all controls have in common. Each gives `paint`, which shows its state, and `activate`, for when it is
+// pressed and let go.
+var control = {
+    tooltip: '',
+    isLit: false,
+    isPressed: false,
+    isEnabled: true,
+
+    get enabled() { return this.isEnabled; },
+    set enabled(enabled) {
+        this.isEnabled = this.interactive = this.focusable = enabled;
+        this.alpha = enabled ? 1 : 0.4;
+    },
+
+    onOver: function () { setFocus(style.mousePlayer, this); },
+    onOut: function () {
+        if (getFocus(style.mousePlayer) === this)
+            setFocus(style.mousePlayer, null);
+    },
+    onFocus: function () {
+        this.isLit = true;
+        this.paint();
+        if (this.tooltip)
+            this.tween({}, 0.4, function () { showTooltip(this); }.bind(this));
+    },
+    onBlur: function () {
+        this.isLit = this.isPressed = false;
+        this.paint();
+        if (this.tooltip) {
+            this.stopTweens();
+            hideTooltip();
+        }
+    },
+    onPress: function () {
+        this.isPressed = true;
+        this.paint();
+        hideTooltip();
+    },
+    onRelease: function (isInside) {
+        if (!this.isPressed)
+            return;
+        this.isPressed = false;
+        this.paint();
+        if (isInside)
+            this.activate();
+    },
+    activate: function () {}
+};
+
+// {type: 'Panel', width, height, title}
+define('Panel', {
+    create: function () {
+        this.interactive = true; // nothing below it is clicked by mistake
+        this.add({type: 'shape', draw: [
+            {rect: [0, 8, this.width, this.height], radius: 12, fill: '#00000059', soft: 32},
+            {rect: [0, 0, this.width, this.height], radius: style.radius, fill: style.panel, stroke: style.edge}
+        ]});
+        this.heading = this.add({type: 'text', x: 24, y: 16, width: this.width - 48, height: 32, size: 20, bold: true,
+            verticalAlign: 'center', color: style.ink});
+    },
+    get title() { return this.heading.text; },
+    set title(text) {
+        this.heading.text = text;
+        if (text && !this.divider) {
+            this.divider = this.add({type: 'shape', draw: [
+                {rect: [24, 56, this.width - 48, 1], fill: style.edge}]});
+        }
+    }
+});
+
+// {type: 'Button', width, height, label, isPrimary, onClick}
+define('Button', extend({
+    isPrimary: false,
+    create: function (description) {
+        this.height = this.height || 40;
+        this.isPrimary = !!description.isPrimary;
+        this.face = this.add({type: 'shape'});
+        this.caption = this.add({type: 'text', x: 12, width: this.width - 24, height: this.height, size: 16, bold: true,
+            align: 'center', verticalAlign: 'center', color: this.isPrimary ? style.onAccent : style.ink});
+        this.enabled = true;
+        this.paint();
+    },
+    get label() { return this.caption.text; },
+    set label(text) { this.caption.text = text; },
+    paint: function () {
+        var lit = this.isPrimary ? style.accentLit : style.controlLit;
+        var pressed = this.isPrimary ? style.accentPressed : style.controlPressed;
+        var plain = this.isPrimary ? style.accent : style.control;
+        var figures = [{rect: [0, 0, this.width, this.height], radius: style.radius,
+            fill: this.isPressed ? pressed : this.isLit ? lit : plain}];
+        if (this.isLit)
+            figures.push({rect: [-3, -3, this.width + 6, this.height + 6], radius: 9, stroke: style.accent, strokeWidth: 2});
+        this.face.draw(figures);
+    },
+    activate: function () { this.onClick(); },
+    onClick: function () {}
+}, control));
+
+// {type: 'CheckBox', width, label, checked, onChange}
+define('CheckBox', extend({
+    isChecked: false,
+    create: function () {
+        this.height = 32;
+        this.box = this.add({type: 'shape', y: 6});
+        this.caption = this.add({type: 'text', x: 32, width: this.width - 32, height: 32, size: 16,
+            verticalAlign: 'center', color: style.ink});
+        this.enabled = true;
+        this.paint();
+    },
+    get label() { return this.caption.text; },
+    set label(text) { this.caption.text = text; },
+    get checked() { return this.isChecked; },
+    set checked(checked) {
+        this.isChecked = checked;
+        this.paint();
+    },
+    paint: function () {
+        var figures = [{rect: [0, 0, 20, 20], radius: 4, fill: this.isChecked ? style.accent : style.field,
+            stroke: this.isLit || this.isChecked ? style.accent : '#FFFFFF4D', strokeWidth: this.isLit ? 2 : 1}];
+        if (this.isChecked)
+            figures.push({line: [5, 10.5, 8.5, 14, 15, 6.5], stroke: style.onAccent, strokeWidth: 2.5});
+        this.box.draw(figures);
+    },
+    activate: function () {
+        this.checked = !this.checked;
+        this.onChange(this.checked);
+    },
+    onChange: function () {}
+}, control));
+
+// {type: 'Slider', width, minimum, maximum, step, value, onChange}
+define('Slider', extend({
+    minimum: 0,
+    maximum: 100,
+    step: 1,
+    current: 0,
+    create: function () {
+        this.height = 32;
+        this.track = this.add({type: 'shape'});
+        this.enabled = true;
+        this.paint();
+    },
+    get value() { return this.current; },
+    set value(value) {
+        var steps = Math.round((value - this.minimum) / this.step);
+        this.current = Math.max(this.minimum, Math.min(this.minimum + steps * this.step, this.maximum));
+        this.paint();
+    },
+    paint: function () {
+        var range = this.maximum - this.minimum;
+        var at = 8 + (this.width - 16) * (range > 0 ? (this.current - this.minimum) / range : 0);
+        var knob = this.isLit || this.isPressed ? 9 : 8;
+        this.track.draw([
+            {rect: [0, 14, this.width, 4], radius: 2, fill: '#FFFFFF26'},
+            {rect: [0, 14, at, 4], radius: 2, fill: style.accent},
+            {rect: [at - knob, 16 - knob, 2 * knob, 2 * knob], radius: knob, fill: style.ink,
+                stroke: this.isLit ? style.accent : style.ink, strokeWidth: 2}
+        ]);
+    },
+    change: function (value) {
+        var last = this.current;
+        this.value = value;
+        if (this.current !== last)
+            this.onChange(this.current);
+    },
+    onPress: function () {
+        this.isPressed = true;
+        if (getFocus(style.mousePlayer) === this && this.mouseX >= 0 && this.mouseX <= this.width)
+            this.onDrag();
+    },
+    onDrag: function () {
+        this.change(this.minimum + (this.maximum - this.minimum) * (this.mouseX - 8) / (this.width - 16));
+    },
+    onNavigate: function (direction, isDown) {
+        if (direction !== 2 && direction !== 3)
+            return false;
+        if (isDown)
+            this.change(this.current + (direction === 3 ? this.step : -this.step));
+        return true;
+    },
+    onChange: function () {}
+}, control));
+
+// {type: 'TextField', width, hint, text, onChange, onEnter}
+define('TextField', {
+    create: function () {
+        this.height = 40;
+        this.frame = this.add({type: 'shape'});
+        this.hintText = this.add({type: 'text', x: 12, width: this.width - 24, height: 40, size: 16,
+            verticalAlign: 'center', color: '#6F7B88'});
+        this.input = this.add({type: 'input', x: 12, width: this.width - 24, height: 40, size: 16,
+            verticalAlign: 'center', color: style.ink});
+        this.input.onTyping = this.input.onOver = this.input.onOut = this.input.onFocus = this.input.onBlur =
+            this.paint.bind(this);
+        this.input.onChange = function () {
+            this.paint();
+            this.onChange(this.text);
+        }.bind(this);
+        this.input.onEnter = function () { this.onEnter(this.text); }.bind(this);
+        this.paint();
+    },
+    get hint() { return this.hintText.text; },
+    set hint(text) { this.hintText.text = text; },
+    get text() { return this.input.text; },
+    set text(text) {
+        this.input.text = text;
+        this.paint();
+    },
+    paint: function () {
+        this.hintText.visible = !this.input.text;
+        this.frame.draw([{rect: [0, 0, this.width, 40], radius: style.radius, fill: style.field,
+            stroke: this.input.typing ? style.accent : '#FFFFFF33', strokeWidth: this.input.typing ? 2 : 1}]);
+    },
+    onChange: function () {},
+    onEnter: function () {}
+});
+
+// {type: 'ProgressBar', width, value, color}: the value is a share from 0 to 1.
+define('ProgressBar', {
+    share: 0,
+    create: function (description) {
+        this.height = this.height || 8;
+        this.color = description.color || style.accent;
+        this.bar = this.add({type: 'shape'});
+        this.paint();
+    },
+    get value() { return this.share; },
+    set value(value) {
+        this.share = Math.max(0, Math.min(value || 0, 1));
+        this.paint();
+    },
+    paint: function () {
+        var radius = this.height / 2;
+        var figures = [{rect: [0, 0, this.width, this.height], radius: radius, fill: '#FFFFFF26'}];
+        if (this.share > 0)
+            figures.push({rect: [0, 0, Math.max(this.width * this.share, this.height), this.height], radius: radius,
+                fill: this.color});
+        this.bar.draw(figures);
+    }
+});
+
+// {type: 'List', width, height, items: [{label, detail}], selected, onSelect}
+define('List', {
+    rowHeight: 40,
+    first: 0,
+    current: -1,
+    create: function () {
+        this.interactive = true;
+        this.mask = {rect: [0, 0, this.width, this.height]};
+        this.rows = [];
+        this.entries = [];
+        for (var i = 0; i < Math.floor(this.height / this.rowHeight); ++i) {
+            var row = this.add({type: 'ListRow', y: i * this.rowHeight, width: this.width - 12, height: this.rowHeight - 4});
+            row.list = this;
+            this.rows.push(row);
+        }
+        this.bar = this.add({type: 'shape'});
+    },
+    get items() { return this.entries; },
+    set items(items) {
+        this.entries = items;
+        this.current = Math.min(this.current, items.length - 1);
+        this.scrollTo(this.first);
+    },
+    get selected() { return this.current; },
+    set selected(index) {
+        this.current = index;
+        this.scrollTo(Math.max(Math.min(this.first, index), index - this.rows.length + 1));
+    },
+    scrollTo: function (first) {
+        var hidden = Math.max(this.entries.length - this.rows.length, 0);
+        this.first = Math.max(0, Math.min(first, hidden));
+        for (var i = 0; i < this.rows.length; ++i)
+            this.rows[i].show(this.first + i);
+        var height = this.height - 4;
+        var share = this.rows.length / this.entries.length;
+        this.bar.draw(hidden === 0 ? [] : [
+            {rect: [this.width - 4, 0, 4, height], radius: 2, fill: '#FFFFFF14'},
+            {rect: [this.width - 4, height * this.first / this.entries.length, 4, height * share], radius: 2,
+                fill: '#FFFFFF59'}
+        ]);
+    },
+    onWheel: function (delta) { this.scrollTo(this.first - delta); },
+    onSelect: function () {}
+});
+
+define('ListRow', extend({
+    create: function () {
+        this.face = this.add({type: 'shape'});
+        this.caption = this.add({type: 'text', x: 12, width: this.width - 100, height: this.height, size: 16,
+            verticalAlign: 'center', color: style.ink});
+        this.detail = this.add({type: 'text', x: this.width - 92, width: 80, height: this.height, size: 16, align: 'end',
+            verticalAlign: 'center', color: style.quiet});
+        this.enabled = true;
+    },
+    show: function (index) {
+        var entry = this.list.entries[index];
+        this.index = index;
+        this.visible = !!entry;
+        if (!entry)
+            return;
+        this.caption.text = entry.label;
+        this.detail.text = entry.detail || '';
+        this.paint();
+    },
+    paint: function () {
+        var isSelected = this.index === this.list.current;
+        var figures = [];
+        if (this.isLit || isSelected)
+            figures.push({rect: [0, 0, this.width, this.height], radius: 4, fill: isSelected ? '#2FB5A638' : '#FFFFFF14'});
+        if (this.isLit)
+            figures.push({rect: [0, 0, this.width, this.height], radius: 4, stroke: style.accent, strokeWidth: 2});
+        this.face.draw(figures);
+    },
+    onNavigate: function (direction, isDown) {
+        // Beyond the first and last visible row the list moves on.
+        var next = this.index + (direction === 0 ? -1 : 1);
+        var isEnd = this.index === this.list.first || this.index === this.list.first + this.list.rows.length - 1;
+        if (direction > 1 || !isEnd || next < 0 || next >= this.list.entries.length)
+            return false;
+        var isInView = next >= this.list.first && next < this.list.first + this.list.rows.length;
+        if (isInView)
+            return false;
+        if (isDown)
+            this.list.scrollTo(this.list.first + (direction === 0 ? -1 : 1));
+        return true;
+    },
+    activate: function () {
+        this.list.selected = this.index;
+        this.list.onSelect(this.index);
+    }
+}, control));

@@ -1,0 +1,95 @@
+#pragma once
+
+// The tree of things on the stage. Scripts own them: a display object lives as long as its script object, and
+// a parent's script object refers to those of its children.
+
+#include "host/movies/mesh.h"
+#include "host/movies/shape.h"
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace host::movies {
+
+class Stage;
+
+class DisplayObject {
+public:
+    enum class Type : u8 { Clip, Shape, Image, Text, Input };
+    static constexpr Type cType = Type::Clip;
+
+    DisplayObject(Stage& owner, Type kind) : stage(owner), type(kind) {}
+    virtual ~DisplayObject();
+
+    Matrix GetMatrix() const; // to the parent
+    Matrix GetStageMatrix() const;
+    bool IsShown() const; // on the stage, and visible with all that it lies in
+    bool Contains(Point local) const {
+        return local.x >= 0 && local.y >= 0 && local.x < width && local.y < height;
+    }
+
+    // The triangles of this object alone, in pixels.
+    virtual void BuildMesh(const Matrix&, Mesh&) {}
+
+    // After a change of what BuildMesh gives, and of anything else that shows.
+    void Reshape();
+    void Changed();
+    virtual void Resized() { Reshape(); }
+
+    Stage& stage;
+    const Type type;
+    bool visible = true;
+    bool interactive = false; // takes the mouse within its width and height
+    bool focusable = false;
+    bool onStage = false;
+    bool hasFrameHandler = false;
+    bool isMovie = false; // a movie was loaded into it
+    f32 x = 0.0f;
+    f32 y = 0.0f;
+    f32 scaleX = 1.0f;
+    f32 scaleY = 1.0f;
+    f32 rotation = 0.0f; // degrees, clockwise
+    f32 alpha = 1.0f;
+    f32 width = 0.0f;
+    f32 height = 0.0f;
+    std::unique_ptr<Figure> mask; // only what lies in it is drawn and clicked
+    std::string name;
+
+    void* scriptObject = nullptr;
+    u32 slot = 0; // among what the parent's script object refers to
+    DisplayObject* parent = nullptr;
+    std::vector<DisplayObject*> children; // from back to front
+
+private:
+    friend class Painter;
+
+    Mesh mMesh;
+    Matrix mMeshMatrix;
+    u32 mMeshGeneration = 0;
+    bool mMeshIsValid = false;
+};
+
+class ShapeObject : public DisplayObject {
+public:
+    static constexpr Type cType = Type::Shape;
+    explicit ShapeObject(Stage& owner) : DisplayObject(owner, cType) {}
+
+    void BuildMesh(const Matrix& matrix, Mesh& mesh) override;
+
+    std::vector<Figure> figures;
+};
+
+class ImageObject : public DisplayObject {
+public:
+    static constexpr Type cType = Type::Image;
+    explicit ImageObject(Stage& owner) : DisplayObject(owner, cType) {}
+
+    void BuildMesh(const Matrix& matrix, Mesh& mesh) override;
+
+    std::string source;
+    std::shared_ptr<const Image> image;
+    u32 color = cWhite;
+};
+
+} // namespace host::movies

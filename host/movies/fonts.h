@@ -1,0 +1,82 @@
+#pragma once
+
+// The faces that text is set in, and the names that movies know them by.
+//
+// A character that a face lacks is taken from the first other face that has it. Figures all have the width of
+// the widest, so that counting numbers stand still.
+
+#include "host/movies/services.h"
+
+#include <array>
+#include <map>
+#include <unordered_map>
+
+struct FT_FaceRec_;
+struct FT_LibraryRec_;
+
+namespace host::movies {
+
+class Face;
+
+// Lengths are in units of the font size.
+struct Glyph {
+    const Face* face = nullptr; // null: nothing to draw
+    u32 index = 0;
+    f32 advance = 0.0f;
+    f32 shift = 0.0f; // to the right, within the advance
+};
+
+class Face {
+public:
+    std::string name;
+    bool isBold = false;
+    bool isItalic = false;
+    u8 id = 0;
+    f32 ascent = 1.0f;
+    f32 descent = 0.25f; // downwards
+    FT_FaceRec_* handle = nullptr;
+    File file;
+
+private:
+    friend class Fonts;
+    std::array<Glyph, 256> mCommon;
+    std::unordered_map<char32_t, Glyph> mOthers;
+};
+
+class Fonts {
+public:
+    enum Style : u32 { Italic = 1, Bold = 2, Keep = 16 };
+
+    Fonts();
+    ~Fonts();
+    Fonts(const Fonts&) = delete;
+
+    // Adds the faces that a font movie lists:
+    //     {"fonts": [{"name": "Inter", "file": "Fonts/Inter-Bold.otf", "bold": true}, ...]}
+    // False when one of them cannot be read; the log says why.
+    bool AddFontsFrom(FileOpener& files, Log& log, const std::string& url);
+
+    // Movies ask for fonts by key. The style is that of the face to use; Keep leaves it to the text.
+    void MapFont(const std::string& key, const std::string& name, u32 style);
+
+    // The nearest face; the first of all when the key means nothing. Null without any.
+    Face* FindFace(const std::string& key, bool isBold, bool isItalic);
+    const Glyph& FindGlyph(Face& face, char32_t character);
+
+private:
+    Face* AddFace(File file);
+    Glyph LoadGlyph(Face& face, char32_t character);
+
+    FT_LibraryRec_* mLibrary = nullptr;
+    std::vector<std::unique_ptr<Face>> mFaces;
+    struct Mapping {
+        std::string name;
+        u32 style;
+    };
+    std::map<std::string, Mapping, std::less<>> mMappings;
+};
+
+// A path relative to the file that names it.
+std::string ResolvePath(const std::string& file, const std::string& path);
+
+} // namespace host::movies

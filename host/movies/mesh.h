@@ -1,0 +1,37 @@
+#pragma once
+
+// The triangles of one display object.
+
+#include "host/movies/drawlist.h"
+#include "host/movies/geometry.h"
+
+namespace host::movies {
+
+constexpr u32 cWhite = 0xFFFFFFFF;
+
+// Both texture coordinates of plain colour: the corner of every page of glyphs is white.
+constexpr f32 cPlain = 1.0f / 512.0f;
+
+// Multiplies the alpha of a colour.
+inline u32 Fade(u32 color, f32 alpha) {
+    return (color & 0xFFFFFF) | u32(f32(color >> 24) * alpha + 0.5f) << 24;
+}
+
+struct Mesh {
+    // The indices since the part before are drawn with this image; null is plain colour.
+    struct Part {
+        std::shared_ptr<const Image> image;
+        size_t indexEnd;
+    };
+
+    std::vector<Vertex> vertices;
+    std::vector<u32> indices;
+    std::vector<Part> parts;
+
+    void Clear();
+    void FinishPart(const std::shared_ptr<const Image>& image);
+    // Corners go round; the first has the texture coordinates `from`, the third `to`.
+    void AddQuad(const Point (&corners)[4], Point from, Point to, u32 color);
+};
+
+} // namespace host::movies

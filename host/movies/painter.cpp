@@ -1,0 +1,138 @@
+#include "host/movies/painter.h"
+
+#include "host/movies/glyphatlas.h"
+
+#include <algorithm>
+
+namespace host::movies {
+
+namespace {
+
+Vertex Mix(const Vertex& from, const Vertex& to, f32 share) {
+    const auto mix = [share](f32 a, f32 b) { return a + (b - a) * share; };
+    u32 color = from.color;
+    if (from.color != to.color) {
+        color = 0;
+        for (u32 shift = 0; shift < 32; shift += 8)
+            color |= u32(mix(f32(from.color >> shift & 0xFF), f32(to.color >> shift & 0xFF)) + 0.5f) << shift;
+    }
+    return {mix(from.x, to.x), mix(from.y, to.y), mix(from.u, to.u), mix(from.v, to.v), color};
+}
+
+// Keeps what of a convex polygon lies within a convex outline.
+void Cut(std::vector<Vertex>& polygon, const std::vector<Point>& outline, std::vector<Vertex>& scratch) {
+    for (size_t edge = 0; edge < outline.size() && !polygon.empty(); ++edge) {
+        const Point from = outline[edge];
+        const Point to = outline[(edge + 1) % outline.size()];
+        const auto getSide = [&](const Vertex& vertex) {
+            return (to.x - from.x) * (vertex.y - from.y) - (to.y - from.y) * (vertex.x - from.x);
+        };
+        scratch.clear();
+        Vertex last = polygon.back();
+        f32 lastSide = getSide(last);
+        for (const Vertex& vertex : polygon) {
+            const f32 side = getSide(vertex);
+            if ((side >= 0.0f) != (lastSide >= 0.0f))
+                scratch.push_back(Mix(last, vertex, lastSide / (lastSide - side)));
+            if (side >= 0.0f)
+                scratch.push_back(vertex);
+            last = vertex;
+            lastSide = side;
+        }
+        polygon.swap(scratch);
+    }
+}
+
+} // namespace
+
+void Painter::Paint(DisplayObject& object, const Matrix& parentMatrix, f32 parentAlpha) {
+    const f32 alpha = parentAlpha * object.alpha;
+    if (!object.visible || alpha <= 0.0f)
+        return;
+    const Matrix matrix = parentMatrix * object.GetMatrix();
+    if (object.mask)
+        mMasks.push_back(object.mask->GetOutline(matrix));
+
+    if (object.type != DisplayObject::Type::Clip) {
+        if (!object.mMeshIsValid || object.mMeshMatrix != matrix ||
+            object.mMeshGeneration != mAtlas.GetGeneration()) {
+            object.mMesh.Clear();
+            object.BuildMesh(matrix, object.mMesh);
+            object.mMeshMatrix = matrix;
+            object.mMeshGeneration = mAtlas.GetGeneration();
+            object.mMeshIsValid = true;
+        }
+        Add(object.mMesh, alpha);
+    }
+    for (DisplayObject* child : object.children)
+        Paint(*child, matrix, alpha);
+
+    if (object.mask)
+        mMasks.pop_back();
+}
+
+void Painter::Add(const Mesh& mesh, f32 alpha) {
+    if (mesh.vertices.empty())
+        return;
+    const auto isInside = [&](const std::vector<Point>& mask) {
+        return std::all_of(mesh.vertices.begin(), mesh.vertices.end(), [&](const Vertex& vertex) {
+            return IsInside(mask, {vertex.x, vertex.y});
+        });
+    };
+    const bool isWhole = std::all_of(mMasks.begin(), mMasks.end(), isInside);
+    const u32 base = u32(mList.vertices.size());
+    if (isWhole) {
+        mList.vertices.insert(mList.vertices.end(), mesh.vertices.begin(), mesh.vertices.end());
+        if (alpha < 1.0f) {
+            for (size_t i = base; i < mList.vertices.size(); ++i)
+                mList.vertices[i].color = Fade(mList.vertices[i].color, alpha);
+        }
+    }
+    size_t begin = 0;
+    for (const Mesh::Part& part : mesh.parts) {
+        SetImage(part.image);
+        if (isWhole) {
+            const size_t first = mList.indices.size();
+            mList.indices.resize(first + part.indexEnd - begin);
+            for (size_t i = begin; i < part.indexEnd; ++i)
+                mList.indices[first + i - begin] = base + mesh.indices[i];
+        } else {
+            AddCut(mesh, begin, part.indexEnd, alpha);
+        }
+        mList.batches.back().indexCount = u32(mList.indices.size()) - mList.batches.back().firstIndex;
+        if (mList.batches.back().indexCount == 0)
+            mList.batches.pop_back();
+        begin = part.indexEnd;
+    }
+}
+
+void Painter::AddCut(const Mesh& mesh, size_t indexBegin, size_t indexEnd, f32 alpha) {
+    std::vector<Vertex> polygon;
+    std::vector<Vertex> scratch;
+    for (size_t i = indexBegin; i < indexEnd; i += 3) {
+        polygon.clear();
+        for (size_t corner = 0; corner < 3; ++corner)
+            polygon.push_back(mesh.vertices[mesh.indices[i + corner]]);
+        for (const std::vector<Point>& mask : mMasks)
+            Cut(polygon, mask, scratch);
+        const u32 first = u32(mList.vertices.size());
+        for (Vertex vertex : polygon) {
+            vertex.color = Fade(vertex.color, alpha);
+            mList.vertices.push_back(vertex);
+        }
+        for (u32 corner = 2; corner < polygon.size(); ++corner)
+            mList.indices.insert(mList.indices.end(), {first, first + corner - 1, first + corner});
+    }
+}
+
+void Painter::SetImage(const std::shared_ptr<const Image>& image) {
+    // Every page of glyphs has white in its corner, where plain colour takes its texture coordinates.
+    if (!mList.batches.empty()) {
+        const std::shared_ptr<const Image>& current = mList.batches.back().image;
+        if (current == image || (!image && mAtlas.IsPage(current)))
+            return;
+    }
+    mList.batches.push_back({image ? image : mAtlas.GetFirstPage(), u32(mList.indices.size()), 0});
+}
+
+} // namespace host::movies

@@ -1,0 +1,280 @@
+#include "host/movies/script.h"
+
+#include "host/movies/stage.h"
+
+#include <cmath>
+#include <limits>
+
+using host::movies::Machine;
+
+extern "C" int MoviesScriptIsOverdue(void* machine) {
+    return static_cast<Machine*>(machine)->IsOverdue();
+}
+
+namespace host::movies {
+
+namespace {
+
+// A script may run this many times between two questions whether it is overdue, each some 260,000
+// instructions: together about half a second, however busy the machine is.
+constexpr int cMaxTime = 100;
+
+#define HIDDEN_REFERENCES DUK_HIDDEN_SYMBOL("references")
+#define HIDDEN_HANDLER DUK_HIDDEN_SYMBOL("handler")
+
+[[noreturn]] void HandleFatalError(void*, const char* message) {
+    std::fprintf(stderr, "script interpreter: %s\n", message);
+    std::abort();
+}
+
+// Behind a script function that calls the program. The function is kept to tell it from objects that inherit
+// from it.
+struct NativeFunction {
+    std::shared_ptr<FunctionHandler> handler;
+    void* function;
+};
+
+duk_ret_t DeleteFunction(duk_context* context) {
+    duk_get_prop_literal(context, 0, HIDDEN_HANDLER);
+    auto* native = static_cast<NativeFunction*>(duk_get_pointer(context, -1));
+    if (native && native->function == duk_get_heapptr(context, 0))
+        delete native;
+    return 0;
+}
+
+duk_ret_t CallHandler(duk_context* context) {
+    Machine& machine = Machine::Of(context);
+    const duk_idx_t count = duk_get_top(context);
+    duk_push_current_function(context);
+    duk_get_prop_literal(context, -1, HIDDEN_HANDLER);
+    const auto handler =
+        static_cast<NativeFunction*>(duk_get_pointer(context, -1))->handler; // kept while it runs
+    duk_push_this(context);
+    const Value self = machine.Get(-1);
+    std::vector<Value> arguments;
+    for (duk_idx_t i = 0; i < count; ++i)
+        arguments.push_back(machine.Get(i));
+    Value result;
+    handler->Call({&result, self, arguments});
+    machine.Push(result);
+    return 1;
+}
+
+} // namespace
+
+Machine::Machine(Stage& stage, std::shared_ptr<Log> log) : mStage(stage), mLog(std::move(log)) {
+    mContext = duk_create_heap(nullptr, nullptr, nullptr, this, HandleFatalError);
+    Run([&] {
+        duk_push_heap_stash(mContext);
+        duk_push_array(mContext);
+        duk_put_prop_literal(mContext, -2, HIDDEN_REFERENCES);
+        duk_pop(mContext);
+    });
+}
+
+Machine::~Machine() {
+    for (ScriptObject* reference : mReferences) {
+        if (reference)
+            reference->machine = nullptr;
+    }
+    duk_destroy_heap(mContext);
+}
+
+Machine& Machine::Of(duk_context* context) {
+    duk_memory_functions functions;
+    duk_get_memory_functions(context, &functions);
+    return *static_cast<Machine*>(functions.udata);
+}
+
+bool Machine::RunProtected(duk_safe_call_function code, void* data) {
+    if (mDepth == 0) {
+        mTimeLeft = cMaxTime;
+        if (!mReleased.empty())
+            ClearReleased();
+    }
+    ++mDepth;
+    const bool isDone = duk_safe_call(mContext, code, data, 0, 1) == DUK_EXEC_SUCCESS;
+    if (!isDone) {
+        mWasOverdue |= mTimeLeft < 0;
+        ReportError();
+    }
+    duk_pop(mContext);
+    --mDepth;
+    return isDone;
+}
+
+void Machine::ReportError() {
+    // The trace tells the error, the file and the line. Reading it may fail again, in which case the error
+    // has none.
+    const auto getTrace = [](duk_context* context, void*) -> duk_ret_t {
+        if (duk_is_error(context, -1))
+            duk_get_prop_literal(context, -1, "stack");
+        duk_to_string(context, -1);
+        return 1;
+    };
+    duk_dup_top(mContext);
+    duk_safe_call(mContext, getTrace, nullptr, 1, 1);
+    const char* trace = duk_get_string(mContext, -1);
+    mLog->LogMessage(LogScript | LogError, "%s", trace ? trace : "unknown error");
+    duk_pop(mContext);
+}
+
+void Machine::ClearReleased() {
+    const auto clear = [](duk_context* context, void* data) -> duk_ret_t {
+        auto& machine = *static_cast<Machine*>(data);
+        duk_push_heap_stash(context);
+        duk_get_prop_literal(context, -1, HIDDEN_REFERENCES);
+        while (!machine.mReleased.empty()) { // clearing one may release more
+            const u32 slot = machine.mReleased.back();
+            machine.mReleased.pop_back();
+            duk_push_undefined(context);
+            duk_put_prop_index(context, -2, slot);
+            machine.mFreeSlots.push_back(slot);
+        }
+        return 0;
+    };
+    duk_safe_call(mContext, clear, this, 0, 0);
+}
+
+void Machine::CollectGarbage() {
+    Run([&] {
+        // What the first round finalises, the second frees.
+        duk_gc(mContext, 0);
+        duk_gc(mContext, 0);
+    });
+}
+
+bool Machine::Call(void* object, const char* name, std::span<const Value> arguments, Value* result,
+                   bool* hasFunction) {
+    *hasFunction = false;
+    return Run([&] {
+               duk_push_heapptr(mContext, object);
+               duk_get_prop_string(mContext, -1, name);
+               *hasFunction = duk_is_function(mContext, -1);
+               if (!*hasFunction)
+                   return;
+               duk_dup(mContext, -2);
+               duk_require_stack(mContext, duk_idx_t(arguments.size()));
+               for (const Value& argument : arguments)
+                   Push(argument);
+               duk_call_method(mContext, duk_idx_t(arguments.size()));
+               if (result)
+                   *result = Get(-1);
+           }) &&
+           *hasFunction;
+}
+
+void Machine::Push(const Value& value) {
+    switch (value.GetKind()) {
+        case Value::Kind::Undefined:
+            return duk_push_undefined(mContext);
+        case Value::Kind::Boolean:
+            return duk_push_boolean(mContext, value.GetBool());
+        case Value::Kind::Int:
+            return duk_push_int(mContext, value.GetInt());
+        case Value::Kind::UInt:
+            return duk_push_uint(mContext, value.GetUInt());
+        case Value::Kind::Number:
+            return duk_push_number(mContext, value.GetNumber());
+        case Value::Kind::String: {
+            // The interpreter takes text that begins with such a byte, which is no UTF-8, for a hidden name.
+            const std::string& text = value.GetString();
+            const u8 first = text.empty() ? 0 : u8(text[0]);
+            if (first == 0xFF || (first >= 0x80 && first < 0xC0)) {
+                const std::string repaired = "?" + text.substr(1);
+                duk_push_lstring(mContext, repaired.data(), repaired.size());
+                return;
+            }
+            duk_push_lstring(mContext, text.data(), text.size());
+            return;
+        }
+        default:
+            if (value.GetObject()->machine == this)
+                duk_push_heapptr(mContext, value.GetObject()->heapObject);
+            else
+                duk_push_undefined(mContext);
+    }
+}
+
+Value Machine::Get(duk_idx_t index) {
+    switch (duk_get_type(mContext, index)) {
+        case DUK_TYPE_BOOLEAN:
+            return bool(duk_get_boolean(mContext, index));
+        case DUK_TYPE_NUMBER: {
+            const f64 number = duk_get_number(mContext, index);
+            const bool isInt = number >= std::numeric_limits<i32>::min() &&
+                               number <= std::numeric_limits<i32>::max() && number == std::trunc(number);
+            return isInt ? Value(i32(number)) : Value(number);
+        }
+        case DUK_TYPE_STRING: {
+            size_t size = 0;
+            const char* text = duk_get_lstring(mContext, index, &size);
+            return duk_is_symbol(mContext, index) ? Value() : Value(std::string(text, size));
+        }
+        case DUK_TYPE_OBJECT:
+            break;
+        default:
+            return {};
+    }
+
+    index = duk_normalize_index(mContext, index);
+    Value::Kind kind = Value::Kind::Object;
+    if (duk_is_array(mContext, index)) {
+        kind = Value::Kind::Array;
+    } else if (duk_is_function(mContext, index)) {
+        kind = Value::Kind::Function;
+    } else if (GetDisplayObject(mContext, index)) {
+        kind = Value::Kind::Display;
+    } else if (duk_get_prop_literal(mContext, index, HIDDEN_KIND)) {
+        // A number whose kind the script chose: int(x), uint(x), num(x).
+        const auto chosen = Value::Kind(duk_get_int(mContext, -1));
+        duk_pop(mContext);
+        duk_dup(mContext, index);
+        const f64 number = duk_to_number(mContext, -1);
+        const i32 whole = duk_to_int32(mContext, -1);
+        duk_pop(mContext);
+        return chosen == Value::Kind::Int    ? Value(whole)
+               : chosen == Value::Kind::UInt ? Value(u32(whole))
+                                             : number;
+    } else {
+        duk_pop(mContext);
+    }
+
+    u32 slot = u32(mReferences.size());
+    if (mFreeSlots.empty()) {
+        mReferences.push_back(nullptr);
+    } else {
+        slot = mFreeSlots.back();
+        mFreeSlots.pop_back();
+    }
+    duk_push_heap_stash(mContext);
+    duk_get_prop_literal(mContext, -1, HIDDEN_REFERENCES);
+    duk_dup(mContext, index);
+    duk_put_prop_index(mContext, -2, slot);
+    duk_pop_2(mContext);
+    auto object = std::make_shared<ScriptObject>(this, duk_get_heapptr(mContext, index), slot, kind);
+    mReferences[slot] = object.get();
+    return Value(std::move(object));
+}
+
+void Machine::PushScript(std::string_view source, const std::string& url) {
+    // All on the first line, so that line numbers are those of the file.
+    const std::string code = "function () {'use strict'; " + std::string(source) + "\n}";
+    duk_push_lstring(mContext, url.data(), url.size());
+    duk_compile_lstring_filename(mContext, DUK_COMPILE_FUNCTION, code.data(), code.size());
+}
+
+Value Machine::CreateFunction(std::shared_ptr<FunctionHandler> handler) {
+    Value function;
+    Run([&] {
+        duk_push_c_function(mContext, CallHandler, DUK_VARARGS);
+        duk_push_pointer(mContext, new NativeFunction{std::move(handler), duk_get_heapptr(mContext, -1)});
+        duk_put_prop_literal(mContext, -2, HIDDEN_HANDLER);
+        duk_push_c_function(mContext, DeleteFunction, 1);
+        duk_set_finalizer(mContext, -2);
+        function = Get(-1);
+    });
+    return function;
+}
+
+} // namespace host::movies

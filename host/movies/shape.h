@@ -1,0 +1,35 @@
+#pragma once
+
+// Figures that shapes and masks are made of, and their triangles. Edges are smoothed by a rim that fades over
+// one pixel; upright rectangles lie on whole pixels, so that thin borders stay crisp at every resolution.
+
+#include "host/movies/mesh.h"
+
+#include <optional>
+
+namespace host::movies {
+
+struct Figure {
+    enum class Kind : u8 {
+        Rectangle, // points: upper left, lower right
+        Polygon,   // convex
+        Line,
+    };
+
+    Kind kind = Kind::Rectangle;
+    std::vector<Point> points;
+    f32 radius = 0.0f;   // of a rectangle's corners
+    f32 softness = 0.0f; // how wide the edge fades, for shadows and glows
+    std::optional<u32> fill;
+    std::optional<u32> fillEnd; // the fill runs to this colour at the lower edge
+    std::optional<u32> stroke;  // lies within the outline
+    f32 strokeWidth = 1.0f;
+
+    // The convex outline, clockwise; a line has none.
+    std::vector<Point> GetOutline(const Matrix& matrix) const;
+    void BuildMesh(const Matrix& matrix, Mesh& mesh) const;
+};
+
+bool IsInside(const std::vector<Point>& convexOutline, Point point);
+
+} // namespace host::movies

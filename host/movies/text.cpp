@@ -1,0 +1,454 @@
+#include "host/movies/text.h"
+
+#include "host/movies/glyphatlas.h"
+#include "host/movies/stage.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+namespace host::movies {
+
+namespace {
+
+constexpr char32_t cEllipsis = 0x2026;
+
+bool AllowsBreakAfter(char32_t character) {
+    return character == ' ' || character == '-' || character >= 0x2E80; // the last: Chinese, Japanese, Korean
+}
+
+f32 GetShare(Alignment alignment) {
+    return f32(alignment) * 0.5f;
+}
+
+// The value of an attribute in a tag like: font color='#FF0000' size="20"
+std::string_view GetAttribute(std::string_view tag, std::string_view name) {
+    for (size_t at = tag.find(name); at != std::string_view::npos; at = tag.find(name, at + 1)) {
+        const size_t quote = at + name.size() + 1;
+        if (tag[at - 1] != ' ' || quote >= tag.size() || tag[quote - 1] != '=')
+            continue;
+        const size_t end = tag.find(tag[quote], quote + 1);
+        return end == std::string_view::npos ? std::string_view() : tag.substr(quote + 1, end - quote - 1);
+    }
+    return {};
+}
+
+// Replaces an entity at the front of the text; false when there is none.
+bool TakeEntity(std::string_view& text, std::string& result) {
+    static constexpr std::pair<std::string_view, char> cEntities[] = {
+        {"&lt;", '<'}, {"&gt;", '>'}, {"&amp;", '&'}, {"&quot;", '"'}, {"&dollar;", '$'}};
+    for (const auto& [name, character] : cEntities) {
+        if (text.starts_with(name)) {
+            text.remove_prefix(name.size());
+            result += character;
+            return true;
+        }
+    }
+    return false;
+}
+
+} // namespace
+
+char32_t TakeCharacter(std::string_view& text) {
+    constexpr char32_t cDamaged = 0xFFFD;
+    const u8 first = u8(text.front());
+    text.remove_prefix(1);
+    if (first < 0x80)
+        return first;
+    const size_t more = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
+    if (first < 0xC2 || first > 0xF4 || text.size() < more)
+        return cDamaged;
+    char32_t character = first & (0x3F >> more);
+    for (size_t i = 0; i < more; ++i) {
+        if ((text[i] & 0xC0) != 0x80)
+            return cDamaged;
+        character = character << 6 | (text[i] & 0x3F);
+    }
+    text.remove_prefix(more);
+    // Scripts keep characters above 0xFFFF as two halves.
+    if (character >= 0xD800 && character < 0xDC00 && text.size() >= 3 && u8(text[0]) == 0xED &&
+        u8(text[1]) >= 0xB0) {
+        const char32_t low = 0xD000 | (text[1] & 0x3F) << 6 | (text[2] & 0x3F);
+        text.remove_prefix(3);
+        return 0x10000 + ((character - 0xD800) << 10) + (low - 0xDC00);
+    }
+    return character;
+}
+
+void AppendCharacter(std::string& text, char32_t character) {
+    if (character < 0x80) {
+        text += char(character);
+        return;
+    }
+    const int more = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
+    text += char((0xFF00 >> (more + 1) & 0xFF) | character >> (6 * more));
+    for (int i = more - 1; i >= 0; --i)
+        text += char(0x80 | (character >> (6 * i) & 0x3F));
+}
+
+bool ReadColor(std::string_view text, u32& color) {
+    if ((text.size() != 7 && text.size() != 9) || text[0] != '#')
+        return false;
+    u32 value = 0;
+    const auto [end, error] = std::from_chars(text.data() + 1, text.data() + text.size(), value, 16);
+    if (error != std::errc() || end != text.data() + text.size())
+        return false;
+    color = __builtin_bswap32(text.size() == 9 ? value : value << 8 | 0xFF);
+    return true;
+}
+
+void TextObject::SetText(const std::string& text, bool isPlain) {
+    if (text == mSource && isPlain == mIsPlain)
+        return;
+    mSource = text;
+    mIsPlain = isPlain;
+    Relayout();
+}
+
+void TextObject::Relayout() {
+    mIsLaidOut = false;
+    Reshape();
+}
+
+f32 TextObject::GetTextWidth() {
+    Layout();
+    f32 widest = 0.0f;
+    for (const Line& line : mLines)
+        widest = std::max(widest, line.width);
+    return widest;
+}
+
+f32 TextObject::GetTextHeight() {
+    Layout();
+    return mHeight;
+}
+
+u32 TextObject::AddStyle(const std::string& face, f32 fontSize, u32 fontColor, bool bold, bool italic) {
+    mStyles.push_back({stage.GetFonts().FindFace(face, bold, italic), fontSize, fontColor});
+    return u32(mStyles.size()) - 1;
+}
+
+void TextObject::Layout() {
+    if (mIsLaidOut)
+        return;
+    mIsLaidOut = true;
+    mLetters.clear();
+    mStyles.clear();
+    AddStyle(font, size, color, isBold, false);
+    if (mIsPlain) {
+        AddLetters(mSource, 0);
+    } else {
+        std::string translated;
+        ReadMarkup(stage.Translate(mSource, translated) ? translated : mSource);
+    }
+    BreakLines();
+    if (!isWrapped && width > 0.0f && type != Type::Input)
+        Shorten();
+}
+
+void TextObject::ReadMarkup(std::string_view text) {
+    struct Font {
+        std::string face;
+        f32 size;
+        u32 color;
+        bool isBold;
+        bool isItalic;
+        u32 style;
+    };
+    std::vector<Font> open = {{font, size, color, isBold, false, 0}};
+    std::string plain;
+    const auto flush = [&] {
+        AddLetters(plain, open.back().style);
+        plain.clear();
+    };
+    while (!text.empty()) {
+        const size_t end = text[0] == '<' ? text.find('>') : std::string_view::npos;
+        if (end == std::string_view::npos) {
+            if (text[0] != '&' || !TakeEntity(text, plain)) {
+                plain += text[0];
+                text.remove_prefix(1);
+            }
+            continue;
+        }
+        const std::string_view tag = text.substr(1, end - 1);
+        text.remove_prefix(end + 1);
+        if (tag.starts_with("br")) {
+            plain += '\n';
+            continue;
+        }
+        flush();
+        if (tag.starts_with('/')) {
+            if (open.size() > 1)
+                open.pop_back();
+            continue;
+        }
+        Font next = open.back();
+        if (tag.starts_with("font")) {
+            ReadColor(GetAttribute(tag, "color"), next.color);
+            const std::string_view wanted = GetAttribute(tag, "size");
+            std::from_chars(wanted.data(), wanted.data() + wanted.size(), next.size);
+            if (const std::string_view face = GetAttribute(tag, "face"); !face.empty())
+                next.face = face;
+        }
+        next.isBold |= tag == "b";
+        next.isItalic |= tag == "i";
+        next.size = std::clamp(next.size, 1.0f, 500.0f);
+        next.style = AddStyle(next.face, next.size, next.color, next.isBold, next.isItalic);
+        open.push_back(std::move(next));
+    }
+    flush();
+}
+
+void TextObject::AddLetters(std::string_view text, u32 style) {
+    Face* face = mStyles[style].face;
+    while (!text.empty()) {
+        const char32_t character = TakeCharacter(text);
+        if (character == '\r')
+            continue;
+        const bool hasGlyph = face && character >= ' ';
+        mLetters.push_back(
+            {character, style, hasGlyph ? stage.GetFonts().FindGlyph(*face, character) : Glyph()});
+    }
+}
+
+void TextObject::BreakLines() {
+    u32 line = 0;
+    f32 pen = 0.0f;
+    size_t lineStart = 0;
+    size_t wordStart = 0;
+    for (size_t i = 0; i < mLetters.size(); ++i) {
+        Letter& letter = mLetters[i];
+        const f32 advance = letter.glyph.advance * mStyles[letter.style].size;
+        if (isWrapped && pen + advance > width && i > lineStart && letter.character > ' ') {
+            // The word goes to the next line, or only its rest when it fills a line alone.
+            lineStart = wordStart > lineStart ? wordStart : i;
+            const f32 back = lineStart < i ? mLetters[lineStart].x : pen;
+            ++line;
+            for (size_t moved = lineStart; moved < i; ++moved) {
+                mLetters[moved].x -= back;
+                mLetters[moved].line = line;
+            }
+            pen -= back;
+        }
+        letter.x = pen;
+        letter.line = line;
+        pen += advance;
+        if (AllowsBreakAfter(letter.character))
+            wordStart = i + 1;
+        if (letter.character == '\n') {
+            ++line;
+            pen = 0.0f;
+            lineStart = wordStart = i + 1;
+        }
+    }
+
+    mLines.assign(line + 1, {});
+    // Paragraphs get some air between their lines.
+    const f32 leastHeight = isWrapped ? 1.4f : 0.0f;
+    const auto fit = [leastHeight](Line& fitted, const Style& style) {
+        if (!style.face)
+            return;
+        const f32 own = style.face->ascent + style.face->descent;
+        const f32 air = std::max(leastHeight - own, 0.0f);
+        fitted.ascent = std::max(fitted.ascent, (style.face->ascent + air / 2.0f) * style.size);
+        fitted.height = std::max(fitted.height, (own + air) * style.size);
+    };
+    for (const Letter& letter : mLetters) {
+        Line& fitted = mLines[letter.line];
+        fit(fitted, mStyles[letter.style]);
+        if (letter.character != ' ' || type == Type::Input)
+            fitted.width =
+                std::max(fitted.width, letter.x + letter.glyph.advance * mStyles[letter.style].size);
+    }
+    mHeight = 0.0f;
+    for (Line& each : mLines) {
+        if (each.height == 0.0f)
+            fit(each, mStyles[0]);
+        mHeight += each.height;
+    }
+}
+
+void TextObject::Shorten() {
+    for (u32 line = 0; line < mLines.size(); ++line) {
+        if (mLines[line].width <= width + 0.5f)
+            continue;
+        auto last =
+            std::find_if(mLetters.rbegin(), mLetters.rend(), [&](const Letter& l) { return l.line == line; });
+        auto end = last.base();
+        const Style& style = mStyles[end[-1].style];
+        if (!style.face)
+            continue;
+        const Glyph ellipsis = stage.GetFonts().FindGlyph(*style.face, cEllipsis);
+        const f32 room = width - ellipsis.advance * style.size;
+        auto cut = end - 1;
+        while (cut != mLetters.begin() && cut[-1].line == line && (cut->x > room || cut[-1].character == ' '))
+            --cut;
+        cut->character = cEllipsis;
+        cut->glyph = ellipsis;
+        mLines[line].width = cut->x + ellipsis.advance * style.size;
+        mLetters.erase(cut + 1, end);
+    }
+}
+
+Point TextObject::GetLineStart(u32 line) const {
+    f32 top = height > 0.0f ? (height - mHeight) * GetShare(verticalAlignment) : 0.0f;
+    for (u32 above = 0; above < line; ++above)
+        top += mLines[above].height;
+    return {(width - mLines[line].width) * GetShare(alignment), top + mLines[line].ascent};
+}
+
+void TextObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
+    Layout();
+    u32 line = ~0u;
+    Point start;
+    for (const Letter& letter : mLetters) {
+        if (letter.line != line) {
+            line = letter.line;
+            start = GetLineStart(line);
+        }
+        const Style& style = mStyles[letter.style];
+        AddGlyph(letter.glyph, {start.x + letter.x, start.y}, style.size, style.color, matrix, mesh);
+    }
+}
+
+void TextObject::AddGlyph(const Glyph& glyph, Point pen, f32 glyphSize, u32 glyphColor, const Matrix& matrix,
+                          Mesh& mesh) {
+    if (!glyph.face)
+        return;
+    GlyphAtlas& atlas = stage.GetAtlas();
+    pen.x += glyph.shift * glyphSize;
+    const Point pixel = matrix.Apply(pen);
+    const bool isUpright = matrix.IsUpright();
+    const Point scale = isUpright ? Point{matrix.a, matrix.d} : Point{matrix.GetScale(), matrix.GetScale()};
+    const u32 widthInHalves = u32(std::lround(std::min(glyphSize * scale.x, 500.0f) * 2.0f));
+    const u32 heightInHalves = u32(std::lround(std::min(glyphSize * scale.y, 500.0f) * 2.0f));
+    if (widthInHalves == 0 || heightInHalves == 0)
+        return;
+    // Upright text stands on whole pixels, and between them sideways at quarters: evenly spaced, yet crisp.
+    const i32 quarters = isUpright ? i32(std::floor(pixel.x * 4.0f + 0.5f)) : 0;
+    const GlyphPicture& picture = atlas.Find(glyph, widthInHalves, heightInHalves, u32(quarters & 3));
+    if (picture.width == 0)
+        return;
+
+    Point corners[4];
+    const f32 left = picture.left;
+    const f32 top = -f32(picture.top);
+    const Point box[4] = {{left, top},
+                          {left + picture.width, top},
+                          {left + picture.width, top + picture.height},
+                          {left, top + picture.height}};
+    for (int i = 0; i < 4; ++i) {
+        corners[i] = isUpright ? Point{f32(quarters >> 2) + box[i].x, std::round(pixel.y) + box[i].y}
+                               : matrix.Apply({pen.x + box[i].x / scale.x, pen.y + box[i].y / scale.y});
+    }
+    constexpr f32 cPixel = 1.0f / GlyphAtlas::cPageSize;
+    const std::shared_ptr<const Image> page = atlas.GetPage(picture.page);
+    if (!mesh.parts.empty() && mesh.parts.back().image == page)
+        mesh.parts.pop_back();
+    mesh.AddQuad(corners, {picture.x * cPixel, picture.y * cPixel},
+                 {(picture.x + picture.width) * cPixel, (picture.y + picture.height) * cPixel}, glyphColor);
+    mesh.FinishPart(page);
+}
+
+InputObject::InputObject(Stage& owner) : TextObject(owner, cType) {
+    interactive = true;
+    focusable = true;
+    SetText("", true);
+}
+
+std::u32string InputObject::GetCharacters() const {
+    std::u32string characters;
+    for (std::string_view rest = mSource; !rest.empty();)
+        characters += TakeCharacter(rest);
+    return characters;
+}
+
+void InputObject::SetCharacters(const std::u32string& characters, size_t caret) {
+    std::string text;
+    for (const char32_t character : characters)
+        AppendCharacter(text, character);
+    SetText(text, true);
+    mCaret = caret;
+    Reshape();
+}
+
+bool InputObject::TypeCharacter(char32_t character) {
+    std::u32string characters = GetCharacters();
+    if (character < ' ' || character == 0x7F || character > 0x10FFFF || characters.size() >= maxLength)
+        return false;
+    mCaret = std::min(mCaret, characters.size());
+    characters.insert(characters.begin() + ptrdiff_t(mCaret), character);
+    SetCharacters(characters, mCaret + 1);
+    return true;
+}
+
+bool InputObject::PressKey(u32 keyCode) {
+    enum { Backspace = 0x08, End = 0x23, Home = 0x24, Left = 0x25, Right = 0x27, Delete = 0x2E };
+    std::u32string characters = GetCharacters();
+    mCaret = std::min(mCaret, characters.size());
+    Reshape();
+    switch (keyCode) {
+        case End:
+            mCaret = characters.size();
+            return false;
+        case Home:
+            mCaret = 0;
+            return false;
+        case Left:
+            mCaret -= mCaret > 0;
+            return false;
+        case Right:
+            mCaret += mCaret < characters.size();
+            return false;
+        case Backspace:
+        case Delete: {
+            const size_t at = keyCode == Delete ? mCaret : mCaret - 1;
+            if (at >= characters.size())
+                return false;
+            characters.erase(at, 1);
+            SetCharacters(characters, at);
+            return true;
+        }
+    }
+    return false;
+}
+
+void InputObject::SetCaretAt(Point local) {
+    Layout();
+    mCaret = 0;
+    const f32 clicked = local.x - GetLineStart(0).x;
+    for (const Letter& letter : mLetters)
+        mCaret += letter.x + letter.glyph.advance * size / 2.0f < clicked;
+    Reshape();
+}
+
+void InputObject::SetTyping(bool isTyping) {
+    mIsTyping = isTyping;
+    mCaret = GetCharacters().size();
+    Reshape();
+}
+
+void InputObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
+    Layout();
+    const size_t caret = std::min(mCaret, mLetters.size());
+    const f32 caretX = caret < mLetters.size() ? mLetters[caret].x : mLines[0].width;
+    // A text longer than the field is moved so that the caret shows.
+    Point start = GetLineStart(0);
+    start.x = std::max(start.x, 0.0f);
+    if (mIsTyping)
+        start.x = std::min(start.x, width - caretX);
+    for (const Letter& letter : mLetters) {
+        const Point pen = {start.x + letter.x, start.y};
+        if (pen.x >= -0.5f && pen.x + letter.glyph.advance * size <= width + 0.5f)
+            AddGlyph(letter.glyph, pen, size, color, matrix, mesh);
+    }
+    if (!mIsTyping)
+        return;
+    Figure bar;
+    bar.points = {{start.x + caretX, start.y - size * 0.9f}, {start.x + caretX + 1.5f, start.y + size * 0.2f}};
+    bar.fill = color;
+    bar.BuildMesh(matrix, mesh);
+    mesh.FinishPart(nullptr);
+}
+
+} // namespace host::movies
