@@ -53,8 +53,7 @@ void DisplayObject::Changed() {
 
 void ShapeObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
     for (const Figure& figure : figures)
-        figure.BuildMesh(matrix, mesh);
-    mesh.FinishPart(nullptr);
+        figure.BuildMesh(matrix, stage.GetAtlas(), mesh);
 }
 
 void ImageObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {

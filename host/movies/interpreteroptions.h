@@ -9,7 +9,7 @@
 
 #define DUK_USE_CPP_EXCEPTIONS
 #define DUK_USE_INTERRUPT_COUNTER
-#define DUK_USE_EXEC_TIMEOUT_CHECK(machine) MoviesScriptIsOverdue(machine)
+#define DUK_USE_EXEC_TIMEOUT_CHECK(machine) ((machine) && MoviesScriptIsOverdue(machine))
 
 // Asked now and then while a script runs; true breaks it off.
 extern "C" int MoviesScriptIsOverdue(void* machine);

@@ -9,7 +9,9 @@ void Mesh::Clear() {
 }
 
 void Mesh::FinishPart(const std::shared_ptr<const Image>& image) {
-    if (indices.size() > (parts.empty() ? 0 : parts.back().indexEnd))
+    if (!parts.empty() && parts.back().image == image)
+        parts.back().indexEnd = indices.size();
+    else if (indices.size() > (parts.empty() ? 0 : parts.back().indexEnd))
         parts.push_back({image, indices.size()});
 }
 

@@ -1,6 +1,6 @@
 #include "host/movies/painter.h"
 
-#include "host/movies/glyphatlas.h"
+#include "host/movies/atlas.h"
 
 #include <algorithm>
 
@@ -129,10 +129,10 @@ void Painter::SetImage(const std::shared_ptr<const Image>& image) {
     // Every page of glyphs has white in its corner, where plain colour takes its texture coordinates.
     if (!mList.batches.empty()) {
         const std::shared_ptr<const Image>& current = mList.batches.back().image;
-        if (current == image || (!image && mAtlas.IsPage(current)))
+        if (current == image || (!image && mAtlas.IsPage(current.get())))
             return;
     }
-    mList.batches.push_back({image ? image : mAtlas.GetFirstPage(), u32(mList.indices.size()), 0});
+    mList.batches.push_back({image ? image : mAtlas.GetPage(0), u32(mList.indices.size()), 0});
 }
 
 } // namespace host::movies

@@ -7,11 +7,11 @@
 
 namespace host::movies {
 
-class GlyphAtlas;
+class Atlas;
 
 class Painter {
 public:
-    Painter(DrawList& list, GlyphAtlas& atlas) : mList(list), mAtlas(atlas) {}
+    Painter(DrawList& list, Atlas& atlas) : mList(list), mAtlas(atlas) {}
 
     void Paint(DisplayObject& object, const Matrix& parentMatrix, f32 parentAlpha);
 
@@ -21,7 +21,7 @@ private:
     void SetImage(const std::shared_ptr<const Image>& image);
 
     DrawList& mList;
-    GlyphAtlas& mAtlas;
+    Atlas& mAtlas;
     std::vector<std::vector<Point>> mMasks; // convex outlines in pixels
 };
 

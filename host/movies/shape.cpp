@@ -1,5 +1,7 @@
 #include "host/movies/shape.h"
 
+#include "host/movies/atlas.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -21,6 +23,22 @@ f32 Dot(Point a, Point b) {
     return a.x * b.x + a.y * b.y;
 }
 
+u32 MixColors(u32 from, u32 to, f32 share) {
+    if (from == to)
+        return from;
+    u32 color = 0;
+    for (u32 shift = 0; shift < 32; shift += 8) {
+        const f32 first = f32(from >> shift & 0xFF);
+        color |= u32(first + (f32(to >> shift & 0xFF) - first) * share + 0.5f) << shift;
+    }
+    return color;
+}
+
+// Points that coincide have no edge between them, and so neither side.
+bool IsApart(Point a, Point b) {
+    return std::abs(a.x - b.x) + std::abs(a.y - b.y) > 1e-3f;
+}
+
 // The outward normal of an edge of a clockwise outline (y points down).
 Point GetNormal(Point from, Point to) {
     const Point along = to - from;
@@ -28,48 +46,36 @@ Point GetNormal(Point from, Point to) {
     return length > 0.0f ? Point{along.y / length, -along.x / length} : Point{};
 }
 
-// For each point, the way that moves both edges beside it outwards by one. Sharp corners are cut short.
-std::vector<Point> GetOutwardWays(const std::vector<Point>& points, bool closed) {
-    const size_t count = points.size();
-    std::vector<Point> ways(count);
-    for (size_t i = 0; i < count; ++i) {
-        const bool isFirst = i == 0 && !closed;
-        const bool isLast = i + 1 == count && !closed;
-        const Point before = isFirst ? Point{} : GetNormal(points[(i + count - 1) % count], points[i]);
-        const Point after = isLast ? Point{} : GetNormal(points[i], points[(i + 1) % count]);
-        const Point sum = before + after;
-        const f32 square = Dot(sum, sum);
-        const f32 factor = isFirst || isLast ? 1.0f : square > 0.0f ? std::min(2.0f / square, 1.5f) : 0.0f;
-        ways[i] = sum * factor;
-    }
-    return ways;
-}
-
+// Polygons and lines: bands along the points, at distances outwards from them.
 class Tessellator {
 public:
-    Tessellator(Mesh& mesh, const std::vector<Point>& points, bool closed)
-        : mMesh(mesh), mPoints(points), mWays(GetOutwardWays(points, closed)), mIsClosed(closed) {
-        const auto [top, bottom] =
-            std::minmax_element(points.begin(), points.end(), [](Point a, Point b) { return a.y < b.y; });
-        mTop = top->y;
-        mHeight = std::max(bottom->y - top->y, 1e-3f);
+    Tessellator(Mesh& mesh, const std::vector<Point>& points, bool isClosed)
+        : mMesh(mesh), mPoints(points), mIsClosed(isClosed) {
+        // The way that moves both edges beside a point outwards by one; sharp corners are cut short.
+        const size_t count = points.size();
+        for (size_t i = 0; i < count; ++i) {
+            const bool isEnd = !isClosed && (i == 0 || i + 1 == count);
+            const Point before =
+                i == 0 && !isClosed ? Point{} : GetNormal(points[(i + count - 1) % count], points[i]);
+            const Point after =
+                i + 1 == count && !isClosed ? Point{} : GetNormal(points[i], points[(i + 1) % count]);
+            const Point sum = before + after;
+            const f32 square = Dot(sum, sum);
+            mWays.push_back(sum * (isEnd ? 1.0f : square > 0.0f ? std::min(2.0f / square, 1.5f) : 0.0f));
+        }
     }
 
-    void SetColor(u32 from, u32 to) {
-        mFrom = from;
-        mTo = to;
+    // Gives the first of the points at a distance.
+    u32 AddPoints(f32 distance, u32 color) {
+        const u32 first = u32(mMesh.vertices.size());
+        for (size_t i = 0; i < mPoints.size(); ++i) {
+            const Point point = mPoints[i] + mWays[i] * distance;
+            mMesh.vertices.push_back({point.x, point.y, cPlain, cPlain, color});
+        }
+        return first;
     }
 
-    void Fill(f32 offset) {
-        const u32 first = AddPoints(offset, 1.0f);
-        for (u32 i = 2; i < mPoints.size(); ++i)
-            mMesh.indices.insert(mMesh.indices.end(), {first, first + i - 1, first + i});
-    }
-
-    // A band along the outline, between two distances outwards from it.
-    void AddBand(f32 outerOffset, f32 outerAlpha, f32 innerOffset, f32 innerAlpha) {
-        const u32 outer = AddPoints(outerOffset, outerAlpha);
-        const u32 inner = AddPoints(innerOffset, innerAlpha);
+    void AddBand(u32 outer, u32 inner) {
         const u32 count = u32(mPoints.size());
         for (u32 i = 0; i + (mIsClosed ? 0 : 1) < count; ++i) {
             const u32 next = (i + 1) % count;
@@ -78,50 +84,38 @@ public:
         }
     }
 
+    void Fill(u32 first) {
+        for (u32 i = 2; i < mPoints.size(); ++i)
+            mMesh.indices.insert(mMesh.indices.end(), {first, first + i - 1, first + i});
+    }
+
 private:
-    u32 AddPoints(f32 offset, f32 alpha) {
-        const u32 first = u32(mMesh.vertices.size());
-        for (size_t i = 0; i < mPoints.size(); ++i) {
-            const Point point = mPoints[i] + mWays[i] * offset;
-            mMesh.vertices.push_back({point.x, point.y, cPlain, cPlain, Fade(GetColor(point.y), alpha)});
-        }
-        return first;
-    }
-
-    u32 GetColor(f32 y) const {
-        if (mFrom == mTo)
-            return mFrom;
-        const f32 share = std::clamp((y - mTop) / mHeight, 0.0f, 1.0f);
-        u32 color = 0;
-        for (u32 shift = 0; shift < 32; shift += 8) {
-            const f32 from = f32(mFrom >> shift & 0xFF);
-            const f32 to = f32(mTo >> shift & 0xFF);
-            color |= u32(from + (to - from) * share + 0.5f) << shift;
-        }
-        return color;
-    }
-
     Mesh& mMesh;
     const std::vector<Point>& mPoints;
-    const std::vector<Point> mWays;
+    std::vector<Point> mWays;
     const bool mIsClosed;
-    f32 mTop;
-    f32 mHeight;
-    u32 mFrom = cWhite;
-    u32 mTo = cWhite;
 };
 
-// Points that coincide have no edge between them, and so no way outwards.
-bool IsApart(Point a, Point b) { return std::abs(a.x - b.x) + std::abs(a.y - b.y) > 1e-3f; }
+// A band with smooth edges, between two distances. Thinner than a pixel is a pixel's width, fainter.
+void AddStroke(Tessellator& tessellator, f32 outer, f32 thickness, u32 color) {
+    const u32 middle = Fade(color, std::min(thickness, 1.0f));
+    const f32 width = std::max(thickness, 1.0f);
+    const u32 outerEdge = tessellator.AddPoints(outer + 0.5f, Fade(color, 0.0f));
+    u32 inside = tessellator.AddPoints(outer - 0.5f, middle);
+    tessellator.AddBand(outerEdge, inside);
+    if (width > 1.0f) {
+        const u32 end = tessellator.AddPoints(outer - width + 0.5f, middle);
+        tessellator.AddBand(inside, end);
+        inside = end;
+    }
+    tessellator.AddBand(inside, tessellator.AddPoints(outer - width - 0.5f, Fade(color, 0.0f)));
+}
 
-void AddCorner(std::vector<Point>& outline, Point center, Point radius, f32 startAngle) {
-    const f32 quarter = std::numbers::pi_v<f32> / 2.0f;
-    const f32 largest = std::max({radius.x, radius.y, 0.5f});
-    // No chord strays further than a tenth of a pixel from the arc.
-    const int steps = int(std::ceil(quarter / (2.0f * std::acos(1.0f - 0.1f / largest))));
-    for (int i = 0; i <= steps; ++i) {
-        const f32 angle = startAngle + quarter * f32(i) / f32(steps);
-        const Point point = {center.x + radius.x * std::cos(angle), center.y + radius.y * std::sin(angle)};
+void AddCorner(std::vector<Point>& outline, Point center, f32 radius, f32 startAngle) {
+    constexpr int cSteps = 8;
+    for (int i = 0; i <= cSteps; ++i) {
+        const f32 angle = startAngle + std::numbers::pi_v<f32> / 2.0f * f32(i) / f32(cSteps);
+        const Point point = center + Point{std::cos(angle), std::sin(angle)} * radius;
         if (outline.empty() || (IsApart(point, outline.back()) && IsApart(point, outline.front())))
             outline.push_back(point);
     }
@@ -129,119 +123,141 @@ void AddCorner(std::vector<Point>& outline, Point center, Point radius, f32 star
 
 } // namespace
 
+// A rectangle at the size that is seen, before it is turned.
+struct Figure::Box {
+    Box(const Figure& figure, const Matrix& toPixels) : matrix(toPixels), isUpright(toPixels.IsUpright()) {
+        scale = std::max(matrix.GetScale(), 1e-6f);
+        from = figure.points[0] * scale;
+        to = figure.points[1] * scale;
+        if (isUpright) {
+            from = matrix.Apply(figure.points[0]);
+            to = matrix.Apply(figure.points[1]);
+            from = {std::round(from.x), std::round(from.y)};
+            to = {std::round(to.x), std::round(to.y)};
+        }
+        radius = std::min({figure.radius * scale, (to.x - from.x) / 2.0f, (to.y - from.y) / 2.0f});
+    }
+
+    Point ToPixels(Point point) const { return isUpright ? point : matrix.Apply(point * (1.0f / scale)); }
+    bool IsEmpty() const { return to.x <= from.x || to.y <= from.y; }
+
+    const Matrix& matrix;
+    bool isUpright;
+    f32 scale;
+    Point from;
+    Point to;
+    f32 radius;
+};
+
 std::vector<Point> Figure::GetOutline(const Matrix& matrix) const {
     std::vector<Point> outline;
-    if (kind == Kind::Polygon) {
+    if (kind == Kind::Rectangle) {
+        const Box box(*this, matrix);
+        const f32 r = box.radius;
+        if (r <= 0.0f) {
+            outline = {box.from, {box.to.x, box.from.y}, box.to, {box.from.x, box.to.y}};
+        } else {
+            const f32 quarter = std::numbers::pi_v<f32> / 2.0f;
+            AddCorner(outline, {box.from.x + r, box.from.y + r}, r, 2.0f * quarter);
+            AddCorner(outline, {box.to.x - r, box.from.y + r}, r, 3.0f * quarter);
+            AddCorner(outline, {box.to.x - r, box.to.y - r}, r, 0.0f);
+            AddCorner(outline, {box.from.x + r, box.to.y - r}, r, quarter);
+        }
+        for (Point& point : outline)
+            point = box.ToPixels(point);
+    } else if (kind == Kind::Polygon) {
         for (const Point point : points)
             outline.push_back(matrix.Apply(point));
-        f32 area = 0.0f;
-        for (size_t i = 0; i < outline.size(); ++i) {
-            const Point next = outline[(i + 1) % outline.size()];
-            area += outline[i].x * next.y - next.x * outline[i].y;
-        }
-        if (area < 0.0f)
-            std::reverse(outline.begin(), outline.end());
     }
-    if (kind != Kind::Rectangle)
-        return outline;
-
-    // Corners are rounded before the rectangle is turned, but at the size that is seen.
-    const bool isUpright = matrix.IsUpright();
-    const Point scale = isUpright ? Point{matrix.a, matrix.d} : Point{matrix.GetScale(), matrix.GetScale()};
-    Point from = isUpright ? matrix.Apply(points[0]) : points[0] * scale.x;
-    Point to = isUpright ? matrix.Apply(points[1]) : points[1] * scale.x;
-    if (isUpright) {
-        from = {std::round(from.x), std::round(from.y)};
-        to = {std::round(to.x), std::round(to.y)};
+    f32 area = 0.0f;
+    for (size_t i = 0; i < outline.size(); ++i) {
+        const Point next = outline[(i + 1) % outline.size()];
+        area += outline[i].x * next.y - next.x * outline[i].y;
     }
-    // A soft edge reaches inwards by half its width, which corners must leave room for.
-    const f32 rounded = std::max(radius, softness * 0.55f);
-    const Point rounding = {std::min(rounded * scale.x, (to.x - from.x) / 2.0f),
-                            std::min(rounded * scale.y, (to.y - from.y) / 2.0f)};
-    if (rounding.x <= 0.0f || rounding.y <= 0.0f) {
-        outline = {from, {to.x, from.y}, to, {from.x, to.y}};
-    } else {
-        const f32 quarter = std::numbers::pi_v<f32> / 2.0f;
-        AddCorner(outline, from + rounding, rounding, 2.0f * quarter);
-        AddCorner(outline, {to.x - rounding.x, from.y + rounding.y}, rounding, 3.0f * quarter);
-        AddCorner(outline, to - rounding, rounding, 0.0f);
-        AddCorner(outline, {from.x + rounding.x, to.y - rounding.y}, rounding, quarter);
-    }
-    if (!isUpright && scale.x > 0.0f) {
-        for (Point& point : outline)
-            point = matrix.Apply(point * (1.0f / scale.x));
-        if (matrix.a * matrix.d < matrix.b * matrix.c)
-            std::reverse(outline.begin(), outline.end());
-    }
+    if (area < 0.0f)
+        std::reverse(outline.begin(), outline.end());
     return outline;
 }
 
-void Figure::BuildMesh(const Matrix& matrix, Mesh& mesh) const {
-    const f32 scale = matrix.GetScale();
-    if (kind == Kind::Line) {
-        std::vector<Point> line;
-        for (const Point point : points) {
-            const Point pixel = matrix.Apply(point);
-            if (line.empty() || IsApart(pixel, line.back()))
-                line.push_back(pixel);
-        }
-        const bool isClosed = line.size() > 3 && !IsApart(line.front(), line.back());
-        if (isClosed)
-            line.pop_back();
-        if (line.size() < 2 || !stroke)
+void Figure::BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const {
+    if (kind == Kind::Rectangle) {
+        const Box box(*this, matrix);
+        if (box.IsEmpty())
             return;
-        Tessellator tessellator(mesh, line, isClosed);
-        tessellator.SetColor(*stroke, *stroke);
-        // Thinner than a pixel is a pixel's width, fainter.
-        const f32 thickness = strokeWidth * scale;
-        const f32 half = std::max(thickness, 1.0f) / 2.0f;
-        const f32 strength = std::min(thickness, 1.0f);
-        tessellator.AddBand(half + 0.5f, 0.0f, half - 0.5f, strength);
-        if (half > 0.5f)
-            tessellator.AddBand(half - 0.5f, strength, 0.5f - half, strength);
-        tessellator.AddBand(0.5f - half, strength, -half - 0.5f, 0.0f);
+        if (fill)
+            AddFrame(box, 0.0f, *fill, fillEnd.value_or(*fill), atlas, mesh);
+        if (stroke)
+            AddFrame(box, std::max(std::round(strokeWidth * box.scale), 1.0f), *stroke, *stroke, atlas, mesh);
         return;
     }
 
-    const std::vector<Point> outline = GetOutline(matrix);
-    if (outline.size() < 3)
-        return;
-    Tessellator tessellator(mesh, outline, true);
-    const bool hasCrispEdges = kind == Kind::Rectangle && outline.size() == 4 && matrix.IsUpright();
-    if (fill) {
-        tessellator.SetColor(*fill, fillEnd.value_or(*fill));
-        const f32 soft = softness * scale;
-        if (soft > 1.0f) {
-            // A few bands make the fading smooth: it starts and ends slowly.
-            constexpr int cBands = 6;
-            const auto getAlpha = [](int band) {
-                const f32 share = f32(band) / cBands;
-                return share * share * (3.0f - 2.0f * share);
-            };
-            for (int band = 0; band < cBands; ++band) {
-                tessellator.AddBand(soft * (0.5f - f32(band) / cBands), getAlpha(band),
-                                    soft * (0.5f - f32(band + 1) / cBands), getAlpha(band + 1));
-            }
-            tessellator.Fill(-soft / 2.0f);
-        } else if (hasCrispEdges) {
-            tessellator.Fill(0.0f);
-        } else {
-            tessellator.AddBand(0.5f, 0.0f, -0.5f, 1.0f);
-            tessellator.Fill(-0.5f);
+    std::vector<Point> outline = GetOutline(matrix);
+    if (kind == Kind::Line) {
+        for (const Point point : points) {
+            const Point pixel = matrix.Apply(point);
+            if (outline.empty() || IsApart(pixel, outline.back()))
+                outline.push_back(pixel);
         }
+    }
+    const bool isClosed =
+        kind == Kind::Polygon || (outline.size() > 3 && !IsApart(outline.front(), outline.back()));
+    if (isClosed && outline.size() > 3 && !IsApart(outline.front(), outline.back()))
+        outline.pop_back();
+    if (outline.size() < (kind == Kind::Polygon ? 3 : 2))
+        return;
+    Tessellator tessellator(mesh, outline, isClosed);
+    if (fill && kind == Kind::Polygon) {
+        const u32 edge = tessellator.AddPoints(0.5f, Fade(*fill, 0.0f));
+        const u32 inside = tessellator.AddPoints(-0.5f, *fill);
+        tessellator.AddBand(edge, inside);
+        tessellator.Fill(inside);
     }
     if (stroke) {
-        tessellator.SetColor(*stroke, *stroke);
-        const f32 thickness = std::max(std::round(strokeWidth * scale), 1.0f);
-        if (hasCrispEdges) {
-            tessellator.AddBand(0.0f, 1.0f, -thickness, 1.0f);
-            return;
-        }
-        tessellator.AddBand(0.5f, 0.0f, -0.5f, 1.0f);
-        if (thickness > 1.0f)
-            tessellator.AddBand(-0.5f, 1.0f, 0.5f - thickness, 1.0f);
-        tessellator.AddBand(0.5f - thickness, 1.0f, -0.5f - thickness, 0.0f);
+        const f32 thickness = strokeWidth * matrix.GetScale();
+        AddStroke(tessellator, kind == Kind::Polygon ? 0.0f : std::max(thickness, 1.0f) / 2.0f, thickness,
+                  *stroke);
     }
+    mesh.FinishPart(nullptr);
+}
+
+// Nine quads: the corners show the picture of one, mirrored, and what lies between them its last row and
+// column.
+void Figure::AddFrame(const Box& box, f32 thickness, u32 from, u32 to, Atlas& atlas, Mesh& mesh) const {
+    const f32 soft = std::max(softness * box.scale, 1.0f);
+    const bool isPlain = thickness == 0.0f && box.radius <= 0.0f && soft == 1.0f && box.isUpright;
+    if (isPlain && from == to) {
+        mesh.AddQuad({box.from, {box.to.x, box.from.y}, box.to, {box.from.x, box.to.y}}, {cPlain, cPlain},
+                     {cPlain, cPlain}, from);
+        mesh.FinishPart(nullptr);
+        return;
+    }
+    const AtlasPicture& corner = atlas.FindCorner(std::max(box.radius, 0.0f), thickness, soft);
+    const f32 margin = Atlas::GetMargin(soft);
+    const Point first = box.from - Point{margin, margin};
+    const Point last = box.to + Point{margin, margin};
+    const Point inner = {std::min(corner.width - 0.5f, (last.x - first.x) / 2.0f),
+                         std::min(corner.height - 0.5f, (last.y - first.y) / 2.0f)};
+    const f32 xs[4] = {first.x, first.x + inner.x, last.x - inner.x, last.x};
+    const f32 ys[4] = {first.y, first.y + inner.y, last.y - inner.y, last.y};
+    const f32 us[4] = {0.0f, inner.x, inner.x, 0.0f};
+    const f32 vs[4] = {0.0f, inner.y, inner.y, 0.0f};
+    const u32 base = u32(mesh.vertices.size());
+    for (u32 row = 0; row < 4; ++row) {
+        const f32 share = std::clamp((ys[row] - box.from.y) / (box.to.y - box.from.y), 0.0f, 1.0f);
+        const u32 color = MixColors(from, to, share);
+        for (u32 column = 0; column < 4; ++column) {
+            const Point point = box.ToPixels({xs[column], ys[row]});
+            mesh.vertices.push_back({point.x, point.y, (f32(corner.x) + us[column]) * Atlas::cPixel,
+                                     (f32(corner.y) + vs[row]) * Atlas::cPixel, color});
+        }
+    }
+    for (u32 cell = 0; cell < 9; ++cell) {
+        if (cell == 4 && thickness > 0.0f)
+            continue;
+        const u32 a = base + cell / 3 * 4 + cell % 3;
+        mesh.indices.insert(mesh.indices.end(), {a, a + 1, a + 5, a, a + 5, a + 4});
+    }
+    mesh.FinishPart(atlas.GetPage(corner.page));
 }
 
 bool IsInside(const std::vector<Point>& convexOutline, Point point) {

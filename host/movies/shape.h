@@ -9,6 +9,8 @@
 
 namespace host::movies {
 
+class Atlas;
+
 struct Figure {
     enum class Kind : u8 {
         Rectangle, // points: upper left, lower right
@@ -27,7 +29,11 @@ struct Figure {
 
     // The convex outline, clockwise; a line has none.
     std::vector<Point> GetOutline(const Matrix& matrix) const;
-    void BuildMesh(const Matrix& matrix, Mesh& mesh) const;
+    void BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const;
+
+private:
+    struct Box;
+    void AddFrame(const Box& box, f32 thickness, u32 from, u32 to, Atlas& atlas, Mesh& mesh) const;
 };
 
 bool IsInside(const std::vector<Point>& convexOutline, Point point);

@@ -3,7 +3,7 @@
 // Everything that one movie is made of: its display tree, scripts, time, input and pictures.
 
 #include "host/movies/displayobject.h"
-#include "host/movies/glyphatlas.h"
+#include "host/movies/atlas.h"
 #include "host/movies/movie.h"
 #include "host/movies/script.h"
 
@@ -25,7 +25,7 @@ public:
 
     Machine& GetMachine() { return *mMachine; }
     Fonts& GetFonts() { return *mServices.fonts; }
-    GlyphAtlas& GetAtlas() { return mAtlas; }
+    Atlas& GetAtlas() { return mAtlas; }
     const std::shared_ptr<Display>& GetDisplay() const { return mDisplay; }
     Matrix GetViewMatrix() const; // from the stage to pixels
     DisplayObject* GetRoot() const { return mRoot; }
@@ -119,7 +119,7 @@ private:
     Point mMouse;
     bool mHasMouse = false;
 
-    GlyphAtlas mAtlas;
+    Atlas mAtlas;
     std::shared_ptr<Display> mDisplay = std::make_shared<Display>();
     DisplayObject* mRoot = nullptr;
     Value mRootValue;

@@ -1,6 +1,6 @@
 #include "host/movies/text.h"
 
-#include "host/movies/glyphatlas.h"
+#include "host/movies/atlas.h"
 #include "host/movies/stage.h"
 
 #include <algorithm>
@@ -315,7 +315,7 @@ void TextObject::AddGlyph(const Glyph& glyph, Point pen, f32 glyphSize, u32 glyp
                           Mesh& mesh) {
     if (!glyph.face)
         return;
-    GlyphAtlas& atlas = stage.GetAtlas();
+    Atlas& atlas = stage.GetAtlas();
     pen.x += glyph.shift * glyphSize;
     const Point pixel = matrix.Apply(pen);
     const bool isUpright = matrix.IsUpright();
@@ -326,7 +326,7 @@ void TextObject::AddGlyph(const Glyph& glyph, Point pen, f32 glyphSize, u32 glyp
         return;
     // Upright text stands on whole pixels, and between them sideways at quarters: evenly spaced, yet crisp.
     const i32 quarters = isUpright ? i32(std::floor(pixel.x * 4.0f + 0.5f)) : 0;
-    const GlyphPicture& picture = atlas.Find(glyph, widthInHalves, heightInHalves, u32(quarters & 3));
+    const AtlasPicture& picture = atlas.FindGlyph(glyph, widthInHalves, heightInHalves, u32(quarters & 3));
     if (picture.width == 0)
         return;
 
@@ -341,13 +341,10 @@ void TextObject::AddGlyph(const Glyph& glyph, Point pen, f32 glyphSize, u32 glyp
         corners[i] = isUpright ? Point{f32(quarters >> 2) + box[i].x, std::round(pixel.y) + box[i].y}
                                : matrix.Apply({pen.x + box[i].x / scale.x, pen.y + box[i].y / scale.y});
     }
-    constexpr f32 cPixel = 1.0f / GlyphAtlas::cPageSize;
-    const std::shared_ptr<const Image> page = atlas.GetPage(picture.page);
-    if (!mesh.parts.empty() && mesh.parts.back().image == page)
-        mesh.parts.pop_back();
+    constexpr f32 cPixel = Atlas::cPixel;
     mesh.AddQuad(corners, {picture.x * cPixel, picture.y * cPixel},
                  {(picture.x + picture.width) * cPixel, (picture.y + picture.height) * cPixel}, glyphColor);
-    mesh.FinishPart(page);
+    mesh.FinishPart(atlas.GetPage(picture.page));
 }
 
 InputObject::InputObject(Stage& owner) : TextObject(owner, cType) {
@@ -445,10 +442,10 @@ void InputObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
     if (!mIsTyping)
         return;
     Figure bar;
-    bar.points = {{start.x + caretX, start.y - size * 0.9f}, {start.x + caretX + 1.5f, start.y + size * 0.2f}};
+    bar.points = {{start.x + caretX, start.y - size * 0.9f},
+                  {start.x + caretX + 1.5f, start.y + size * 0.2f}};
     bar.fill = color;
-    bar.BuildMesh(matrix, mesh);
-    mesh.FinishPart(nullptr);
+    bar.BuildMesh(matrix, stage.GetAtlas(), mesh);
 }
 
 } // namespace host::movies

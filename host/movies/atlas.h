@@ -1,0 +1,65 @@
+#pragma once
+
+// Small pictures that are made once and drawn often: glyphs at the sizes in use, and the corners of
+// rectangles. They are packed into pages; since plain colour is on every page too, most of a movie is drawn
+// with one image.
+
+#include "host/movies/fonts.h"
+#include "host/movies/geometry.h"
+
+#include <span>
+
+namespace host::movies {
+
+struct AtlasPicture {
+    u16 page = 0;
+    u16 x = 0; // on the page
+    u16 y = 0;
+    u16 width = 0;
+    u16 height = 0;
+    i16 left = 0; // of the pen, in pixels
+    i16 top = 0;  // above the baseline
+};
+
+class Atlas {
+public:
+    static constexpr u32 cPageSize = 1024;
+    static constexpr f32 cPixel = 1.0f / cPageSize; // in texture coordinates
+
+    Atlas();
+
+    // Sizes are in half pixels; `quarter` is how many quarters of a pixel the glyph is moved to the right.
+    const AtlasPicture& FindGlyph(const Glyph& glyph, u32 width, u32 height, u32 quarter);
+
+    // The upper left corner of a rectangle, in pixels. A thickness of 0 fills it; edges fade over `softness`,
+    // half of it outside, for which the picture has a margin. Its last row and column continue along the
+    // straight edges.
+    const AtlasPicture& FindCorner(f32 radius, f32 thickness, f32 softness);
+    static f32 GetMargin(f32 softness) { return std::ceil(softness / 2.0f); }
+
+    const std::shared_ptr<const Image>& GetPage(u32 index) const { return mPages[index]; }
+    size_t GetPageCount() const { return mPages.size(); }
+    bool IsPage(const Image* image) const;
+
+    // Forgets all pictures, when other sizes will be needed. Draw lists that exist keep their pages.
+    void Clear();
+    // Changes whenever pictures are forgotten; meshes made before are then stale.
+    u32 GetGeneration() const { return mGeneration; }
+
+private:
+    void AddPage();
+    void StartShelf();
+    // Takes the strength of each pixel.
+    void Place(AtlasPicture& picture, u32 width, u32 height, const std::vector<u8>& pixels);
+
+    std::vector<std::shared_ptr<const Image>> mPages;
+    std::shared_ptr<Image> mLastPage;
+    std::unordered_map<u64, AtlasPicture> mPictures;
+    // Pictures stand on shelves of the last page.
+    u32 mShelfX = 0;
+    u32 mShelfY = 0;
+    u32 mShelfHeight = 0;
+    u32 mGeneration = 0;
+};
+
+} // namespace host::movies

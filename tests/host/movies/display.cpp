@@ -1,0 +1,291 @@
+#include "host/movies/softwarerenderer.h"
+#include "host/movies/text.h"
+#include "tests/host/movies/fixture.h"
+
+#include <atomic>
+#include <thread>
+
+namespace host::movies {
+namespace {
+
+constexpr u32 cBlack = 0xFF000000;
+
+class DisplayTest : public MovieTest {
+protected:
+    Picture Draw() {
+        Advance();
+        return Render(*movie->GetDisplay()->GetNewest(), cBlack);
+    }
+
+    static u32 At(const Picture& picture, u32 x, u32 y) { return picture.pixels[y * picture.width + x] & 0xFFFFFF; }
+};
+
+TEST_F(DisplayTest, ShapesLieOnWholePixelsWithinTheirMasks) {
+    Play(R"(
+        {"type": "shape", "draw": [{"rect": [10, 10, 50, 20], "fill": "#FF0000", "stroke": "#00FF00"}]},
+        {"type": "shape", "x": 100, "y": 50, "rotation": 45, "draw": [{"rect": [-10, -10, 20, 20], "fill": "#0000FF"}]},
+        {"name": "window", "x": 100, "mask": {"rect": [0, 0, 40, 20], "radius": 10}, "children": [
+            {"type": "shape", "draw": [{"polygon": [-50, -50, 80, -50, 80, 80, -50, 80], "fill": 16777215}]}]}
+    )",
+         "");
+    for (const f32 scale : {1.0f, 1.5f}) {
+        movie->SetViewport(u32(200 * scale), u32(100 * scale));
+        const Picture picture = Draw();
+        const auto at = [&](f32 x, f32 y) { return At(picture, u32(x * scale), u32(y * scale)); };
+        EXPECT_EQ(at(9, 20), 0u);
+        EXPECT_EQ(at(10, 20), 0x00FF00u);
+        EXPECT_EQ(at(12, 20), 0x0000FFu);
+        EXPECT_EQ(at(100, 38), 0xFF0000u); // the corner of the turned square reaches 14 up
+        EXPECT_EQ(at(92, 42), 0u);
+        EXPECT_EQ(at(120, 10), 0xFFFFFFu);
+        EXPECT_EQ(at(101, 1), 0u); // the mask's round corner
+        EXPECT_EQ(at(120, 21), 0u);
+        EXPECT_EQ(at(141, 10), 0u);
+    }
+    EXPECT_EQ(movie->GetDisplay()->GetNewest()->batches.size(), 1u);
+
+    // Nothing new is published while nothing changes; what was published stays as it is.
+    const auto before = movie->GetDisplay()->GetNewest();
+    const size_t vertices = before->vertices.size();
+    Advance(5);
+    EXPECT_EQ(movie->GetDisplay()->GetNewest(), before);
+    EXPECT_TRUE(Get("root.window").SetMember("visible", false));
+    Advance();
+    EXPECT_LT(movie->GetDisplay()->GetNewest()->vertices.size(), vertices);
+    EXPECT_EQ(before->vertices.size(), vertices);
+}
+
+class Words : public Translator {
+public:
+    bool Translate(const std::string& key, std::string& text) override {
+        text = key == "$EXIT" ? "<b>Exit</b>" : "";
+        return key.starts_with('$');
+    }
+};
+
+TEST_F(DisplayTest, TextIsTranslatedMarkedUpAndBroken) {
+    services.translator = std::make_shared<Words>();
+    Play(R"({"type": "text", "name": "label", "size": 20})", "");
+    const Value label = Get("root.label");
+    const auto measure = [&](const char* property, const std::string& text) {
+        label.SetMember(property, text);
+        return GetNumber("root.label.textWidth");
+    };
+    const f64 exit = measure("text", "<b>Exit</b>");
+    EXPECT_GT(exit, 10.0);
+    EXPECT_EQ(measure("text", "$EXIT"), exit);
+    EXPECT_EQ(measure("text", "$MISSING"), 0.0);
+    EXPECT_EQ(measure("text", "a &lt; b"), measure("plainText", "a < b"));
+    EXPECT_GT(measure("plainText", "<b>Exit</b>"), 2 * exit); // as players wrote it
+    EXPECT_GT(measure("plainText", "$EXIT"), exit);
+    EXPECT_EQ(measure("text", "1111"), measure("text", "8080"));
+    // Damaged UTF-8 and characters of no face show something and break nothing.
+    EXPECT_GT(measure("plainText", "\xC3(\xE2\x82 \xF0\x9F\x98\x80"), 0.0);
+
+    // Parts of a line may have colours, sizes and faces of their own.
+    label.SetMember("text", "<font color='#FF0000' size='40'>I</font><font color=\"#00FF00\">I</font>");
+    Advance();
+    const std::vector<Vertex>& vertices = movie->GetDisplay()->GetNewest()->vertices;
+    ASSERT_EQ(vertices.size(), 8u);
+    EXPECT_EQ(vertices[0].color, 0xFF0000FFu);
+    EXPECT_EQ(vertices[4].color, 0xFF00FF00u);
+    EXPECT_GT(vertices[2].y - vertices[0].y, 1.8f * (vertices[6].y - vertices[4].y));
+
+    label.SetMember("width", 80);
+    EXPECT_LE(measure("text", "A long line that does not fit"), 80.5);
+    const f64 line = GetNumber("root.label.textHeight");
+    label.SetMember("wrap", true);
+    EXPECT_LE(measure("text", "A long line that does not fit"), 80.5);
+    EXPECT_GT(GetNumber("root.label.textHeight"), 3 * line);
+    EXPECT_LE(measure("text", "Unbreakableunbreakableunbreakable"), 80.5);
+}
+
+class Pictures : public ImageCreator {
+public:
+    std::shared_ptr<const Image> CreateImage(const std::string& url) override {
+        if (url != "img://ui/icon.tga")
+            return nullptr;
+        return std::make_shared<Image>(4, 4, std::make_shared<int>(7));
+    }
+};
+
+TEST_F(DisplayTest, ImagesComeFromTheProgramOrFromFiles) {
+    const Picture red{2, 1, {0xFF0000FF, 0xFF0000FF}};
+    const std::string path = testing::TempDir() + "movies_red.png";
+    ASSERT_TRUE(red.WritePng(path));
+    std::ifstream stream(path, std::ios::binary);
+    files->texts["red.png"].assign(std::istreambuf_iterator<char>(stream), std::istreambuf_iterator<char>());
+    services.images = std::make_shared<Pictures>();
+    Play(R"({"type": "image", "source": "red.png", "width": 20, "height": 20},
+            {"type": "image", "source": "img://ui/icon.tga", "x": 50, "color": "#FFFFFF80"},
+            {"type": "image", "source": "img://ui/none.tga"})",
+         "");
+    EXPECT_EQ(At(Draw(), 10, 10), 0x0000FFu);
+    const auto list = movie->GetDisplay()->GetNewest();
+    ASSERT_EQ(list->batches.size(), 2u);
+    EXPECT_EQ(*static_cast<int*>(list->batches[1].image->GetTexture()), 7);
+    EXPECT_EQ(list->vertices[4].color, 0x80FFFFFFu);
+    EXPECT_EQ(list->vertices[6].x, 54.0f);
+    EXPECT_THAT(log->errors, testing::HasSubstr("img://ui/none.tga"));
+}
+
+TEST_F(DisplayTest, MouseReachesWhatIsOnTop) {
+    Play(R"(
+        {"name": "below", "width": 100, "height": 100, "interactive": true},
+        {"name": "list", "mask": {"rect": [0, 0, 50, 50]}, "width": 100, "height": 100, "interactive": true, "children": [
+            {"name": "row", "x": 10, "y": 10, "width": 80, "height": 80, "interactive": true}]}
+    )",
+         R"(
+        ['onOver', 'onOut', 'onPress', 'onDrag', 'onRelease', 'onWheel'].forEach(function (event) {
+            [this.below, this.list.row].forEach(function (clip, i) {
+                clip[event] = function (value) { log('br'[i] + event + (value === undefined ? '' : value)); };
+            });
+        }, this);
+        this.list.onWheel = function (delta) { log('wheel' + delta); };
+        delete this.list.row.onWheel;
+    )");
+    Send(InputEvent::MouseMove, 20, 20);
+    Send(InputEvent::MouseDown, 20, 20);
+    Send(InputEvent::MouseMove, 70, 70); // masked here
+    Send(InputEvent::MouseUp, 70, 70);
+    movie->HandleEvent({InputEvent::MouseWheel, 20, 20, 2.0f});
+    EXPECT_THAT(log->lines, testing::ElementsAre("ronOver", "ronPress", "ronOut", "bonOver", "ronDrag",
+                                                 "ronReleasefalse", "bonOut", "ronOver", "wheel2"));
+    // What goes away under a still mouse uncovers the rest.
+    log->lines.clear();
+    EXPECT_TRUE(movie->Invoke("root.list.remove"));
+    Advance();
+    EXPECT_THAT(log->lines, testing::ElementsAre("bonOver"));
+}
+
+TEST_F(DisplayTest, EachPlayerHasAFocus) {
+    Play("", R"(
+        for (var i = 0; i < 4; ++i) {
+            var button = this.add({name: 'b' + i, x: i % 2 * 100, y: i < 2 ? 0 : 50, width: 90, height: 40, focusable: true});
+            button.onFocus = function (player) { log(player + 'on' + this); }.bind(i);
+            button.onBlur = function (player) { log(player + 'off' + this); }.bind(i);
+            button.onRelease = function () { log('pressed' + this); }.bind(i);
+        }
+        this.go = function (player, direction) {
+            return navigate(player, direction, true, this) && navigate(player, direction, false, this);
+        };
+    )");
+    enum { Up, Down, Left, Right, Select };
+    const auto go = [&](i32 player, i32 direction) {
+        const Value arguments[] = {player, direction};
+        Value isTaken;
+        root.Invoke("go", arguments, &isTaken);
+        return isTaken.GetBool();
+    };
+    EXPECT_FALSE(go(1, Select));
+    EXPECT_TRUE(go(1, Down));
+    EXPECT_TRUE(go(1, Right));
+    EXPECT_TRUE(go(2, Down));
+    EXPECT_TRUE(go(2, Down));
+    EXPECT_FALSE(go(2, Left));
+    EXPECT_TRUE(go(1, Select));
+    EXPECT_TRUE(go(2, Select));
+    EXPECT_THAT(log->lines, testing::ElementsAre("1on0", "1off0", "1on1", "2on0", "2off0", "2on2", "pressed1", "pressed2"));
+    EXPECT_TRUE(movie->Invoke("root.b1.remove"));
+    EXPECT_FALSE(go(1, Select));
+}
+
+TEST_F(DisplayTest, PlayersType) {
+    Play(R"({"type": "input", "name": "field", "width": 100, "height": 20, "maxLength": 6})", R"(
+        this.field.onEnter = function () { log(this.text); };
+        this.isTyping = isTyping;
+        this.stop = stopTyping;
+    )");
+    const auto type = [&](const std::u32string& text) {
+        for (const char32_t character : text)
+            movie->HandleEvent({InputEvent::Character, 0, 0, 0, 0, character});
+    };
+    const auto press = [&](u32 key) { movie->HandleEvent({InputEvent::KeyDown, 0, 0, 0, key}); };
+    type(U"lost");
+    Click(50, 10);
+    Value isTyping;
+    EXPECT_TRUE(root.Invoke("isTyping", {}, &isTyping));
+    EXPECT_TRUE(isTyping.GetBool());
+    type(U"<é\b€😀$");
+    EXPECT_EQ(Get("root.field.text"), Value("<é€😀$"));
+    press(0x25); // left
+    press(0x08); // backspace
+    press(0x24); // home
+    press(0x2E); // delete
+    type(U"abcdef");
+    press('\r');
+    EXPECT_THAT(log->lines, testing::ElementsAre("abcé€$"));
+    EXPECT_TRUE(root.Invoke("stop"));
+    type(U"x");
+    EXPECT_EQ(Get("root.field.text"), Value("abcé€$"));
+    Draw();
+}
+
+// Another thread draws while the movie goes on and brings new letters.
+TEST_F(DisplayTest, DrawingRunsBesideAdvancing) {
+    Play(R"({"type": "text", "name": "label", "size": 12})", "");
+    const std::shared_ptr<Display> display = movie->GetDisplay();
+    std::atomic<bool> isDone = false;
+    std::thread renderer([&] {
+        u32 version = 0;
+        const Image* page = nullptr;
+        while (!isDone) {
+            const auto list = display->GetNewest();
+            if (!list || list->batches.empty())
+                continue;
+            const Image* image = list->batches[0].image.get();
+            version = image == page ? version : 0;
+            page = image;
+            image->GetChanges(version);
+            EXPECT_LE(list->batches[0].indexCount, list->indices.size());
+        }
+    });
+    for (int i = 0; i < 300; ++i) {
+        std::string text;
+        AppendCharacter(text, char32_t(0x21 + i));
+        Get("root.label").SetMember("plainText", text);
+        Advance();
+    }
+    movie.reset();
+    isDone = true;
+    renderer.join();
+}
+
+// The picture of all components, at both resolutions, to look at: components_720.png and components_1080.png.
+TEST_F(DisplayTest, ComponentsWork) {
+    movie = Movie::Create(services, "UI/Engine/ComponentGallery.gfx");
+    ASSERT_TRUE(movie);
+    const Value play = Get("root.Loadout.Play");
+    SetFunction(play, "onClick", [&](const auto&) { log->lines.push_back("play"); });
+    Advance();
+    Click(330, 610); // the button
+    Click(200, 310); // a row of the list
+    EXPECT_EQ(Get("root.Loadout.Missions.selected"), Value(4));
+    movie->HandleEvent({InputEvent::MouseWheel, 200, 310, -1.0f});
+    Click(200, 310);
+    EXPECT_EQ(Get("root.Loadout.Missions.selected"), Value(5));
+    Click(530, 352); // a check box
+    EXPECT_EQ(Get("root.Settings.Vibration.checked"), Value(true));
+    Send(InputEvent::MouseMove, 763, 184);
+    Send(InputEvent::MouseDown, 763, 184);
+    Send(InputEvent::MouseMove, 696, 184); // half way
+    Send(InputEvent::MouseUp, 696, 184);
+    EXPECT_EQ(Get("root.Settings.MusicValue.text"), Value("50 %"));
+    Click(700, 412); // the text field
+    movie->HandleEvent({InputEvent::Character, 0, 0, 0, 0, U'é'});
+    EXPECT_EQ(Get("root.Settings.Name.text"), Value("é"));
+    EXPECT_THAT(log->lines, testing::ElementsAre("play"));
+
+    Send(InputEvent::MouseMove, 330, 610);
+    for (const u32 height : {720, 1080}) {
+        movie->SetViewport(height * 16 / 9, height);
+        Advance(60);
+        const auto list = movie->GetDisplay()->GetNewest();
+        EXPECT_EQ(list->batches.size(), 1u);
+        EXPECT_TRUE(Render(*list, 0xFFC6C0A0).WritePng("components_" + std::to_string(height) + ".png"));
+    }
+    EXPECT_EQ(log->errors, "");
+}
+
+} // namespace
+} // namespace host::movies

@@ -1,0 +1,286 @@
+#include "tests/host/movies/fixture.h"
+
+#if defined(__SANITIZE_ADDRESS__)
+#include <sanitizer/allocator_interface.h>
+#else
+#include <malloc.h>
+#endif
+
+namespace host::movies {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using Kind = Value::Kind;
+
+TEST_F(MovieTest, ValuesKeepTheirKind) {
+    Play("", R"(
+        this.take = function () {};
+        this.give = function (value) { return value; };
+        this.send = function () {
+            this.take(undefined, null, true, 7, -7.5, 3000000000, int(7), uint(7), num(7), num(7) + 1, 'é',
+                      [1, 2], {a: 1}, this.give, this);
+        };
+    )");
+    std::vector<Kind> kinds;
+    f64 sum = 0;
+    SetFunction(root, "take", [&](const FunctionHandler::Parameters& parameters) {
+        for (const Value& argument : parameters.arguments) {
+            kinds.push_back(argument.GetKind());
+            sum += argument.GetInt() + argument.GetUInt() + argument.GetNumber();
+        }
+        EXPECT_EQ(parameters.self, root);
+        EXPECT_EQ(parameters.arguments[10].GetString(), "é");
+        EXPECT_EQ(parameters.arguments[11].GetArraySize(), 2u);
+    });
+    EXPECT_TRUE(root.Invoke("send"));
+    EXPECT_THAT(kinds, ElementsAre(Kind::Undefined, Kind::Undefined, Kind::Boolean, Kind::Int, Kind::Number,
+                                   Kind::Number, Kind::Int, Kind::UInt, Kind::Number, Kind::Int, Kind::String,
+                                   Kind::Array, Kind::Object, Kind::Function, Kind::Display));
+    EXPECT_EQ(sum, 7 - 7.5 + 3e9 + 7 + 7 + 7 + 8);
+
+    // What the program passes in comes back; bytes that are no text cannot reach the interpreter's hidden names.
+    const Value given[] = {Value(), true, -3, 2.5, "text", "", root, "\xFFobject"};
+    for (const Value& value : given) {
+        Value result;
+        EXPECT_TRUE(movie->Invoke("root.give", {&value, 1}, &result));
+        EXPECT_EQ(result, value.GetString() == "\xFFobject" ? Value("?object") : value);
+    }
+}
+
+TEST_F(MovieTest, ProgramBuildsAndReadsObjects) {
+    Play(R"({"name": "Panel", "children": [{"name": "Title", "type": "text", "text": "Hello"}]})", R"(
+        global.KZW = {Interface: {Call: function () {}}};
+        this.sum = function (list) { return list.map(function (e) { return e.cost; }).join('+'); };
+    )");
+    const Value list = movie->CreateArray();
+    EXPECT_TRUE(list.SetArraySize(2));
+    for (u32 i = 0; i < 2; ++i) {
+        const Value entry = movie->CreateObject();
+        EXPECT_TRUE(entry.SetMember("cost", 10.5 + i));
+        EXPECT_TRUE(list.SetElement(i, entry));
+    }
+    Value result;
+    EXPECT_TRUE(root.Invoke("sum", {&list, 1}, &result));
+    EXPECT_EQ(result, Value("10.5+11.5"));
+
+    EXPECT_EQ(Get("root.Panel.Title.text"), Value("Hello"));
+    EXPECT_TRUE(Get("root.Panel.Nothing.text").IsUndefined());
+    EXPECT_TRUE(Get("root.Panel").IsShown());
+    const Value name = "KZW.Interface";
+    EXPECT_TRUE(movie->Invoke("flash.utils.getDefinitionByName", {&name, 1}, &result));
+    EXPECT_EQ(result, Get("KZW.Interface"));
+    EXPECT_FALSE(root.Invoke("Missing"));
+    EXPECT_EQ(log->errors, "");
+
+    // Values may outlive the movie.
+    movie.reset();
+    EXPECT_TRUE(list.IsUndefined());
+    EXPECT_FALSE(list.SetArraySize(1));
+    EXPECT_FALSE(root.Invoke("sum"));
+}
+
+TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
+    files->texts["broken.gfx"] = "{\"children\": [,]}";
+    files->texts["syntax.gfx"] = R"({"script": "syntax.js", "children": [{"type": "Buton"}, {"name": "good"}]})";
+    files->texts["syntax.js"] = "\nvar a = ;";
+    Play(R"({"name": "one"}, {"name": "two"}, {"name": "three"})", R"(
+        this.works = function () { return 'yes'; };
+        this.loaded = [];
+        ['missing.gfx', 'broken.gfx', 'syntax.gfx'].forEach(function (path, i) {
+            this[['one', 'two', 'three'][i]].load(path, function (isLoaded) { this.loaded.push(isLoaded); }.bind(this));
+        }, this);
+        this.fail = function () {
+            var nothing;
+            return nothing.member;
+        };
+        this.frames = 0;
+        this.onFrame = function () { ++this.frames; };
+        undeclared = 1;
+    )");
+    EXPECT_THAT(log->errors, HasSubstr("movie.js:13"));
+    Advance();
+    for (const char* expected : {"missing.gfx: no such movie", "broken.gfx", "there is no type Buton", "syntax.js"})
+        EXPECT_THAT(log->errors, HasSubstr(expected));
+    EXPECT_EQ(Get("root.loaded.length"), Value(3));
+    EXPECT_EQ(Get("root.loaded.2"), Value(true));
+    EXPECT_EQ(Get("root.three.good").GetKind(), Kind::Display);
+
+    log->errors.clear();
+    Value result;
+    EXPECT_FALSE(root.Invoke("fail", {}, &result));
+    EXPECT_THAT(log->errors, HasSubstr("movie.js:9"));
+    EXPECT_TRUE(root.Invoke("works", {}, &result));
+    EXPECT_EQ(result, Value("yes"));
+    EXPECT_EQ(Get("root.frames"), Value(1));
+}
+
+TEST_F(MovieTest, EndlessScriptsAreStopped) {
+    Play(R"({"name": "hung"}, {"name": "fine"})", R"(
+        this.spin = function () { for (;;) { try { for (;;); } catch (e) {} } };
+        this.recurse = function () { this.recurse(); };
+        this.hung.onFrame = this.spin;
+        this.fine.frames = 0;
+        this.fine.onFrame = function () { ++this.frames; };
+    )");
+    EXPECT_FALSE(root.Invoke("spin"));
+    EXPECT_FALSE(root.Invoke("recurse"));
+    EXPECT_NE(log->errors, "");
+    Advance();
+    log->errors.clear();
+    Advance(3); // the hung handler is switched off
+    EXPECT_EQ(log->errors, "");
+    EXPECT_EQ(Get("root.fine.frames"), Value(4));
+}
+
+TEST_F(MovieTest, ChildMoviesComeAndGo) {
+    files->texts["screen.gfx"] = R"({"script": "screen.js", "children": [{"name": "Title", "type": "text"}]})";
+    files->texts["screen.js"] = R"(
+        this.OnClose = function () {};
+        this.Close = function () { this.tween({alpha: 0}, 0.1, function () { this.OnClose(); }.bind(this)); };
+    )";
+    Play("", R"(
+        this.open = function () {
+            this.screen = this.add({});
+            this.screen.load('screen.gfx', this.onLoaded);
+        };
+        this.onLoaded = function () {};
+        this.remove = function () { this.screen.remove(); };
+    )");
+    int loads = 0;
+    SetFunction(root, "onLoaded", [&](const auto&) { ++loads; });
+    EXPECT_TRUE(root.Invoke("open"));
+    EXPECT_EQ(loads, 0);
+    Advance();
+    EXPECT_EQ(loads, 1);
+
+    // The screen is taken off by the program, from inside a call of its own script, and then by nothing else.
+    Value screen = Get("root.screen");
+    int closes = 0;
+    SetFunction(screen, "OnClose", [&](const FunctionHandler::Parameters& parameters) {
+        ++closes;
+        EXPECT_TRUE(root.Invoke("remove"));
+        movie->CollectGarbage();
+        EXPECT_FALSE(parameters.self.IsShown());
+    });
+    EXPECT_TRUE(screen.Invoke("Close"));
+    EXPECT_TRUE(screen.Invoke("Close"));
+    Advance(30);
+    EXPECT_EQ(closes, 1);
+    screen = Value();
+
+    // A clip that is gone before its movie arrives gets none.
+    EXPECT_TRUE(root.Invoke("open"));
+    EXPECT_TRUE(root.Invoke("remove"));
+    Advance();
+    EXPECT_EQ(loads, 1);
+    EXPECT_EQ(log->errors, "");
+}
+
+TEST_F(MovieTest, TimePassesInFramesAndTweens) {
+    Play(R"({"name": "box"})", R"(
+        this.frames = 0;
+        this.onFrame = function () { ++this.frames; };
+        this.done = '';
+        this.move = function (x, name) {
+            this.box.tween({x: x}, 0.5, function () { this.done += name; }.bind(this));
+        };
+        this.wait = function () { this.box.tween({}, 0.2, function () { this.done += 'wait '; }.bind(this)); };
+    )");
+    movie->Advance(10.0f, 4);
+    EXPECT_EQ(Get("root.frames"), Value(4));
+    Advance(60);
+    EXPECT_EQ(Get("root.frames"), Value(64));
+
+    const Value first[] = {100, "first "};
+    const Value second[] = {50, "second "};
+    root.Invoke("move", first);
+    root.Invoke("wait");
+    Advance(6);
+    EXPECT_GT(Get("root.box.x").GetNumber(), 20.0);
+    root.Invoke("move", second);
+    Advance(60);
+    EXPECT_EQ(Get("root.box.x"), Value(50));
+    EXPECT_EQ(Get("root.done"), Value("wait second "));
+
+    root.Invoke("move", first);
+    EXPECT_TRUE(movie->Invoke("root.box.remove"));
+    Advance(60);
+    EXPECT_EQ(Get("root.done"), Value("wait second "));
+}
+
+size_t GetBytesInUse() {
+#if defined(__SANITIZE_ADDRESS__)
+    return __sanitizer_get_current_allocated_bytes();
+#else
+    return mallinfo2().uordblks + mallinfo2().hblkhd;
+#endif
+}
+
+TEST_F(MovieTest, ClosedScreensLeaveNoMemoryBehind) {
+    files->texts["screen.gfx"] = R"({"libraries": ["UI/Engine/Components.js"], "script": "screen.js", "children": [
+        {"type": "Panel", "name": "panel", "width": 180, "height": 90, "title": "Title", "children": [
+            {"type": "Button", "name": "ok", "width": 80, "label": "OK", "tooltip": "Closes"},
+            {"type": "List", "name": "list", "width": 100, "height": 80}]}]})";
+    files->texts["screen.js"] = R"(
+        var self = this; // refers to itself, as scripts do
+        this.Close = function () { self.remove(); };
+        this.GetItems = function () { return []; };
+        this.start = function () { this.panel.list.items = this.GetItems(); setFocus(1, self.panel.ok); };
+    )";
+    Play("", R"(
+        this.open = function () { this.add({}).load('screen.gfx', function () {}); };
+    )");
+    size_t bytes = 0;
+    for (int round = 0; round < 100; ++round) {
+        for (int i = 0; i < 40; ++i)
+            root.Invoke("open");
+        Advance();
+        const Value screens = Get("root.children");
+        ASSERT_EQ(screens.GetArraySize(), 40u);
+        for (u32 i = 0; i < 40; ++i) {
+            Value screen;
+            screens.GetElement(i, &screen);
+            SetFunction(screen, "GetItems", [this](const FunctionHandler::Parameters& parameters) {
+                *parameters.result = movie->CreateArray();
+            });
+            EXPECT_TRUE(screen.Invoke("start"));
+            if (i % 2)
+                EXPECT_TRUE(screen.Invoke("Close"));
+            else
+                EXPECT_TRUE(screen.Invoke("remove"));
+        }
+        Advance(2);
+        if (round == 9)
+            bytes = GetBytesInUse();
+    }
+    // Less than a hundredth of one screen for each.
+    EXPECT_LT(GetBytesInUse(), bytes + 64 * 1024);
+    EXPECT_EQ(log->errors, "");
+}
+
+// Damaged movies fail with a message, or play what is left of them.
+TEST_F(MovieTest, DamagedMoviesDoNoHarm) {
+    const std::string document(files->OpenFile("UI/Engine/ComponentGallery.gfx")->GetText());
+    const std::string script(files->OpenFile("UI/Engine/Components.js")->GetText());
+    files->texts["UI/Engine/ComponentGallery.js"] = "";
+    u32 random = 1;
+    const auto damage = [&random](std::string text) {
+        for (int i = 0; i < 3; ++i) {
+            random = random * 1664525 + 1013904223;
+            text[(random >> 8) % text.size()] = "\"{}[],:0-9\xFF<"[random >> 28 & 0xF % 12];
+        }
+        return text;
+    };
+    for (int i = 0; i < 150; ++i) {
+        files->texts["UI/Engine/damaged.gfx"] = i % 2 ? damage(document) : document;
+        files->texts["UI/Engine/Components.js"] = i % 2 ? script : damage(script);
+        if (const auto damaged = Movie::Create(services, "UI/Engine/damaged.gfx")) {
+            damaged->HandleEvent({InputEvent::MouseMove, 300, 600});
+            damaged->Advance(0.1f);
+        }
+    }
+}
+
+} // namespace
+} // namespace host::movies
