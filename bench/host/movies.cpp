@@ -1,5 +1,6 @@
-// What a busy HUD costs each frame: 300 display objects, 50 of which the program changes through script, and the
-// draw list. The baseline runs the same calls on a bare interpreter, where the display objects are plain ones.
+// What a busy HUD costs each frame: 300 display objects, 50 of which the program changes through script, and
+// the draw list. The baseline runs the same calls on a bare interpreter, where the display objects are plain
+// ones.
 
 #include "bench/ratio.h"
 #include "host/movies/fonts.h"
@@ -47,7 +48,8 @@ public:
         if (const auto text = texts.find(url); text != texts.end())
             return File{reinterpret_cast<const u8*>(text->second.data()), text->second.size(), nullptr};
         std::ifstream stream("/usr/share/fonts/opentype/inter/" + url, std::ios::binary);
-        auto bytes = std::make_shared<std::string>(std::istreambuf_iterator<char>(stream), std::istreambuf_iterator<char>());
+        auto bytes = std::make_shared<std::string>(std::istreambuf_iterator<char>(stream),
+                                                   std::istreambuf_iterator<char>());
         return File{reinterpret_cast<const u8*>(bytes->data()), bytes->size(), bytes};
     }
 
@@ -77,8 +79,9 @@ void Compare(int gauges, int calls, double goal) {
         std::abort();
 
     duk_context* bare = duk_create_heap_default();
-    const std::string script = "var makeGauge = function () { return {bar: {}, count: {}}; }; var hud = {}; (function () {" +
-                               count + cHud + "}).call(hud); hud";
+    const std::string script =
+        "var makeGauge = function () { return {bar: {}, count: {}}; }; var hud = {}; (function () {" + count +
+        cHud + "}).call(hud); hud";
     duk_eval_string(bare, script.c_str());
 
     int tick = 0;
@@ -105,7 +108,8 @@ void Compare(int gauges, int calls, double goal) {
     };
     runMovie();
     char name[96];
-    std::snprintf(name, sizeof name, "movies: %d objects, %d changing, against bare script", gauges * 6, calls);
+    std::snprintf(name, sizeof name, "movies: %d objects, %d changing, against bare script", gauges * 6,
+                  calls);
     bench::Ratio(name, goal, runBare, runMovie);
     duk_destroy_heap(bare);
 }

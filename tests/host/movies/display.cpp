@@ -17,7 +17,9 @@ protected:
         return Render(*movie->GetDisplay()->GetNewest(), cBlack);
     }
 
-    static u32 At(const Picture& picture, u32 x, u32 y) { return picture.pixels[y * picture.width + x] & 0xFFFFFF; }
+    static u32 At(const Picture& picture, u32 x, u32 y) {
+        return picture.pixels[y * picture.width + x] & 0xFFFFFF;
+    }
 };
 
 TEST_F(DisplayTest, ShapesLieOnWholePixelsWithinTheirMasks) {
@@ -185,7 +187,8 @@ TEST_F(DisplayTest, EachPlayerHasAFocus) {
     EXPECT_FALSE(go(2, Left));
     EXPECT_TRUE(go(1, Select));
     EXPECT_TRUE(go(2, Select));
-    EXPECT_THAT(log->lines, testing::ElementsAre("1on0", "1off0", "1on1", "2on0", "2off0", "2on2", "pressed1", "pressed2"));
+    EXPECT_THAT(log->lines, testing::ElementsAre("1on0", "1off0", "1on1", "2on0", "2off0", "2on2", "pressed1",
+                                                 "pressed2"));
     EXPECT_TRUE(movie->Invoke("root.b1.remove"));
     EXPECT_FALSE(go(1, Select));
 }

@@ -68,7 +68,8 @@ protected:
 
     // A movie with these display objects and this script.
     void Play(const std::string& children, const std::string& script) {
-        files->texts["movie.gfx"] = R"({"stage": [200, 100], "script": "movie.js", "children": [)" + children + "]}";
+        files->texts["movie.gfx"] =
+            R"({"stage": [200, 100], "script": "movie.js", "children": [)" + children + "]}";
         files->texts["movie.js"] = script;
         movie = Movie::Create(services, "movie.gfx");
         ASSERT_TRUE(movie);
@@ -91,7 +92,8 @@ protected:
     f64 GetNumber(const char* path) { return Get(path).GetNumber() + Get(path).GetInt(); }
 
     void SetFunction(const Value& owner, const char* name, Function::Code code) {
-        EXPECT_TRUE(owner.SetMember(name, movie->CreateFunction(std::make_shared<Function>(std::move(code)))));
+        EXPECT_TRUE(
+            owner.SetMember(name, movie->CreateFunction(std::make_shared<Function>(std::move(code)))));
     }
 
     void Send(InputEvent::Type type, f32 x, f32 y) { movie->HandleEvent({type, x, y}); }

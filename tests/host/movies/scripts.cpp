@@ -1,7 +1,7 @@
 #include "tests/host/movies/fixture.h"
 
 #if defined(__SANITIZE_ADDRESS__)
-#include <sanitizer/allocator_interface.h>
+extern "C" size_t __sanitizer_get_current_allocated_bytes();
 #else
 #include <malloc.h>
 #endif
@@ -39,7 +39,8 @@ TEST_F(MovieTest, ValuesKeepTheirKind) {
                                    Kind::Array, Kind::Object, Kind::Function, Kind::Display));
     EXPECT_EQ(sum, 7 - 7.5 + 3e9 + 7 + 7 + 7 + 8);
 
-    // What the program passes in comes back; bytes that are no text cannot reach the interpreter's hidden names.
+    // What the program passes in comes back; bytes that are no text cannot reach the interpreter's hidden
+    // names.
     const Value given[] = {Value(), true, -3, 2.5, "text", "", root, "\xFFobject"};
     for (const Value& value : given) {
         Value result;
@@ -82,7 +83,8 @@ TEST_F(MovieTest, ProgramBuildsAndReadsObjects) {
 
 TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
     files->texts["broken.gfx"] = "{\"children\": [,]}";
-    files->texts["syntax.gfx"] = R"({"script": "syntax.js", "children": [{"type": "Buton"}, {"name": "good"}]})";
+    files->texts["syntax.gfx"] =
+        R"({"script": "syntax.js", "children": [{"type": "Buton"}, {"name": "good"}]})";
     files->texts["syntax.js"] = "\nvar a = ;";
     Play(R"({"name": "one"}, {"name": "two"}, {"name": "three"})", R"(
         this.works = function () { return 'yes'; };
@@ -100,7 +102,8 @@ TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
     )");
     EXPECT_THAT(log->errors, HasSubstr("movie.js:13"));
     Advance();
-    for (const char* expected : {"missing.gfx: no such movie", "broken.gfx", "there is no type Buton", "syntax.js"})
+    for (const char* expected :
+         {"missing.gfx: no such movie", "broken.gfx", "there is no type Buton", "syntax.js"})
         EXPECT_THAT(log->errors, HasSubstr(expected));
     EXPECT_EQ(Get("root.loaded.length"), Value(3));
     EXPECT_EQ(Get("root.loaded.2"), Value(true));
@@ -134,7 +137,8 @@ TEST_F(MovieTest, EndlessScriptsAreStopped) {
 }
 
 TEST_F(MovieTest, ChildMoviesComeAndGo) {
-    files->texts["screen.gfx"] = R"({"script": "screen.js", "children": [{"name": "Title", "type": "text"}]})";
+    files->texts["screen.gfx"] =
+        R"({"script": "screen.js", "children": [{"name": "Title", "type": "text"}]})";
     files->texts["screen.js"] = R"(
         this.OnClose = function () {};
         this.Close = function () { this.tween({alpha: 0}, 0.1, function () { this.OnClose(); }.bind(this)); };
@@ -218,7 +222,8 @@ size_t GetBytesInUse() {
 }
 
 TEST_F(MovieTest, ClosedScreensLeaveNoMemoryBehind) {
-    files->texts["screen.gfx"] = R"({"libraries": ["UI/Engine/Components.js"], "script": "screen.js", "children": [
+    files->texts["screen.gfx"] =
+        R"({"libraries": ["UI/Engine/Components.js"], "script": "screen.js", "children": [
         {"type": "Panel", "name": "panel", "width": 180, "height": 90, "title": "Title", "children": [
             {"type": "Button", "name": "ok", "width": 80, "label": "OK", "tooltip": "Closes"},
             {"type": "List", "name": "list", "width": 100, "height": 80}]}]})";
@@ -268,7 +273,7 @@ TEST_F(MovieTest, DamagedMoviesDoNoHarm) {
     const auto damage = [&random](std::string text) {
         for (int i = 0; i < 3; ++i) {
             random = random * 1664525 + 1013904223;
-            text[(random >> 8) % text.size()] = "\"{}[],:0-9\xFF<"[random >> 28 & 0xF % 12];
+            text[(random >> 8) % text.size()] = "\"{}[],:0-9\xFF<"[(random >> 24) % 12];
         }
         return text;
     };
