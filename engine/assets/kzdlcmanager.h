@@ -1,7 +1,7 @@
 #pragma once
 
-// Content packs: each a folder below "DLC" with a manifest, which the database lists, and pack files of its own. Once
-// the manifests are read, the packs are mounted, and their assets can be had like all others.
+// Content packs: each a folder below "DLC" with a manifest, which the database lists, and pack files of its
+// own. Once the manifests are read, the packs are mounted, and their assets can be had like all others.
 
 #include "engine/core/kzmanager.h"
 #include "engine/utilities/kzusersettings.h"

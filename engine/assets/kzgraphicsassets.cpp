@@ -28,7 +28,8 @@ bool KZEffectAsset::CreateGraphicsResource() {
 
 bool KZTextureAsset::CreateGraphicsResource() {
     mTexture = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(GetTextureType()));
-    const bool ok = KZ_ASSERT(mTexture, "We failed to create a texture!") && mTexture->Load(GetFileName(), mStream);
+    const bool ok =
+        KZ_ASSERT(mTexture, "We failed to create a texture!") && mTexture->Load(GetFileName(), mStream);
     SetStream(nullptr);
     return ok;
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// Assets that live on the graphics device. Their file is taken apart on a job thread, the device's objects are made on
-// the render thread.
+// Assets that live on the graphics device. Their file is taken apart on a job thread, the device's objects
+// are made on the render thread.
 
 #include "engine/assets/kzasset.h"
 #include "engine/graphics/device/kztexture.h"

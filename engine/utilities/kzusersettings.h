@@ -15,5 +15,8 @@ struct KZUserSetting : KZSerializable {
 struct KZUserSettings : KZSerializable {
     KZArray<KZUserSetting> mUserSettings;
 
+    // Names are compared without regard to case. Null for an unknown one, unless it may be created.
+    KZUserSetting* GetSetting(const KZString& name, bool create);
+
     KZ_RECORD(KZUserSettings, KZSerializable, 0, 0xD64F30F7, mUserSettings)
 };

@@ -66,10 +66,10 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     const fs::path root = fs::weakly_canonical(programFolder) / "../..";
     const fs::path compiledFolder = (root / "compiledassets/win32").lexically_normal();
     const fs::path cachePath = compiledFolder.parent_path() / "kzassets.cache";
-    const auto getCompiledPath = [&](const BuiltAsset& asset) {
-        std::string name = asset.mName + "bin";
+    const auto getOutputPath = [&](const std::string& source) {
+        std::string name = GetAssetName(source);
         std::replace(name.begin(), name.end(), '\\', '/');
-        return compiledFolder / name;
+        return IsProgramFile(source) ? programFolder / name : compiledFolder / (name + "bin");
     };
 
     std::error_code error;
@@ -92,13 +92,13 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
         BuiltAssets::value_type& entry =
             *(node ? assets.insert(std::move(node)).position : assets.try_emplace(source).first);
         entry.second.mName = name;
-        if (!entry.second.IsUpToDate(sources / source) || !fs::exists(getCompiledPath(entry.second)))
+        if (!entry.second.IsUpToDate(sources / source) || !fs::exists(getOutputPath(source)))
             changed.push_back(&entry);
     }
     if (!CheckNames(assets))
         return 1;
     for (const auto& [source, asset] : known)
-        fs::remove(getCompiledPath(asset), error);
+        fs::remove(getOutputPath(source), error);
 
     std::atomic<u32> numFailed = 0;
     {
@@ -107,8 +107,8 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
             auto& [source, asset] = *changed[i];
             const FileStamp stamp = GetFileStamp(sources / source);
             CompiledAsset compiled = CompileAsset(contentFolder, source);
-            if (compiled.mErrors.empty() && !WriteFile(getCompiledPath(asset), compiled.mBytes))
-                compiled.mErrors.push_back(getCompiledPath(asset).string() + ": cannot be written");
+            if (compiled.mErrors.empty() && !WriteFile(getOutputPath(source), compiled.mBytes))
+                compiled.mErrors.push_back(getOutputPath(source).string() + ": cannot be written");
             for (const std::string& text : compiled.mErrors)
                 progress.Tell(text);
             progress.Done(source);

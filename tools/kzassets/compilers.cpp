@@ -4,14 +4,18 @@
 #include "engine/assets/kzfeaturevectorasset.h"
 #include "engine/assets/kzgraphicsassets.h"
 #include "engine/assets/kzstringtableasset.h"
+#include "tools/effectcompiler/effectcompiler.h"
 #include "tools/kzassets/bytes.h"
 #include "tools/kzassets/json.h"
 #include "tools/kzassets/texture.h"
+#include "tools/soundmaker/bankmaker.h"
 
 #include <algorithm>
 #include <charconv>
 #include <fstream>
 #include <sstream>
+
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -33,11 +37,29 @@ void CopyBytes(const fs::path& path, CompiledAsset* asset) {
     ReadFile(path, asset, &asset->mBytes);
 }
 
+void CompileEffectSource(const fs::path& path, CompiledAsset* asset) {
+    CompiledEffect effect = CompileEffect(path);
+    asset->mBytes.assign(effect.file.begin(), effect.file.end());
+    asset->mInputs = std::move(effect.dependencies);
+    asset->mErrors = std::move(effect.errors);
+}
+
 void CompileTextureSource(const fs::path& path, CompiledAsset* asset) {
     std::string error;
     asset->mBytes = CompileTexture(path, &error);
     if (!error.empty())
         asset->mErrors.push_back(path.string() + ": " + error);
+}
+
+void CompileSoundBank(const fs::path& path, CompiledAsset* asset) {
+    const fs::path bank =
+        fs::temp_directory_path() / ("kzassets" + std::to_string(getpid()) + path.stem().string());
+    soundmaker::BankResult result = soundmaker::MakeBank(path, bank);
+    asset->mInputs.assign(result.inputs.begin(), result.inputs.end());
+    asset->mErrors = std::move(result.errors);
+    if (asset->mErrors.empty())
+        CopyBytes(bank, asset);
+    fs::remove(bank);
 }
 
 // One block of texts for each language. A text given once serves them all.
@@ -118,22 +140,24 @@ void CompileFeatureVectors(const fs::path& path, CompiledAsset* asset) {
 
 struct Rule {
     std::string_view mEnding;
-    std::string_view mDropped; // the part of the ending that the asset's name lacks
-    u32 mClassHash;            // 0 for files that make no asset
+    std::string_view mAssetEnding;
+    u32 mClassHash; // 0 for files that make no asset
     void (*mCompile)(const fs::path& path, CompiledAsset* asset);
 };
 
 // The first ending that fits decides.
 constexpr Rule cRules[] = {
-    {".stringtable.json", ".json", KZStringTableAsset::cTypeHash, &CompileStringTable},
+    {".stringtable.json", ".stringtable", KZStringTableAsset::cTypeHash, &CompileStringTable},
     {".json", "", 0, nullptr},
-    {".csv", "", KZFeatureVectorAsset::cTypeHash, &CompileFeatureVectors},
-    {".tga.png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource},
-    {".png", "", KZTextureAsset::cTypeHash, &CompileTextureSource},
-    {".tga", "", KZTextureAsset::cTypeHash, &CompileTextureSource},
-    {".jpg", "", KZTextureAsset::cTypeHash, &CompileTextureSource},
-    {".xml", "", KZXmlAsset::cTypeHash, &CopyBytes},
-    {".lua", "", KZLuaScriptAsset::cTypeHash, &CopyBytes},
+    {".csv", ".csv", KZFeatureVectorAsset::cTypeHash, &CompileFeatureVectors},
+    {".fx", ".fx", KZEffectAsset::cTypeHash, &CompileEffectSource},
+    {".tga.png", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".tga", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".jpg", ".jpg", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".sounds", ".msscmp", 0, &CompileSoundBank},
+    {".xml", ".xml", KZXmlAsset::cTypeHash, &CopyBytes},
+    {".lua", ".lua", KZLuaScriptAsset::cTypeHash, &CopyBytes},
     {".hlsl", "", 0, nullptr},
     {".md", "", 0, nullptr},
     {".txt", "", 0, nullptr},
@@ -151,9 +175,13 @@ std::string GetAssetName(const std::string& source) {
     const Rule& rule = FindRule(source);
     if (!rule.mCompile || fs::path(source).filename().string().starts_with("."))
         return {};
-    std::string name = source.substr(0, source.size() - rule.mDropped.size());
+    std::string name = source.substr(0, source.size() - rule.mEnding.size()).append(rule.mAssetEnding);
     std::replace(name.begin(), name.end(), '/', '\\');
     return name;
+}
+
+bool IsProgramFile(const std::string& source) {
+    return FindRule(source).mClassHash == 0;
 }
 
 CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& source) {

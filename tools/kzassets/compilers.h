@@ -6,6 +6,7 @@
 //     "fr", ...] } } Mobs/shields.csv                     feature vectors: a name and five numbers a line
 //     Effects/final.fx                     an effect (effectcompiler.h)
 //     Textures/sand.png, .tga, .jpg        a texture with its mip levels
+//     Audio/base.sounds                    a sound bank beside the program, Audio/base.msscmp (soundmaker)
 //     DLC/Dusk/manifest.xml, x.lua         themselves
 // Any other file is an asset of plain bytes, except for notes (*.md, *.txt) and includes (*.hlsl).
 
@@ -24,15 +25,17 @@ struct AssetReference {
 };
 
 struct CompiledAsset {
-    u32 mClassHash = 0;
+    u32 mClassHash = 0; // 0 for a file beside the program
     std::string mBytes;
     std::vector<AssetReference> mReferences;
     std::vector<std::filesystem::path> mInputs; // files read besides the source
     std::vector<std::string> mErrors;           // "FILE:LINE: text"; with any, the rest does not count
 };
 
-// "Towers\laser.tower" for the source "Towers/laser.tower.json"; empty for files that make no asset.
+// "Towers\laser.tower" for the source "Towers/laser.tower.json"; empty for files that make nothing.
 std::string GetAssetName(const std::string& source);
+// Whether the source makes no asset but a file that the program opens by its name.
+bool IsProgramFile(const std::string& source);
 
 // Safe on any thread.
 CompiledAsset CompileAsset(const std::filesystem::path& contentFolder, const std::string& source);
