@@ -91,6 +91,8 @@ TEST_F(Allocator, BlocksKeepTheirBytesAndCountersReturnWhenOtherThreadsFree) {
 }
 
 TEST_F(Allocator, FullRegionGoesOnWithTheFallback) {
+    if (cIsSanitized)
+        GTEST_SKIP() << "there is no region";
     std::vector<void*> blocks;
     for (u32 i = 0; i < 190000; ++i) { // a little more than the region
         blocks.push_back(Allocate(2048, cAudio));
