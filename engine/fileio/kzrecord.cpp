@@ -444,3 +444,14 @@ bool KZSerializable::SerializeMemberByName(KZSerializeContext* context, const KZ
     OnMemberSerialized(context, name, address, isWriting, ok);
     return ok;
 }
+
+bool KZCopySerializable(KZSerializable* source, KZSerializable* target) {
+    KZStream written, read;
+    written.OpenGrowingBuffer();
+    KZSerializeContext context;
+    if (!KZSerializeContext::SerializeObject(&context, &written, true, source))
+        return false;
+    context.Reset();
+    read.AttachBuffer(written.GetBuffer(), written.GetSize());
+    return KZSerializeContext::SerializeObject(&context, &read, false, target) && context.PostSerialize(false);
+}

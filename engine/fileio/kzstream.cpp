@@ -137,6 +137,11 @@ bool KZStream::AllocateBuffer(u64 size, KZAllocationCategory category) {
     return true;
 }
 
+void KZStream::OpenGrowingBuffer() {
+    FreeBuffer();
+    mIsGrowing = true;
+}
+
 void KZStream::AttachBuffer(const void* data, u64 size) {
     FreeBuffer();
     mpBuffer = static_cast<u8*>(const_cast<void*>(data)); // never written: mWriteEnd stays 0
@@ -152,7 +157,7 @@ void KZStream::FreeBuffer() {
     mpParent = nullptr;
     mpBuffer = nullptr;
     mPosition = mSize = mReadEnd = mWriteEnd = 0;
-    mOwnsBuffer = mIsFile = false;
+    mOwnsBuffer = mIsFile = mIsGrowing = false;
 }
 
 void KZStream::Adopt(u8* buffer, u64 size, KZAllocationCategory category) {
@@ -162,14 +167,15 @@ void KZStream::Adopt(u8* buffer, u64 size, KZAllocationCategory category) {
     mOwnsBuffer = true;
 }
 
-// Makes room for so many bytes at the position of a file being written; nothing else grows.
+// Makes room for so many bytes at the position, in files being written and in growing memory.
 bool KZStream::Grow(u64 count) {
-    if (!mpOutput || count > ~u64(0) / 4 - mPosition)
+    if ((!mpOutput && !mIsGrowing) || count > ~u64(0) / 4 - mPosition)
         return false;
     const u64 capacity = std::max({mWriteEnd * 2, mPosition + count, cFirstFileBuffer});
     u8* buffer = AllocateBytes(capacity, KZAllocationCategory::KZStream);
     if (!buffer) {
-        mpOutput->mFailed = true;
+        if (mpOutput)
+            mpOutput->mFailed = true;
         return false;
     }
     if (mpBuffer) {

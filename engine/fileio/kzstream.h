@@ -39,6 +39,9 @@ public:
     // Memory of a fixed size, to write into and read from. False when the stream is in use or the size is 0.
     bool AllocateBuffer(u64 size, KZAllocationCategory category = KZAllocationCategory::KZStream);
 
+    // Memory to write into only, which grows with what is written.
+    void OpenGrowingBuffer();
+
     // Read-only memory that stays the caller's.
     void AttachBuffer(const void* data, u64 size);
     void FreeBuffer();
@@ -112,6 +115,7 @@ private:
     KZAllocationCategory mCategory = KZAllocationCategory::KZStream;
     bool mOwnsBuffer = false;
     bool mIsFile = false;
+    bool mIsGrowing = false;
 
     KZ_CLASS(KZStream, KZTypedClass)
 };

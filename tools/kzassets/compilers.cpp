@@ -7,6 +7,7 @@
 #include "tools/effectcompiler/effectcompiler.h"
 #include "tools/kzassets/bytes.h"
 #include "tools/kzassets/json.h"
+#include "tools/kzassets/record.h"
 #include "tools/kzassets/texture.h"
 #include "tools/soundmaker/bankmaker.h"
 
@@ -138,6 +139,18 @@ void CompileFeatureVectors(const fs::path& path, CompiledAsset* asset) {
     asset->mBytes += vectors;
 }
 
+void CompileRecord(const fs::path& path, CompiledAsset* asset) {
+    JsonSource source;
+    if (!source.Read(path, &asset->mErrors))
+        return;
+    if (KZSerializable* record = ParseRecord(source, &asset->mErrors, &asset->mReferences)) {
+        asset->mBytes = WriteRecordFile(record);
+        if (asset->mBytes.empty())
+            asset->mErrors.push_back(path.string() + ": the record cannot be written");
+        DestroySerializableObject(record);
+    }
+}
+
 struct Rule {
     std::string_view mEnding;
     std::string_view mAssetEnding;
@@ -148,7 +161,7 @@ struct Rule {
 // The first ending that fits decides.
 constexpr Rule cRules[] = {
     {".stringtable.json", ".stringtable", KZStringTableAsset::cTypeHash, &CompileStringTable},
-    {".json", "", 0, nullptr},
+    {".json", "", KZSerializedDataAsset::cTypeHash, &CompileRecord},
     {".csv", ".csv", KZFeatureVectorAsset::cTypeHash, &CompileFeatureVectors},
     {".fx", ".fx", KZEffectAsset::cTypeHash, &CompileEffectSource},
     {".tga.png", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource},

@@ -9,7 +9,7 @@
 f32 KZParticleValue::GetValueAtPoint(u32 point) const {
     if (!KZ_ASSERT(point < mNumPoints, "GetValueAtPoint called with an index that is out of range!"))
         return 1.0f;
-    return mEnabled ? mSlopes[point] * mEndTimes[point] + mIntercepts[point] : 1.0f;
+    return mEnabled ? mValues[point] : 1.0f;
 }
 
 f32 KZParticleValue::GetMaxValue() const {
@@ -21,21 +21,21 @@ f32 KZParticleValue::GetMaxValue() const {
 
 void KZParticleValue::SetPoints(u32 count, const f32* times, const f32* values) {
     mNumPoints = static_cast<u8>(std::min(count, cMaxPoints));
+    std::ranges::fill(mTimes, cMaxFloat);
+    std::ranges::fill(mValues, mNumPoints ? values[mNumPoints - 1] : 0.0f);
     std::ranges::fill(mSlopes, 0.0f);
-    std::ranges::fill(mIntercepts, mNumPoints ? values[mNumPoints - 1] : 0.0f);
-    std::ranges::fill(mEndTimes, cMaxFloat);
     if (mNumPoints < 2)
         return;
 
-    mIntercepts[0] = values[0];
-    mEndTimes[0] = times[0];
+    mTimes[0] = times[0];
+    mValues[0] = values[0];
     for (u32 i = 1; i < mNumPoints; ++i) {
-        const f32 previous = mEndTimes[i - 1];
-        mEndTimes[i] = times[i] > previous
-                           ? times[i]
-                           : std::max(previous + 0.0001f, std::nextafter(previous, cMaxFloat));
-        mSlopes[i] = (values[i] - values[i - 1]) / (mEndTimes[i] - previous);
-        mIntercepts[i] = values[i - 1] - mSlopes[i] * previous;
+        const f32 previous = mTimes[i - 1];
+        mTimes[i] = times[i] > previous
+                        ? times[i]
+                        : std::max(previous + 0.0001f, std::nextafter(previous, cMaxFloat));
+        mValues[i] = values[i];
+        mSlopes[i - 1] = (values[i] - values[i - 1]) / (mTimes[i] - previous);
     }
 }
 

@@ -1,8 +1,7 @@
 #pragma once
 
 // A parameter of a particle effect over time: lines through up to seven points, constant before the first and
-// after the last. Without points, or switched off, it is 1. It keeps the lines and not the points, since
-// particles evaluate it in every frame.
+// after the last. Without points, or switched off, it is 1.
 
 #include "engine/core/kztypes.h"
 
@@ -16,14 +15,16 @@ public:
     f32 Evaluate(f32 time) const {
         if (!mEnabled || mNumPoints == 0)
             return 1.0f;
-        u32 segment = 0;
-        while (segment < cMaxPoints && mEndTimes[segment] <= time)
-            ++segment;
-        return mSlopes[segment] * time + mIntercepts[segment];
+        if (time < mTimes[0])
+            return mValues[0];
+        u32 point = 0;
+        while (point + 1 < cMaxPoints && mTimes[point + 1] <= time)
+            ++point;
+        return mValues[point] + mSlopes[point] * (time - mTimes[point]);
     }
 
     u32 GetNumPoints() const { return mNumPoints; }
-    f32 GetTimeAtPoint(u32 point) const { return mEndTimes[point]; }
+    f32 GetTimeAtPoint(u32 point) const { return mTimes[point]; }
     f32 GetValueAtPoint(u32 point) const;
     // Of all points; 0 when there is none above it.
     f32 GetMaxValue() const;
@@ -37,9 +38,9 @@ public:
     bool mEnabled = true;
 
 private:
-    // Segment i ends at point i; the last one never ends.
-    f32 mSlopes[cMaxPoints + 1] = {};
-    f32 mIntercepts[cMaxPoints + 1] = {};
-    f32 mEndTimes[cMaxPoints] = {};
+    // Behind the last point the times never come and the value stays.
+    f32 mTimes[cMaxPoints] = {};
+    f32 mValues[cMaxPoints] = {};
+    f32 mSlopes[cMaxPoints] = {}; // from each point to the next
     u8 mNumPoints = 0;
 };
