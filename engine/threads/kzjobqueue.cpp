@@ -3,6 +3,7 @@
 #include "engine/core/kzapplicationmode.h"
 #include "engine/core/kzmanager.h"
 #include "engine/threads/kztimer.h"
+#include "engine/utilities/debug/kzcrashhandler.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
@@ -259,6 +260,7 @@ void* KZJobQueue::ThreadMain(void* worker) {
     char name[16];
     std::snprintf(name, sizeof name, "JobThread%u", tWorker->mIndex);
     pthread_setname_np(pthread_self(), name);
+    KZCrashHandler::PrepareThread();
     tWorker->mQueue->Work(*tWorker);
     return nullptr;
 }

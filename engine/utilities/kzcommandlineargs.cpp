@@ -1,6 +1,10 @@
 #include "engine/utilities/kzcommandlineargs.h"
 
+#include "engine/fileio/kzfile.h"
+#include "engine/fileio/kzserializecontext.h"
+#include "engine/fileio/kzstream.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzusersettings.h"
 
 #include <algorithm>
 
@@ -95,6 +99,26 @@ const Description& Describe(KZOption option) {
                          [option](const Description& description) { return description.mOption == option; });
 }
 
+// The file holds one object by pointer. It is read in place, since nothing that makes objects exists yet.
+void ReadUserSettings(KZUserSettings* settings) {
+    const KZFileName fileName = KZFile::GetDocumentsFolder() + "\\usersettings\\usersettings.userbin";
+    KZStream stream;
+    if (!KZFile::Exists(fileName) || !stream.OpenAndReadAll(fileName))
+        return;
+    KZSerializeContext context(fileName);
+    u64 key = 0;
+    u32 typeHash = 0;
+    const bool isRead = KZSerializeContext::SerializeVersion(&context, &stream, false) &&
+                        stream.ReadU64(&key, context.mSwapBytes) &&
+                        stream.ReadU32(&typeHash, context.mSwapBytes) &&
+                        typeHash == settings->GetTypeHash() &&
+                        KZSerializeContext::SerializeObject(&context, &stream, false, settings);
+    if (isRead)
+        return;
+    settings->mUserSettings.clear();
+    KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning, "Failed to read %s", fileName.GetUtf8Ptr());
+}
+
 // The option of a word such as "-windowpos", or null.
 const Description* FindOption(const KZString& word) {
     if (!word.StartsWith("-"))
@@ -126,7 +150,19 @@ void KZCommandLineArgs::Initialize(const KZString& commandLine) {
         std::copy(std::begin(description.mDefaults), std::end(description.mDefaults), option.mParameters);
         option.mIsSpecified = false;
     }
+    ApplyUserSettings();
     Parse(commandLine);
+}
+
+void KZCommandLineArgs::ApplyUserSettings() {
+    KZUserSettings settings;
+    ReadUserSettings(&settings);
+    for (const Description& description : cDescriptions) {
+        const KZUserSetting* setting = settings.GetSetting(description.mName, false);
+        const std::size_t count = setting ? setting->mValues.size() : 0;
+        for (u32 i = 0; i < description.mParameterCount && i < count; ++i)
+            mOptions[static_cast<u32>(description.mOption)].mParameters[i] = setting->mValues[i];
+    }
 }
 
 void KZCommandLineArgs::Parse(const KZString& commandLine) {

@@ -1,7 +1,12 @@
+#include "engine/fileio/kzserializecontext.h"
+#include "engine/fileio/kzstream.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "engine/utilities/kzusersettings.h"
 #include "tests/reports.h"
 
 #include <gmock/gmock.h>
+
+#include <filesystem>
 
 namespace {
 
@@ -42,6 +47,40 @@ TEST(CommandLineArgs, GoesOnAfterWhatItDoesNotKnow) {
     EXPECT_THAT(ReportsOf([&] { args.Initialize("-port 7 -nosuch 5 -dev"); }), HasSubstr("-nosuch"));
     EXPECT_TRUE(args.IsSpecified(KZOption::Dev));
     EXPECT_EQ(args.GetInt(KZOption::Port), 7);
+}
+
+TEST(CommandLineArgs, TakesValuesFromTheUsersSettings) {
+    char folder[] = "/tmp/optionsXXXXXX";
+    setenv("XDG_DOCUMENTS_DIR", mkdtemp(folder), 1);
+    KZUserSettings settings;
+    settings.GetSetting("TimeRate", true)->mValues = {"70"};
+    settings.GetSetting("windowsize", true)->mValues = {"640", "480", "99"};
+    const auto write = [&](u32 typeHash) {
+        KZSerializeContext context("settings");
+        KZStream stream;
+        u64 key = 1;
+        stream.Open(KZString(folder) + "\\usersettings\\usersettings.userbin", true);
+        KZSerializeContext::SerializeVersion(&context, &stream, true);
+        stream.Write(&key, sizeof key);
+        stream.Write(&typeHash, sizeof typeHash);
+        KZSerializeContext::SerializeObject(&context, &stream, true, &settings);
+        ASSERT_TRUE(stream.Close());
+    };
+
+    KZCommandLineArgs args;
+    std::filesystem::create_directory(std::string(folder) + "/usersettings");
+    write(settings.GetTypeHash());
+    args.Initialize("-windowsize 800");
+    EXPECT_EQ(args.GetInt(KZOption::TimeRate), 70);
+    EXPECT_FALSE(args.IsSpecified(KZOption::TimeRate));
+    EXPECT_EQ(args.GetInt(KZOption::WindowSize, 0), 800);
+    EXPECT_EQ(args.GetInt(KZOption::WindowSize, 1), 480);
+
+    write(12345);
+    EXPECT_THAT(ReportsOf([&] { args.Initialize(""); }), HasSubstr("Failed to read"));
+    EXPECT_EQ(args.GetInt(KZOption::TimeRate), 100);
+    unsetenv("XDG_DOCUMENTS_DIR");
+    std::filesystem::remove_all(folder);
 }
 
 } // namespace
