@@ -264,12 +264,13 @@ bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZSt
     return false;
 }
 
-// Says that a block is of another kind than this record's, which skips it.
-void LogOtherBlock(const char* what, const KZRecordType& type, const KZSerializeContext& context, u32 got,
-                   u32 expected) {
+// For a block of another kind than this record's: the caller goes on behind it.
+void SkipBlock(const char* what, const KZRecordType& type, KZSerializeContext* context, u32 got,
+               u32 expected) {
+    context->mSkippedBlock = true;
     KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
                 "Invalid %s when loading %s from %s (got %d but expected %d.) Skipping load of this block.",
-                what, type.mName, context.mStreamName.GetUtf8Ptr(), got, expected);
+                what, type.mName, context->mStreamName.GetUtf8Ptr(), got, expected);
 }
 
 bool WriteBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream,
@@ -325,9 +326,9 @@ bool ReadBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* 
     }
     bool ok = true;
     if (version != type.mVersion) {
-        LogOtherBlock("version", type, *context, version, type.mVersion);
+        SkipBlock("version", type, context, version, type.mVersion);
     } else if (layoutHash != type.mLayoutHash) {
-        LogOtherBlock("hash", type, *context, layoutHash, type.mLayoutHash);
+        SkipBlock("hash", type, context, layoutHash, type.mLayoutHash);
     } else {
         ok = SerializeMembers(type, context, stream, false, record);
         if (stream->GetPosition() != end) {
@@ -453,5 +454,6 @@ bool KZCopySerializable(KZSerializable* source, KZSerializable* target) {
         return false;
     context.Reset();
     read.AttachBuffer(written.GetBuffer(), written.GetSize());
-    return KZSerializeContext::SerializeObject(&context, &read, false, target) && context.PostSerialize(false);
+    return KZSerializeContext::SerializeObject(&context, &read, false, target) &&
+           context.PostSerialize(false);
 }

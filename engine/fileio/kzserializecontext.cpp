@@ -81,4 +81,5 @@ void KZSerializeContext::Reset() {
     mKeys.Clear();
     mObjects.clear();
     mCompleted.Clear();
+    mSkippedBlock = false;
 }

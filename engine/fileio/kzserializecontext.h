@@ -48,6 +48,7 @@ public:
     KZTypedClass* mpOwner = nullptr;
     KZString mStreamName; // for messages
     bool mSwapBytes = false;
+    bool mSkippedBlock = false; // of another version or layout
 
     // The state of the pass, for the serialisers of pointers. Keys stand for objects in the stream: the
     // objects' addresses number them when writing, and reading accepts any.

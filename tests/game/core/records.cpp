@@ -1,0 +1,51 @@
+#include "engine/fileio/kzserialize.h"
+#include "game/core/gameclasses.h"
+#include "game/core/spawnevents.h"
+#include "game/core/towerdescription.h"
+#include "game/editormode/blockeditorproperties.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+class GameRecords : public testing::Test {
+protected:
+    GameRecords() {
+        InstallGameFactories();
+        KZClassTypes::Create();
+        SetPlainSerializableHooks();
+    }
+};
+
+template <class T>
+KZOwned<T> Make() {
+    return static_cast<T*>(CreateSerializableByTypeHash(T::cTypeHash));
+}
+
+TEST_F(GameRecords, CopiesOwnObjectsOfTheirOwn) {
+    // An event hangs in a record that is held by value, and two owners share it.
+    BlockEditorProperties properties;
+    properties.mEventsDescription.mEvents.assign(2, Make<Event>());
+    Event* event = properties.mEventsDescription.mEvents[0];
+    event->mScriptEvents = {Make<SpawnGroundMobsEvent>(), Make<WaitTimeMissionEvent>()};
+    static_cast<WaitTimeMissionEvent*>(event->mScriptEvents[1].Get())->mWaitTime = 2.5f;
+
+    BlockEditorProperties copy;
+    ASSERT_TRUE(KZCopySerializable(&properties, &copy));
+    const KZSafePtr<KZSerializable> original = event;
+    properties.DestroyOwnedObjects();
+    EXPECT_FALSE(original);
+    EXPECT_THAT(properties.mEventsDescription.mEvents, ElementsAre(nullptr, nullptr));
+
+    ASSERT_EQ(copy.mEventsDescription.mEvents.size(), 2);
+    EXPECT_EQ(copy.mEventsDescription.mEvents[0].Get(), copy.mEventsDescription.mEvents[1].Get());
+    const auto& script = copy.mEventsDescription.mEvents[0]->mScriptEvents;
+    ASSERT_EQ(script.size(), 2);
+    EXPECT_TRUE(script[0]->IsA(SpawnMobsEvent::ClassType()));
+    EXPECT_EQ(static_cast<WaitTimeMissionEvent*>(script[1].Get())->mWaitTime, 2.5f);
+    copy.DestroyOwnedObjects();
+}
+
+} // namespace
