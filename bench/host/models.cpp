@@ -40,8 +40,8 @@ GrannyFile* MakeFile() {
             }
             const auto add = [&](const char* path, const std::vector<f32>& values, int type) {
                 tinygltf::AnimationSampler sampler;
-                sampler.input = AddNumbers(document, times);
-                sampler.output = AddNumbers(document, values, type);
+                sampler.input = AddNumbers<f32>(document, times, TINYGLTF_TYPE_SCALAR);
+                sampler.output = AddNumbers<f32>(document, values, type);
                 tinygltf::AnimationChannel channel;
                 channel.sampler = static_cast<int>(animation.samplers.size());
                 channel.target_node = static_cast<int>(i);

@@ -7,10 +7,9 @@
 #include <sstream>
 
 namespace host::models {
-namespace {
 
 template <class Number>
-i32 Add(tinygltf::Model& document, std::span<const Number> numbers, int type, int componentType) {
+i32 AddNumbers(tinygltf::Model& document, std::span<const Number> numbers, int type) {
     if (document.buffers.empty()) {
         document.buffers.emplace_back();
     }
@@ -26,7 +25,9 @@ i32 Add(tinygltf::Model& document, std::span<const Number> numbers, int type, in
     tinygltf::Accessor accessor;
     accessor.bufferView = static_cast<int>(document.bufferViews.size());
     accessor.type = type;
-    accessor.componentType = componentType;
+    accessor.componentType = std::is_same_v<Number, f32>   ? TINYGLTF_COMPONENT_TYPE_FLOAT
+                             : std::is_same_v<Number, u16> ? TINYGLTF_COMPONENT_TYPE_UNSIGNED_SHORT
+                                                           : TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT;
     accessor.count = numbers.size() / components;
     for (size_t i = 0; i < numbers.size(); ++i) {
         const double number = numbers[i];
@@ -42,15 +43,9 @@ i32 Add(tinygltf::Model& document, std::span<const Number> numbers, int type, in
     return static_cast<i32>(document.accessors.size()) - 1;
 }
 
-} // namespace
-
-i32 AddNumbers(tinygltf::Model& document, std::span<const f32> numbers, int type) {
-    return Add(document, numbers, type, TINYGLTF_COMPONENT_TYPE_FLOAT);
-}
-
-i32 AddIndices(tinygltf::Model& document, std::span<const u32> indices) {
-    return Add(document, indices, TINYGLTF_TYPE_SCALAR, TINYGLTF_COMPONENT_TYPE_UNSIGNED_INT);
-}
+template i32 AddNumbers(tinygltf::Model&, std::span<const f32>, int);
+template i32 AddNumbers(tinygltf::Model&, std::span<const u16>, int);
+template i32 AddNumbers(tinygltf::Model&, std::span<const u32>, int);
 
 std::string WriteBinary(const tinygltf::Model& document) {
     std::ostringstream stream;

@@ -15,10 +15,10 @@
 
 namespace host::models {
 
-// For those who make model files: each appends numbers to the document and gives the accessor that reads
-// them.
-i32 AddNumbers(tinygltf::Model& document, std::span<const f32> numbers, int type = TINYGLTF_TYPE_SCALAR);
-i32 AddIndices(tinygltf::Model& document, std::span<const u32> indices);
+// For those who make model files: appends numbers to the document and gives the accessor that reads them. The
+// type is one of the library's, such as TINYGLTF_TYPE_VEC3; the numbers are f32, u16 or u32.
+template <class Number>
+i32 AddNumbers(tinygltf::Model& document, std::span<const Number> numbers, int type);
 
 std::string WriteBinary(const tinygltf::Model& document);
 

@@ -28,12 +28,12 @@ inline tinygltf::Model SmallDocument() {
     primitive.mode = TINYGLTF_MODE_TRIANGLES;
     primitive.material = 0;
     primitive.attributes["POSITION"] =
-        AddNumbers(document, std::vector<f32>{0, 0, 0, 1, 0, 0, 0, 0, -1}, TINYGLTF_TYPE_VEC3);
+        AddNumbers<f32>(document, std::vector<f32>{0, 0, 0, 1, 0, 0, 0, 0, -1}, TINYGLTF_TYPE_VEC3);
     primitive.attributes["NORMAL"] =
-        AddNumbers(document, std::vector<f32>{0, 1, 0, 0, 1, 0, 0, 1, 0}, TINYGLTF_TYPE_VEC3);
+        AddNumbers<f32>(document, std::vector<f32>{0, 1, 0, 0, 1, 0, 0, 1, 0}, TINYGLTF_TYPE_VEC3);
     primitive.attributes["TEXCOORD_0"] =
-        AddNumbers(document, std::vector<f32>{0, 1, 1, 1, 0, 0}, TINYGLTF_TYPE_VEC2);
-    primitive.indices = AddIndices(document, std::vector<u32>{0, 1, 2});
+        AddNumbers<f32>(document, std::vector<f32>{0, 1, 1, 1, 0, 0}, TINYGLTF_TYPE_VEC2);
+    primitive.indices = AddNumbers<u32>(document, std::vector<u32>{0, 1, 2}, TINYGLTF_TYPE_SCALAR);
     document.meshes.resize(1);
     document.meshes[0].primitives = {primitive};
 
@@ -41,8 +41,8 @@ inline tinygltf::Model SmallDocument() {
     tinygltf::Animation& swing = document.animations[0];
     swing.name = "swing";
     swing.samplers.resize(1);
-    swing.samplers[0].input = AddNumbers(document, std::vector<f32>{0, 1});
-    swing.samplers[0].output = AddNumbers(
+    swing.samplers[0].input = AddNumbers<f32>(document, std::vector<f32>{0, 1}, TINYGLTF_TYPE_SCALAR);
+    swing.samplers[0].output = AddNumbers<f32>(
         document, std::vector<f32>{0, 0, 0, 1, 0, 0.70710678f, 0, 0.70710678f}, TINYGLTF_TYPE_VEC4);
     swing.channels.resize(1);
     swing.channels[0].sampler = 0;

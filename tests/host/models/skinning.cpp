@@ -158,7 +158,7 @@ TEST(Skinning, AgreesWithTheFormatsFormula) {
     }
     document.skins.resize(1);
     document.skins[0].joints = joints;
-    document.skins[0].inverseBindMatrices = AddNumbers(document, numbers, TINYGLTF_TYPE_MAT4);
+    document.skins[0].inverseBindMatrices = AddNumbers<f32>(document, numbers, TINYGLTF_TYPE_MAT4);
 
     std::vector<f32> places, influences, weights, coordinates;
     std::vector<u32> corners;
@@ -172,11 +172,11 @@ TEST(Skinning, AgreesWithTheFormatsFormula) {
     }
     tinygltf::Primitive primitive;
     primitive.mode = TINYGLTF_MODE_TRIANGLES;
-    primitive.attributes = {{"POSITION", AddNumbers(document, places, TINYGLTF_TYPE_VEC3)},
-                            {"TEXCOORD_0", AddNumbers(document, coordinates, TINYGLTF_TYPE_VEC2)},
-                            {"JOINTS_0", AddNumbers(document, influences, TINYGLTF_TYPE_VEC4)},
-                            {"WEIGHTS_0", AddNumbers(document, weights, TINYGLTF_TYPE_VEC4)}};
-    primitive.indices = AddIndices(document, corners);
+    primitive.attributes = {{"POSITION", AddNumbers<f32>(document, places, TINYGLTF_TYPE_VEC3)},
+                            {"TEXCOORD_0", AddNumbers<f32>(document, coordinates, TINYGLTF_TYPE_VEC2)},
+                            {"JOINTS_0", AddNumbers<f32>(document, influences, TINYGLTF_TYPE_VEC4)},
+                            {"WEIGHTS_0", AddNumbers<f32>(document, weights, TINYGLTF_TYPE_VEC4)}};
+    primitive.indices = AddNumbers<u32>(document, corners, TINYGLTF_TYPE_SCALAR);
     document.meshes.resize(1);
     document.meshes[0].primitives = {primitive};
 
@@ -201,8 +201,8 @@ TEST(Skinning, AgreesWithTheFormatsFormula) {
         const auto add = [&](const char* path, const char* interpolation, const std::vector<f32>& values,
                              int type) {
             tinygltf::AnimationSampler sampler;
-            sampler.input = AddNumbers(document, times);
-            sampler.output = AddNumbers(document, values, type);
+            sampler.input = AddNumbers<f32>(document, times, TINYGLTF_TYPE_SCALAR);
+            sampler.output = AddNumbers<f32>(document, values, type);
             sampler.interpolation = interpolation;
             tinygltf::AnimationChannel channel;
             channel.target_node = joint;

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "tools/modelmaker/solid.h"
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+// What a .model file describes: bones, and solids that hang on them.
+//
+//     bone turret at 0 0 30              a bone, placed relative to the one that it is indented under
+//         drum metal size 20 20 8        a solid on it, in a colour of the palette
+//
+// The first bone is the root. X is right, Y forward, Z up, whatever the bones do. Further words of a bone:
+//     aim                  has x down, y forward and z right, as the game wants it for bones that aim; so
+//     have the
+//                          bones below it
+//     like OTHER mirror x  a copy of that bone and all below it, on the other side of their parent
+// and a name such as l_core_01..12 makes that many bones in a ring around their parent.
+//
+// Solids stand on their place and grow upwards:
+//     box, drum (round), prism (flat sides), ball, dome (half a ball)
+//     plate metal outline 0 0 10 0 10 5 size 1 1 4     corners, scaled by the size; counter-clockwise
+//     lathe metal profile 0 0 5 0 3 8 0 8 size 1 1 1   radius and height, scaled; the outside on the right
+// Their further words:
+//     at X Y Z, turn X Y Z (degrees), along x or y (grow that way instead of up)
+//     taper X Y (how much is left of the size at the top), lean X Y (how far the top is moved)
+//     sides N, hole SIZE (of a drum), bevel WIDTH, open (no bottom and no top)
+//     mirror x or y (a second one opposite), around N (so many, around the bone)
+//
+// "mesh NAME" before solids puts them into a mesh of that name; roads read how to lay a mesh from its name.
+
+namespace modelmaker {
+
+struct Bone {
+    std::string name;
+    i32 parent;
+    Float4 place; // in the model
+    bool isAiming = false;
+};
+
+struct Solid {
+    u32 mesh;
+    i32 bone;
+    Float4 coordinates; // of its colour in the palette's picture
+    Surface surface;    // in the model
+};
+
+struct Description {
+    std::vector<Bone> bones;
+    std::vector<std::string> meshes;
+    std::vector<Solid> solids;
+};
+
+// The palette is the nearest palette.txt in the file's folder or above: the names of the colours, row by row.
+Description ReadDescription(const std::filesystem::path& path, std::vector<std::string>& errors,
+                            std::vector<std::filesystem::path>& inputs);
+
+} // namespace modelmaker

@@ -1,0 +1,223 @@
+#include "tools/modelmaker/maker.h"
+
+#include "host/models/gltf.h"
+#include "host/models/models.h"
+#include "tools/modelmaker/movement.h"
+
+#include <fstream>
+#include <numbers>
+
+namespace modelmaker {
+namespace {
+
+using namespace host::models;
+
+constexpr f32 cFramesPerSecond = 30;
+
+// glTF has Y up, descriptions have Z.
+Float4 LayDown(Float4 v) {
+    return Float4{v[0], v[2], -v[1], v[3]};
+}
+
+void Append(std::vector<f32>& numbers, Float4 vector, u32 count) {
+    for (u32 i = 0; i < count; ++i) {
+        numbers.push_back(vector[i]);
+    }
+}
+
+void Append(std::vector<f32>& numbers, const Matrix& matrix) {
+    for (const Float4 row : {matrix.rows[0], matrix.rows[2], -matrix.rows[1], matrix.rows[3]}) {
+        Append(numbers, LayDown(row), 4);
+    }
+}
+
+// How the bone's own axes stand in the model.
+Matrix Axes(const Bone& bone) {
+    return bone.isAiming ? Matrix{{-cZ, cY, cX, Float4{0, 0, 0, 1}}} : Matrix{};
+}
+
+// A bone's place and orientation relative to its parent, as glTF has them.
+struct Place {
+    Float4 translation, rotation, scale;
+};
+
+Place MakePlace(const Description& model, size_t index, const Key& key) {
+    const Bone& bone = model.bones[index];
+    const Bone root = {"", -1, {}};
+    const Bone& parent = bone.parent < 0 ? root : model.bones[bone.parent];
+    const Matrix axes = Axes(bone), parentAxes = Inverse(Axes(parent));
+    Matrix turn;
+    const Float4 directions[3] = {cX, cY, cZ};
+    for (u32 i = 0; i < 3; ++i) {
+        const f32 half = key.turn[i] * std::numbers::pi_v<f32> / 360;
+        Float4 quaternion = directions[i] * std::sin(half);
+        quaternion[3] = std::cos(half);
+        turn = turn * RotationMatrix(quaternion);
+    }
+    // The size is told along the model's axes, and the bone's lie along the same lines.
+    const Float4 size = bone.isAiming ? Float4{key.size[2], key.size[1], key.size[0], 0} : key.size;
+    return {LayDown(TransformDirection(bone.place - parent.place + key.move, parentAxes)),
+            LayDown(RotationQuaternion(axes * turn * parentAxes)), Float4{size[0], size[2], size[1], 0}};
+}
+
+std::vector<double> ToDoubles(Float4 vector, u32 count) {
+    std::vector<double> numbers(count);
+    for (u32 i = 0; i < count; ++i) {
+        numbers[i] = vector[i];
+    }
+    return numbers;
+}
+
+tinygltf::Model MakeSkeleton(const Description& model) {
+    tinygltf::Model document;
+    document.asset.version = "2.0";
+    document.asset.generator = "modelmaker";
+    document.scenes.resize(1);
+    document.scenes[0].nodes = {0};
+    document.nodes.resize(model.bones.size());
+    for (size_t i = 0; i < model.bones.size(); ++i) {
+        const Place place = MakePlace(model, i, {});
+        document.nodes[i].name = model.bones[i].name;
+        document.nodes[i].translation = ToDoubles(place.translation, 3);
+        document.nodes[i].rotation = ToDoubles(place.rotation, 4);
+        if (model.bones[i].parent >= 0) {
+            document.nodes[model.bones[i].parent].children.push_back(static_cast<int>(i));
+        }
+    }
+    return document;
+}
+
+void AddMesh(const Description& model, u32 index, tinygltf::Model& document) {
+    std::vector<f32> positions, normals, coordinates, weights;
+    std::vector<u16> joints;
+    std::vector<u32> triangles;
+    for (const Solid& solid : model.solids) {
+        if (solid.mesh != index) {
+            continue;
+        }
+        const auto first = static_cast<u32>(positions.size() / 3);
+        for (const u32 vertex : solid.surface.triangles) {
+            triangles.push_back(first + vertex);
+        }
+        for (const auto& [position, normal] : solid.surface.vertices) {
+            Append(positions, LayDown(position), 3);
+            Append(normals, LayDown(normal), 3);
+            Append(coordinates, solid.coordinates, 2);
+            joints.insert(joints.end(), {static_cast<u16>(solid.bone), 0, 0, 0});
+            weights.insert(weights.end(), {1, 0, 0, 0});
+        }
+    }
+    if (triangles.empty()) {
+        return;
+    }
+    tinygltf::Primitive primitive;
+    primitive.mode = TINYGLTF_MODE_TRIANGLES;
+    primitive.material = 0;
+    primitive.attributes = {{"POSITION", AddNumbers<f32>(document, positions, TINYGLTF_TYPE_VEC3)},
+                            {"NORMAL", AddNumbers<f32>(document, normals, TINYGLTF_TYPE_VEC3)},
+                            {"TEXCOORD_0", AddNumbers<f32>(document, coordinates, TINYGLTF_TYPE_VEC2)},
+                            {"JOINTS_0", AddNumbers<u16>(document, joints, TINYGLTF_TYPE_VEC4)},
+                            {"WEIGHTS_0", AddNumbers<f32>(document, weights, TINYGLTF_TYPE_VEC4)}};
+    primitive.indices = AddNumbers<u32>(document, triangles, TINYGLTF_TYPE_SCALAR);
+    tinygltf::Node node;
+    node.name = model.meshes[index];
+    node.mesh = static_cast<int>(document.meshes.size());
+    node.skin = 0;
+    document.nodes[0].children.push_back(static_cast<int>(document.nodes.size()));
+    document.nodes.push_back(node);
+    document.meshes.emplace_back().primitives = {primitive};
+}
+
+tinygltf::Model MakeDocument(const Description& model) {
+    tinygltf::Model document = MakeSkeleton(model);
+    document.materials.resize(1);
+    document.materials[0].name = "palette";
+    std::vector<f32> inverseBinds;
+    tinygltf::Skin& skin = document.skins.emplace_back();
+    for (size_t i = 0; i < model.bones.size(); ++i) {
+        Matrix matrix = Axes(model.bones[i]);
+        matrix.rows[3] += model.bones[i].place;
+        Append(inverseBinds, Inverse(matrix));
+        skin.joints.push_back(static_cast<int>(i));
+    }
+    skin.inverseBindMatrices = AddNumbers<f32>(document, inverseBinds, TINYGLTF_TYPE_MAT4);
+    for (u32 i = 0; i < model.meshes.size(); ++i) {
+        AddMesh(model, i, document);
+    }
+    return document;
+}
+
+tinygltf::Model MakeDocument(const Movement& movement, const std::string& name) {
+    tinygltf::Model document = MakeSkeleton(movement.model);
+    tinygltf::Animation& animation = document.animations.emplace_back();
+    animation.name = name;
+    std::vector<f32> times;
+    const f32 frames = std::ceil(movement.length * cFramesPerSecond);
+    for (f32 frame = 0; frame <= frames; ++frame) {
+        times.push_back(movement.length * frame / frames);
+    }
+    const i32 input = AddNumbers<f32>(document, times, TINYGLTF_TYPE_SCALAR);
+    for (const auto& [bone, track] : movement.tracks) {
+        std::vector<f32> translations, rotations, scales;
+        for (const f32 time : times) {
+            const Place place = MakePlace(movement.model, bone, Evaluate(movement, track, time));
+            Append(translations, place.translation, 3);
+            Append(rotations, place.rotation, 4);
+            Append(scales, place.scale, 3);
+        }
+        const auto add = [&](const char* path, const std::vector<f32>& values, int type) {
+            tinygltf::AnimationChannel channel;
+            channel.sampler = static_cast<int>(animation.samplers.size());
+            channel.target_node = bone;
+            channel.target_path = path;
+            animation.channels.push_back(channel);
+            tinygltf::AnimationSampler& sampler = animation.samplers.emplace_back();
+            sampler.input = input;
+            sampler.output = AddNumbers<f32>(document, values, type);
+        };
+        add("translation", translations, TINYGLTF_TYPE_VEC3);
+        add("rotation", rotations, TINYGLTF_TYPE_VEC4);
+        add("scale", scales, TINYGLTF_TYPE_VEC3);
+    }
+    std::map<std::string, tinygltf::Value::Array> events;
+    for (const auto& [text, time] : movement.events) {
+        events[text].emplace_back(static_cast<double>(time));
+    }
+    tinygltf::Value::Object extras;
+    for (const auto& [text, eventTimes] : events) {
+        extras.emplace(text, tinygltf::Value(eventTimes));
+    }
+    animation.extras = tinygltf::Value(extras);
+    return document;
+}
+
+} // namespace
+
+MakeResult MakeModel(const std::filesystem::path& source) {
+    MakeResult result;
+    if (source.extension() == ".glb") {
+        std::ifstream file(source, std::ios::binary);
+        result.bytes.assign(std::istreambuf_iterator<char>(file), {});
+    } else if (source.extension() == ".animation") {
+        const Movement movement = ReadMovement(source, result.errors, result.inputs);
+        if (result.errors.empty()) {
+            result.bytes = WriteBinary(MakeDocument(movement, source.stem().string()));
+        }
+    } else {
+        const Description model = ReadDescription(source, result.errors, result.inputs);
+        if (result.errors.empty()) {
+            result.bytes = WriteBinary(MakeDocument(model));
+        }
+    }
+    std::string reason;
+    if (result.errors.empty()) {
+        GrannyFile* file = GrannyReadEntireFileFromMemory(result.bytes.size(), result.bytes.data(), &reason);
+        if (!file) {
+            result.errors.push_back(source.string() + ": " + reason);
+        }
+        GrannyFreeFile(file);
+    }
+    return result;
+}
+
+} // namespace modelmaker

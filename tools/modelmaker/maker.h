@@ -1,0 +1,21 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+// Makes the model files that the game loads (host/models/models.h). Sources are descriptions of models and of
+// animations (description.h, movement.h), or binary glTF from a modelling program, which stays as it is.
+
+namespace modelmaker {
+
+struct MakeResult {
+    std::string bytes;                         // of a .glb
+    std::vector<std::string> errors;           // "FILE:LINE: TEXT"; with any, the bytes do not count
+    std::vector<std::filesystem::path> inputs; // files read besides the source
+};
+
+// Safe on any thread.
+MakeResult MakeModel(const std::filesystem::path& source);
+
+} // namespace modelmaker

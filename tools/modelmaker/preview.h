@@ -1,0 +1,29 @@
+#pragma once
+
+#include "host/models/models.h"
+#include "host/types.h"
+
+#include <filesystem>
+#include <vector>
+
+// Pictures of models for those who make them: from the game's view, 45 degrees from above, in its colours,
+// with a sun and a soft sky.
+
+namespace modelmaker {
+
+struct Picture {
+    u32 width = 0, height = 0;
+    std::vector<u8> pixels; // red, green, blue
+
+    Picture() = default;
+    Picture(u32 pictureWidth, u32 pictureHeight)
+        : width(pictureWidth), height(pictureHeight), pixels(size_t(width) * height * 3) {}
+    void Paste(const Picture& other, u32 x, u32 y);
+};
+
+// The palette's pictures, palette.png and palette_surface.png, lie in the folder. Without an animation the
+// model is at rest.
+Picture DrawModel(const host::models::GrannyFile& model, const host::models::GrannyAnimation* animation,
+                  f32 time, const std::filesystem::path& paletteFolder, u32 size, f32 pixelsPerUnit);
+
+} // namespace modelmaker

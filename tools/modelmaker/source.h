@@ -1,0 +1,44 @@
+#pragma once
+
+#include "host/models/matrix.h"
+
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <vector>
+
+// The text that models and animations are described in: one thing a line, words between blanks, what belongs
+// to a thing indented below it, and notes after #.
+
+namespace modelmaker {
+
+using host::models::Float4;
+
+// Thrown while a line is read; the reader adds file and line.
+struct Mistake {
+    std::string text;
+};
+
+class Line {
+public:
+    Line(u32 indent, std::vector<std::string> words) : mIndent(indent), mWords(std::move(words)) {}
+
+    u32 GetIndent() const { return mIndent; }
+    bool IsAtEnd() const { return mNext == mWords.size(); }
+    bool IsNextNumber() const;
+    std::string Word(const char* what);
+    f32 Number(const char* what);
+    Float4 Point(const char* what); // three numbers
+
+private:
+    u32 mIndent;
+    std::vector<std::string> mWords;
+    size_t mNext = 0;
+};
+
+// Hands over the lines that say something. Mistakes are collected as "FILE:LINE: TEXT", and the reading goes
+// on.
+void ReadLines(const std::filesystem::path& path, std::vector<std::string>& errors,
+               const std::function<void(Line& line)>& read);
+
+} // namespace modelmaker
