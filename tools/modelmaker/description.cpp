@@ -342,10 +342,12 @@ private:
             mOpenBones.push_back({line.GetIndent(), AddBone(bone)});
             return;
         }
-        const size_t digits = name.size() - range - 2;
-        const i32 first = std::atoi(name.c_str() + range - std::min(digits, range)),
-                  last = std::atoi(name.c_str() + range + 2);
-        if (digits > range || first < 0 || last < first || last > first + 64) {
+        const std::string lastNumber = name.substr(range + 2);
+        const size_t digits = std::min(lastNumber.size(), range);
+        const std::string firstNumber = name.substr(range - digits, digits);
+        const i32 first = std::atoi(firstNumber.c_str()), last = std::atoi(lastNumber.c_str());
+        if (!std::ranges::all_of(firstNumber + lastNumber, [](unsigned char c) { return std::isdigit(c); }) ||
+            last <= first || last > first + 64) {
             throw Mistake{"\"" + name + "\" is no range of names such as l_core_01..12"};
         }
         const Float4 place = bone.place;

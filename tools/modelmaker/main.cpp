@@ -1,6 +1,6 @@
 // modelmaker SOURCE GLB: makes a model or animation file.
 // modelmaker picture PNG PIXELS_PER_UNIT SOURCE...: draws models side by side. An animation is drawn as a
-// strip of its model at eight times.
+// strip of its model at five times.
 
 #include "tools/modelmaker/maker.h"
 #include "tools/modelmaker/preview.h"
@@ -54,7 +54,7 @@ fs::path FindPalette(const fs::path& source) {
 }
 
 void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) {
-    constexpr u32 cSize = 320, cColumns = 8, cTimes = 8;
+    constexpr u32 cSize = 320, cColumns = 5, cTimes = 5;
     std::vector<std::future<modelmaker::Picture>> tiles;
     for (const fs::path source : sources) {
         const bool isAnimation = source.extension() == ".animation";

@@ -27,10 +27,15 @@ public:
                 throw Mistake{"the length must be above 0 and at most 60 seconds"};
             }
         } else if (kind == "reverse") {
+            const std::filesystem::path other = ReadPath(line);
+            if (std::ranges::count(mInputs, other) > 1) {
+                throw Mistake{"this file is the reverse of itself"};
+            }
             const std::vector<std::pair<std::string, f32>> events = std::move(mMovement.events);
-            mMovement = ReadMovement(ReadPath(line), mErrors, mInputs);
+            mMovement = ReadMovement(other, mErrors, mInputs);
             mMovement.events = events; // its own are of its own time
             mMovement.isReversed = !mMovement.isReversed;
+            mTrack = nullptr;
         } else if (kind == "bone") {
             ReadBone(line);
         } else if (kind.starts_with("event_")) {

@@ -189,14 +189,33 @@ std::vector<Triangle> PoseModel(const GrannyModel& model, const GrannyAnimation*
     return triangles;
 }
 
-void AddGround(std::vector<Triangle>& triangles, Float4 colour, f32 height) {
+// The ground lies at the model's root. It leaves out what the model has below it: shafts and floors.
+void AddGround(std::vector<Triangle>& triangles, f32 height) {
     constexpr f32 cReach = 400;
-    const Corner corners[4] = {{Float4{-cReach, -cReach, height, 0}, cZ},
-                               {Float4{cReach, -cReach, height, 0}, cZ},
-                               {Float4{cReach, cReach, height, 0}, cZ},
-                               {Float4{-cReach, cReach, height, 0}, cZ}};
-    triangles.push_back({{corners[0], corners[1], corners[2]}, colour});
-    triangles.push_back({{corners[0], corners[2], corners[3]}, colour});
+    f32 left = 0, right = 0, back = 0, front = 0;
+    for (const Triangle& triangle : triangles) {
+        for (const Corner& corner : triangle.corners) {
+            if (corner.position[2] < height - 0.1f) {
+                left = std::min(left, corner.position[0]);
+                right = std::max(right, corner.position[0]);
+                back = std::min(back, corner.position[1]);
+                front = std::max(front, corner.position[1]);
+            }
+        }
+    }
+    const auto add = [&](f32 x1, f32 y1, f32 x2, f32 y2) {
+        const Corner corners[4] = {{Float4{x1, y1, height, 0}, cZ},
+                                   {Float4{x2, y1, height, 0}, cZ},
+                                   {Float4{x2, y2, height, 0}, cZ},
+                                   {Float4{x1, y2, height, 0}, cZ}};
+        const Float4 colour = {0.62f, 0.52f, 0.36f, 0};
+        triangles.push_back({{corners[0], corners[1], corners[2]}, colour});
+        triangles.push_back({{corners[0], corners[2], corners[3]}, colour});
+    };
+    add(-cReach, -cReach, cReach, back);
+    add(-cReach, front, cReach, cReach);
+    add(-cReach, back, left, front);
+    add(right, back, cReach, front);
 }
 
 } // namespace
@@ -224,7 +243,7 @@ Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32
         }
     }
     const Float4 centre = (least + most) / 2;
-    AddGround(triangles, Float4{0.62f, 0.52f, 0.36f, 0}, least[2]);
+    AddGround(triangles, model.info.skeletons[0]->bones[0].localTransform.position[2]);
 
     const f32 reach = static_cast<f32>(size) / pixelsPerUnit;
     const Float4 toSun = Normalise(Float4{1, 0.15f, 1.2f, 0}, cZ);
