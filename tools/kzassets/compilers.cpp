@@ -9,6 +9,7 @@
 #include "tools/kzassets/json.h"
 #include "tools/kzassets/record.h"
 #include "tools/kzassets/texture.h"
+#include "tools/modelmaker/maker.h"
 #include "tools/soundmaker/bankmaker.h"
 
 #include <algorithm>
@@ -23,6 +24,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr u32 cStreamVersion = 1;
+constexpr u32 cModelAssetHash = 0xC3ADFCF2; // KZGrannyModelAsset
 
 bool ReadFile(const fs::path& path, CompiledAsset* asset, std::string* bytes) {
     std::ifstream file(path, std::ios::binary);
@@ -61,6 +63,13 @@ void CompileSoundBank(const fs::path& path, CompiledAsset* asset) {
     if (asset->mErrors.empty())
         CopyBytes(bank, asset);
     fs::remove(bank);
+}
+
+void CompileModelSource(const fs::path& path, CompiledAsset* asset) {
+    modelmaker::MakeResult result = modelmaker::MakeModel(path);
+    asset->mBytes = std::move(result.bytes);
+    asset->mErrors = std::move(result.errors);
+    asset->mInputs = std::move(result.inputs);
 }
 
 // One block of texts for each language. A text given once serves them all.
@@ -169,6 +178,9 @@ constexpr Rule cRules[] = {
     {".tga", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource},
     {".jpg", ".jpg", KZTextureAsset::cTypeHash, &CompileTextureSource},
     {".sounds", ".msscmp", 0, &CompileSoundBank},
+    {".model", ".glb", cModelAssetHash, &CompileModelSource},
+    {".animation", ".glb", cModelAssetHash, &CompileModelSource},
+    {".glb", ".glb", cModelAssetHash, &CompileModelSource},
     {".xml", ".xml", KZXmlAsset::cTypeHash, &CopyBytes},
     {".lua", ".lua", KZLuaScriptAsset::cTypeHash, &CopyBytes},
     {".hlsl", "", 0, nullptr},

@@ -45,6 +45,16 @@ FilePtr Load(const fs::path& source) {
     return {GrannyReadEntireFileFromMemory(bytes.size(), bytes.data()), GrannyFreeFile};
 }
 
+// The model that an animation moves.
+fs::path FindModel(const fs::path& animation) {
+    for (const fs::path& input : modelmaker::MakeModel(animation).inputs) {
+        if (input.extension() == ".model") {
+            return input;
+        }
+    }
+    return animation;
+}
+
 fs::path FindPalette(const fs::path& source) {
     fs::path folder = fs::absolute(source).parent_path();
     while (!fs::exists(folder / "palette.png") && folder != folder.parent_path()) {
@@ -60,7 +70,7 @@ void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) 
         const bool isAnimation = source.extension() == ".animation";
         for (u32 i = 0; i < (isAnimation ? cTimes : 1); ++i) {
             tiles.push_back(std::async(std::launch::async, [=] {
-                const fs::path model = isAnimation ? modelmaker::MakeModel(source).inputs.front() : source;
+                const fs::path model = isAnimation ? FindModel(source) : source;
                 const FilePtr file = Load(model), movement = Load(source);
                 const GrannyAnimation* animation = isAnimation ? movement->info.animations[0] : nullptr;
                 const f32 time = isAnimation ? animation->duration * static_cast<f32>(i) / (cTimes - 1) : 0;
