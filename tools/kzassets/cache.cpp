@@ -59,7 +59,7 @@ BuiltAssets ReadCache(const fs::path& path) {
                                       {std::strtoull(fields[2].c_str(), nullptr, 10),
                                        std::strtoll(fields[3].c_str(), nullptr, 10)}});
         } else if (asset && fields.size() == 3 && fields[0] == "reference") {
-            asset->mReferences.push_back({fields[1], fields[2]});
+            asset->mReferences.push_back({fields[2], fields[1]});
         }
     }
     return assets;
@@ -73,7 +73,7 @@ bool WriteCache(const fs::path& path, const BuiltAssets& assets) {
         for (const auto& [input, stamp] : asset.mInputs)
             text << "input\t" << input.string() << '\t' << stamp.mSize << '\t' << stamp.mTime << '\n';
         for (const AssetReference& reference : asset.mReferences)
-            text << "reference\t" << reference.mText << '\t' << reference.mPlace << '\n';
+            text << "reference\t" << reference.mPlace << '\t' << reference.mText << '\n';
     }
     return WriteFile(path, text.str());
 }

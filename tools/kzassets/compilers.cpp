@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <charconv>
 #include <fstream>
+#include <regex>
 #include <sstream>
 
 #include <unistd.h>
@@ -38,6 +39,16 @@ bool ReadFile(const fs::path& path, CompiledAsset* asset, std::string* bytes) {
 
 void CopyBytes(const fs::path& path, CompiledAsset* asset) {
     ReadFile(path, asset, &asset->mBytes);
+}
+
+// Movies and their scripts name other files between quotes.
+void CompileMovie(const fs::path& path, CompiledAsset* asset) {
+    if (!ReadFile(path, asset, &asset->mBytes))
+        return;
+    static const std::regex cFileName(R"(["']([\w\-./ ]+\.\w+)["'])");
+    for (std::sregex_iterator name(asset->mBytes.begin(), asset->mBytes.end(), cFileName), end; name != end;
+         ++name)
+        asset->mReferences.push_back({name->str(1), ""});
 }
 
 void CompileEffectSource(const fs::path& path, CompiledAsset* asset) {
@@ -181,6 +192,8 @@ constexpr Rule cRules[] = {
     {".model", ".glb", cModelAssetHash, &CompileModelSource},
     {".animation", ".glb", cModelAssetHash, &CompileModelSource},
     {".glb", ".glb", cModelAssetHash, &CompileModelSource},
+    {".gfx", ".gfx", KZBinaryDataAsset::cTypeHash, &CompileMovie},
+    {".js", ".js", KZBinaryDataAsset::cTypeHash, &CompileMovie},
     {".xml", ".xml", KZXmlAsset::cTypeHash, &CopyBytes},
     {".lua", ".lua", KZLuaScriptAsset::cTypeHash, &CopyBytes},
     {".hlsl", "", 0, nullptr},
@@ -214,5 +227,9 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
     CompiledAsset asset;
     asset.mClassHash = rule.mClassHash;
     rule.mCompile(contentFolder / source, &asset);
+    for (AssetReference& reference : asset.mReferences) {
+        if (reference.mPlace.empty()) // found in a movie, which names files as seen from its own folder
+            reference.mText = (fs::path(source).parent_path() / reference.mText).lexically_normal();
+    }
     return asset;
 }

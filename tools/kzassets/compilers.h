@@ -8,6 +8,7 @@
 //     Textures/sand.png, .tga, .jpg        a texture with its mip levels
 //     Towers/gun.model, gun_fire.animation a model or its movement, Towers\gun.glb (modelmaker); or the .glb itself
 //     Audio/base.sounds                    a sound bank beside the program, Audio/base.msscmp (soundmaker)
+//     UI/Game/Menu.gfx, Menu.js            themselves; what they name is looked for from their own folder
 //     DLC/Dusk/manifest.xml, x.lua         themselves
 // Any other file is an asset of plain bytes, except for notes (*.md, *.txt) and includes (*.hlsl).
 
@@ -20,7 +21,7 @@
 // A text in a source that may be the name of another asset.
 struct AssetReference {
     std::string mText;
-    std::string mPlace; // "12: mModelName"
+    std::string mPlace; // "12: mModelName"; empty where texts may be anything, so that none is missed
 
     bool operator==(const AssetReference&) const = default;
 };

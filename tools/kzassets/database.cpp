@@ -41,8 +41,9 @@ Database MakeDatabase(const std::filesystem::path& contentFolder, const BuiltAss
             entries.push_back({&source, &asset, {}});
     }
     const auto warn = [&](const Entry& entry, const AssetReference& reference, const std::string& text) {
-        database.mWarnings.push_back((contentFolder / *entry.mSource).string() + ":" + reference.mPlace +
-                                     ": " + text);
+        if (!reference.mPlace.empty())
+            database.mWarnings.push_back((contentFolder / *entry.mSource).string() + ":" + reference.mPlace +
+                                         ": " + text);
     };
 
     std::unordered_map<std::string, u32> ids;
