@@ -3,5 +3,5 @@
 source "$(dirname "$0")/scripts/prepare.sh"
 
 build_house release vorlune2 kzassets
-build/bin/kzassets build content build
+build/bin/kzassets build content build/bin
 exec build/bin/vorlune2 "$@"
