@@ -1,0 +1,137 @@
+#include "tools/kzassets/build.h"
+#include "tools/kzassets/record.h"
+
+#include "engine/fileio/kzstream.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <map>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class Build : public testing::Test {
+protected:
+    Build() { fs::create_directories(mProgram); }
+    static void SetUpTestSuite() { StartRecords(); }
+    ~Build() override { fs::remove_all(mRoot); }
+
+    void Write(const std::string& source, const std::string& text) const {
+        const fs::path path = mRoot / "content" / source;
+        fs::create_directories(path.parent_path());
+        std::ofstream(path, std::ios::binary) << text;
+    }
+    void Remove(const std::string& source) const { fs::remove(mRoot / "content" / source); }
+
+    std::string ReadOutput(const std::string& name) const {
+        std::ifstream file(mRoot / "compiledassets/win32" / name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    // The exit code; what was said is in mReport.
+    int Run(bool packs = false) {
+        testing::internal::CaptureStderr();
+        const int result = BuildContent(mRoot / "content", mProgram, packs);
+        mReport = testing::internal::GetCapturedStderr();
+        return result;
+    }
+
+    // The assets of the database, each with the names of its dependencies.
+    std::map<std::string, std::vector<std::string>> ReadDatabase() const {
+        KZStream stream;
+        EXPECT_TRUE(stream.Open((mProgram / "rad.radbin").c_str(), false));
+        EXPECT_TRUE(stream.VerifyTrailingDigest());
+        u32 version = 0;
+        u32 count = 0;
+        stream.ReadU32(&version);
+        stream.ReadU32(&count);
+        std::vector<std::string> names;
+        std::vector<std::vector<u32>> ids;
+        for (u32 i = 0; i < count; ++i) {
+            KZString name;
+            u32 classHash = 0;
+            u32 numDependencies = 0;
+            EXPECT_TRUE(stream.ReadString(&name) && stream.ReadU32(&classHash) &&
+                        stream.ReadU32(&numDependencies));
+            names.emplace_back(name.GetView());
+            for (ids.emplace_back(numDependencies); u32 & id : ids.back())
+                EXPECT_TRUE(stream.ReadU32(&id));
+        }
+        std::map<std::string, std::vector<std::string>> assets;
+        for (u32 i = 0; i < count; ++i) {
+            for (const u32 id : ids[i])
+                assets[names[i]].push_back(names[id]);
+            assets.try_emplace(names[i]);
+        }
+        return assets;
+    }
+
+    std::string mReport;
+
+private:
+    const fs::path mRoot = fs::temp_directory_path() / ("kzbuild" + std::to_string(getpid()));
+    const fs::path mProgram = mRoot / "build/bin";
+};
+
+TEST_F(Build, OnlyWhatChanged) {
+    Write("Mobs/shields.csv", "AcidSpit, 1,2,3,4,255\n");
+    Write("Texts/game.stringtable.json", R"({"sortKey": -2, "texts": {"A": "a"}})");
+    Write("README.md", "no asset");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, HasSubstr("2 assets, 2 built"));
+    EXPECT_EQ(ReadOutput("Mobs/shields.csvbin"),
+              std::string("\1\0\0\0\1\0\0\0\10\0\0\0AcidSpit\1\0\0\0\2\0\0\0\3\0\0\0\4\0\0\0\377\0\0\0", 40));
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, HasSubstr("2 assets, 0 built"));
+
+    // A mistake is told with its place, and the last good asset stays.
+    Write("Mobs/shields.csv", "AcidSpit,1,2,3,4,255\nWeb,1,2,3,4,256\n");
+    Write("Texts/game.stringtable.json", R"({"texts": {"A": "b"}})");
+    EXPECT_EQ(Run(), 1);
+    EXPECT_THAT(mReport, HasSubstr("Mobs/shields.csv:2: "));
+    EXPECT_THAT(ReadOutput("Mobs/shields.csvbin"), HasSubstr("AcidSpit"));
+    EXPECT_THAT(ReadOutput("Texts/game.stringtablebin"), HasSubstr("b"));
+    EXPECT_EQ(ReadDatabase().size(), 2u);
+    EXPECT_EQ(Run(), 1) << "a mistake is told again until it is mended";
+
+    Remove("Mobs/shields.csv");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_EQ(ReadDatabase().size(), 1u);
+    EXPECT_THAT(ReadOutput("Mobs/shields.csvbin"), IsEmpty());
+}
+
+TEST_F(Build, NamesMakeDependencies) {
+    const auto record = [](const std::string& engine, const std::string& game) {
+        return "{\n\"class\": \"KZGlobalSettings\",\n\"mEngineSettingsFileName\": \"" + engine +
+               "\",\n\"mGameSettingsFileName\": \"" + game + "\"\n}\n";
+    };
+    Write("all.global.json", record("Settings/one.global", "settings/ONE.global"));
+    Write("Settings/one.global.json", record("Settings/two.global", "Settings/three.global"));
+    Write("Settings/two.global.json", record("Settings/one.global", "no name"));
+    Write("UI/menu.gfx", R"({"script": "menu.js", "text": "Ver. 1.5"})");
+    Write("UI/menu.js", "load('../Settings/two.global'); load(\"menu.gfx\");");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport,
+                HasSubstr("all.global.json:4: mGameSettingsFileName: \"settings/ONE.global\" is spelled"));
+    EXPECT_THAT(
+        mReport,
+        HasSubstr("one.global.json:4: mGameSettingsFileName: there is no asset \"Settings/three.global\""));
+    EXPECT_THAT(mReport,
+                HasSubstr("two.global.json:3: mEngineSettingsFileName: \"Settings/one.global\" needs this"));
+    EXPECT_THAT(mReport, Not(HasSubstr("UI/")));
+    const auto assets = ReadDatabase();
+    EXPECT_THAT(assets.at("all.global"), ElementsAre("Settings\\one.global"));
+    EXPECT_THAT(assets.at("Settings\\one.global"), ElementsAre("Settings\\two.global"));
+    EXPECT_THAT(assets.at("Settings\\two.global"), IsEmpty());
+    EXPECT_THAT(assets.at("UI\\menu.gfx"), ElementsAre("UI\\menu.js"));
+    EXPECT_THAT(assets.at("UI\\menu.js"), ElementsAre("Settings\\two.global"));
+}
+
+} // namespace
