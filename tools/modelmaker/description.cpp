@@ -89,13 +89,6 @@ Shape ReadShape(const std::string& kind, Line& line) {
     return shape;
 }
 
-Matrix Rotation(Float4 axis, f32 degrees) {
-    const f32 half = degrees * std::numbers::pi_v<f32> / 360;
-    Float4 quaternion = axis * std::sin(half);
-    quaternion[3] = std::cos(half);
-    return RotationMatrix(quaternion);
-}
-
 // An outline drawn up to the shape's height.
 Surface MakeExtruded(const Shape& shape, const std::vector<Float4>& outline, f32 bevel) {
     const auto count = static_cast<u32>(outline.size());
@@ -114,8 +107,8 @@ Surface MakeExtruded(const Shape& shape, const std::vector<Float4>& outline, f32
 }
 
 Surface MakeRound(const Shape& shape, const std::vector<ProfilePoint>& profile, bool isClosed, f32 bevel) {
-    const f32 radius = shape.size[0] / 2;
-    const u32 slices = shape.sides ? shape.sides : std::clamp(8 + static_cast<u32>(radius), 10u, 24u);
+    const f32 radius = std::ranges::max(profile, {}, &ProfilePoint::radius).radius;
+    const u32 slices = shape.sides ? shape.sides : std::clamp(10 + static_cast<u32>(radius), 12u, 24u);
     Surface surface = MakeLathe(profile, isClosed, slices, bevel);
     const Float4 stretch = {1, shape.size[1] / shape.size[0], 1, 0};
     const Float4 shrink = {1, shape.size[0] / shape.size[1], 1, 0};

@@ -64,7 +64,8 @@ fs::path FindPalette(const fs::path& source) {
 }
 
 void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) {
-    constexpr u32 cSize = 320, cColumns = 5, cTimes = 5;
+    constexpr u32 cColumns = 5, cTimes = 5;
+    const u32 size = sources.size() == 1 ? 960 : 320;
     std::vector<std::future<modelmaker::Picture>> tiles;
     for (const fs::path source : sources) {
         const bool isAnimation = source.extension() == ".animation";
@@ -74,15 +75,15 @@ void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) 
                 const FilePtr file = Load(model), movement = Load(source);
                 const GrannyAnimation* animation = isAnimation ? movement->info.animations[0] : nullptr;
                 const f32 time = isAnimation ? animation->duration * static_cast<f32>(i) / (cTimes - 1) : 0;
-                return modelmaker::DrawModel(*file, animation, time, FindPalette(source), cSize,
+                return modelmaker::DrawModel(*file, animation, time, FindPalette(source), size,
                                              pixelsPerUnit);
             }));
         }
     }
     const auto count = static_cast<u32>(tiles.size());
-    modelmaker::Picture sheet(std::min(count, cColumns) * cSize, (count + cColumns - 1) / cColumns * cSize);
+    modelmaker::Picture sheet(std::min(count, cColumns) * size, (count + cColumns - 1) / cColumns * size);
     for (u32 i = 0; i < count; ++i) {
-        sheet.Paste(tiles[i].get(), i % cColumns * cSize, i / cColumns * cSize);
+        sheet.Paste(tiles[i].get(), i % cColumns * size, i / cColumns * size);
     }
     stbi_write_png(target, static_cast<int>(sheet.width), static_cast<int>(sheet.height), 3,
                    sheet.pixels.data(), 0);

@@ -5,7 +5,6 @@
 #include "tools/modelmaker/movement.h"
 
 #include <fstream>
-#include <numbers>
 
 namespace modelmaker {
 namespace {
@@ -46,17 +45,13 @@ Place MakePlace(const Description& model, size_t index, const Key& key) {
     const Bone root = {"", -1, {}};
     const Bone& parent = bone.parent < 0 ? root : model.bones[bone.parent];
     const Matrix axes = Axes(bone), parentAxes = Inverse(Axes(parent));
-    Matrix turn;
-    const Float4 directions[3] = {cX, cY, cZ};
-    for (u32 i = 0; i < 3; ++i) {
-        const f32 half = key.turn[i] * std::numbers::pi_v<f32> / 360;
-        Float4 quaternion = directions[i] * std::sin(half);
-        quaternion[3] = std::cos(half);
-        turn = turn * RotationMatrix(quaternion);
-    }
+    const Matrix heading = Rotation(cZ, key.heading);
+    const Matrix turn = Inverse(heading) * Rotation(cX, key.turn[0]) * Rotation(cY, key.turn[1]) *
+                        Rotation(cZ, key.turn[2]) * heading;
+    const Float4 place = bone.place - parent.place + TransformDirection(key.move, heading);
     // The size is told along the model's axes, and the bone's lie along the same lines.
     const Float4 size = bone.isAiming ? Float4{key.size[2], key.size[1], key.size[0], 0} : key.size;
-    return {LayDown(TransformDirection(bone.place - parent.place + key.move, parentAxes)),
+    return {LayDown(TransformDirection(place, parentAxes)),
             LayDown(RotationQuaternion(axes * turn * parentAxes)), Float4{size[0], size[2], size[1], 0}};
 }
 
@@ -158,6 +153,7 @@ tinygltf::Model MakeDocument(const Movement& movement, const std::string& name) 
     }
     const i32 input = AddNumbers<f32>(document, times, TINYGLTF_TYPE_SCALAR);
     for (const auto& [bone, track] : movement.tracks) {
+        const Place rest = MakePlace(movement.model, bone, {});
         std::vector<f32> translations, rotations, scales;
         for (const f32 time : times) {
             const Place place = MakePlace(movement.model, bone, Evaluate(movement, track, time));
@@ -165,7 +161,17 @@ tinygltf::Model MakeDocument(const Movement& movement, const std::string& name) 
             Append(rotations, place.rotation, 4);
             Append(scales, place.scale, 3);
         }
-        const auto add = [&](const char* path, const std::vector<f32>& values, int type) {
+        // What stays at rest is left out. So an animation that only turns a bone serves every model that has
+        // it, wherever it is there.
+        const auto add = [&](const char* path, const std::vector<f32>& values, Float4 restValue, int type) {
+            const size_t count = values.size() / times.size();
+            bool isMoving = false;
+            for (size_t i = 0; i < values.size(); ++i) {
+                isMoving |= std::abs(values[i] - restValue[i % count]) > 1e-4f;
+            }
+            if (!isMoving) {
+                return;
+            }
             tinygltf::AnimationChannel channel;
             channel.sampler = static_cast<int>(animation.samplers.size());
             channel.target_node = bone;
@@ -175,9 +181,9 @@ tinygltf::Model MakeDocument(const Movement& movement, const std::string& name) 
             sampler.input = input;
             sampler.output = AddNumbers<f32>(document, values, type);
         };
-        add("translation", translations, TINYGLTF_TYPE_VEC3);
-        add("rotation", rotations, TINYGLTF_TYPE_VEC4);
-        add("scale", scales, TINYGLTF_TYPE_VEC3);
+        add("translation", translations, rest.translation, TINYGLTF_TYPE_VEC3);
+        add("rotation", rotations, rest.rotation, TINYGLTF_TYPE_VEC4);
+        add("scale", scales, rest.scale, TINYGLTF_TYPE_VEC3);
     }
     std::map<std::string, tinygltf::Value::Array> events;
     for (const auto& [text, time] : movement.events) {

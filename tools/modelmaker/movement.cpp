@@ -84,6 +84,12 @@ private:
                 for (Key& key : track.keys) {
                     key.move *= place;
                     key.turn *= -place;
+                    key.heading *= -1;
+                }
+            } else if (word == "turn") {
+                const f32 heading = line.Number("turn");
+                for (Key& key : track.keys) {
+                    key.heading += heading;
                 }
             } else {
                 throw Mistake{"\"" + word + "\" is no word for a bone that moves"};
@@ -150,8 +156,12 @@ Key Evaluate(const Movement& movement, const Track& track, f32 time) {
     const Key &from = after[-1], &to = *after;
     const f32 share = (time - from.time) / (to.time - from.time);
     const f32 eased = to.isEven ? share : share * share * (3 - 2 * share);
-    return {time, from.move + eased * (to.move - from.move), from.turn + eased * (to.turn - from.turn),
-            from.size + eased * (to.size - from.size)};
+    return {time,
+            from.move + eased * (to.move - from.move),
+            from.turn + eased * (to.turn - from.turn),
+            from.size + eased * (to.size - from.size),
+            false,
+            from.heading};
 }
 
 } // namespace modelmaker

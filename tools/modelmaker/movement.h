@@ -16,7 +16,8 @@
 //     rest
 //         0.05 move 0 -4 0
 //         0.25
-//     bone barrel_2 like barrel_1 later 0.25 mirror x     in turn, and the other way round
+//     bone barrel_2 like barrel_1 later 0.25     the same in turn; mirror x and turn 90 also suit the bone
+//                                                that was copied so (description.h)
 //
 // A key's words: move X Y Z, turn X Y Z (degrees), size X Y Z, and evenly, to come here at an even speed;
 // otherwise a bone speeds up and slows down between its keys. What a key does not tell is at rest. Before its
@@ -30,6 +31,7 @@ struct Key {
     f32 time;
     Float4 move = {}, turn = {}, size = {1, 1, 1, 0};
     bool isEven = false;
+    f32 heading = 0; // degrees to the left, by which all of it is turned; but sizes stay along X and Y
 };
 
 struct Track {

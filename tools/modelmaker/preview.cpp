@@ -189,13 +189,13 @@ std::vector<Triangle> PoseModel(const GrannyModel& model, const GrannyAnimation*
     return triangles;
 }
 
-// The ground lies at the model's root. It leaves out what the model has below it: shafts and floors.
+// The ground lies at the model's root. Blocks, whose root is below their origin, are let into it.
 void AddGround(std::vector<Triangle>& triangles, f32 height) {
     constexpr f32 cReach = 400;
     f32 left = 0, right = 0, back = 0, front = 0;
     for (const Triangle& triangle : triangles) {
         for (const Corner& corner : triangle.corners) {
-            if (corner.position[2] < height - 0.1f) {
+            if (height < 0 && corner.position[2] < height - 0.1f) {
                 left = std::min(left, corner.position[0]);
                 right = std::max(right, corner.position[0]);
                 back = std::min(back, corner.position[1]);

@@ -21,6 +21,13 @@ void AddFan(Surface& surface, const std::vector<u32>& corners) {
 
 } // namespace
 
+Matrix Rotation(Float4 axis, f32 degrees) {
+    const f32 half = degrees * std::numbers::pi_v<f32> / 360;
+    Float4 quaternion = axis * std::sin(half);
+    quaternion[3] = std::cos(half);
+    return RotationMatrix(quaternion);
+}
+
 Surface MakeSolid(const std::vector<Float4>& points, const std::vector<std::vector<u32>>& faces, f32 bevel) {
     Surface surface;
     // Each edge in the direction in which a face runs along it: that face's vertices at both ends, and its

@@ -11,6 +11,11 @@ namespace modelmaker {
 
 using host::models::Float4;
 
+using host::models::Matrix;
+
+// Counter-clockwise, seen from the axis's end.
+Matrix Rotation(Float4 axis, f32 degrees);
+
 struct Surface {
     struct Vertex {
         Float4 position, normal;
