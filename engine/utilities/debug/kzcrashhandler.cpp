@@ -94,7 +94,7 @@ void WriteMemoryMap(int file) {
 }
 
 // Runs with all faults blocked, so that one in here ends the program at once.
-void OnFault(int signal, siginfo_t* info, void* context) {
+[[maybe_unused]] void OnFault(int signal, siginfo_t* info, void* context) {
     alarm(cMostSeconds);
     if (sHasFault.exchange(true)) {
         for (;;)
