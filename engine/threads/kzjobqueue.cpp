@@ -23,11 +23,30 @@ namespace {
 constexpr u32 cMaxJobThreads = 9;
 constexpr u32 cNumThreadTypes = 8;
 constexpr u32 cJobRingBufferSize = 8192;
+constexpr u32 cMostStolen = 256;
 constexpr std::size_t cStackSize = 64 << 20; // long roads are read recursively
 
 // States beside the count in mOpen.
 constexpr u32 cEndFrame = 1u << 31;
 constexpr u32 cStopped = 1u << 30;
+
+// How long a thread without work looks out before it sleeps: about as long as waking it would take.
+constexpr i64 cLookOutTicks = 30'000;
+
+// Held for a few instructions at a time.
+class SpinLock {
+public:
+    void lock() {
+        while (mIsHeld.exchange(true, std::memory_order_acquire)) {
+            while (mIsHeld.load(std::memory_order_relaxed))
+                std::this_thread::yield();
+        }
+    }
+    void unlock() { mIsHeld.store(false, std::memory_order_release); }
+
+private:
+    std::atomic<bool> mIsHeld = false;
+};
 
 void LogIgnoredJob(const char* when, KZJobFunction function, void* argument1, void* argument2) {
     KZLogPrintf(KZLogCategory::Jobs, KZLogLevel::Warning,
@@ -36,13 +55,10 @@ void LogIgnoredJob(const char* when, KZJobFunction function, void* argument1, vo
                 reinterpret_cast<u64>(argument2), when);
 }
 
-// How long a thread without work looks out before it sleeps: about as long as waking it would take.
-constexpr i64 cLookOutTicks = 30'000;
-
 } // namespace
 
 // Jobs in the order in which they were queued. Any thread may add and take.
-class KZJobQueue::JobList {
+class alignas(64) KZJobQueue::JobList {
 public:
     bool IsEmpty() const { return mCount.load() == 0; }
 
@@ -91,13 +107,13 @@ private:
         mFirst = 0;
     }
 
-    std::mutex mLock;
+    SpinLock mLock;
     KZArray<KZJob, KZAllocationCategory::Jobs> mRing; // its size is a power of two
     u32 mFirst = 0;
     std::atomic<u32> mCount = 0;
 };
 
-struct alignas(128) KZJobQueue::Worker {
+struct KZJobQueue::Worker {
     KZJobQueue* mQueue;
     u32 mIndex;
     pthread_t mThread;
@@ -108,6 +124,7 @@ struct alignas(128) KZJobQueue::Worker {
     // spares the word that all threads share. A thread without work gives them back.
     u32 mSpare = 0;
     const KZJob* mCurrentJob = nullptr;
+    KZJob mStolen[cMostStolen]; // on their way from one list to another
     std::binary_semaphore mWake{0};
 };
 
@@ -300,11 +317,10 @@ void KZJobQueue::Run(Worker& worker, const KZJob& job) {
 
 // Takes half of the jobs of another thread: the first to run, the others into this thread's own list.
 bool KZJobQueue::Steal(Worker& worker, KZJob* job) {
-    constexpr u32 cMost = 64;
-    KZJob jobs[cMost];
-    u32 count = mOutsideJobs->Take(jobs, cMost);
+    KZJob* jobs = worker.mStolen;
+    u32 count = mOutsideJobs->Take(jobs, cMostStolen);
     for (u32 i = 1; !count && i < mNumThreads; ++i)
-        count = mWorkers[(worker.mIndex + i) % mNumThreads].mJobs.Take(jobs, cMost);
+        count = mWorkers[(worker.mIndex + i) % mNumThreads].mJobs.Take(jobs, cMostStolen);
     if (!count)
         return false;
     *job = jobs[0];
@@ -381,7 +397,7 @@ bool KZJobQueue::Open(u32 jobs) {
     if (mOpen & cStopped)
         return false;
     if (tWorker->mSpare < jobs) {
-        constexpr u32 cStock = 64;
+        constexpr u32 cStock = 256;
         mOpen += jobs + cStock;
         tWorker->mSpare += jobs + cStock;
     }
