@@ -16,7 +16,11 @@ public:
     // From the job queue after each job, on its thread; times as KZTimer counts.
     void AddRun(u32 threadIndex, KZJobFunction function, i64 begin, i64 end);
 
-    // Once a frame from End Frame: shows the frame's runs while the player has them shown, and forgets them.
+    bool IsShown() const { return mIsShown; }
+    // Showing it also logs the runs and the time of each function in that frame.
+    void Show(bool isShown);
+
+    // Once a frame, from End Frame, where no job runs: deals with the frame's runs and forgets them.
     void Draw();
 
 private:
@@ -25,10 +29,17 @@ private:
         i64 mBegin;
         i64 mEnd;
     };
+    struct alignas(64) ThreadRuns {
+        KZArray<Run> mRuns;
+    };
 
-    KZCriticalSection mLock{"KZJobProfiler"}; // of the names
-    KZHashMap<void*, KZString> mNames;
-    KZArray<KZArray<Run>> mRuns; // by thread; each thread writes its own
+    void LogRuns();
+
+    bool mIsShown = false;
+    bool mIsLogWanted = false;
+    KZArray<ThreadRuns> mThreads;             // each written by its own thread
+    KZCriticalSection mLock{"KZJobProfiler"}; // guards the names
+    KZHashMap<KZJobFunction, KZString> mNames;
 
     KZ_CLASS(KZJobProfiler, KZTypedClass)
 };
