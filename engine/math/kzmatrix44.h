@@ -10,7 +10,9 @@ struct alignas(16) KZMatrix44 {
     constexpr KZMatrix44() = default;
     KZMatrix44(f32 m00, f32 m01, f32 m02, f32 m03, f32 m10, f32 m11, f32 m12, f32 m13, f32 m20, f32 m21,
                f32 m22, f32 m23, f32 m30, f32 m31, f32 m32, f32 m33)
-        : m{{m00, m01, m02, m03}, {m10, m11, m12, m13}, {m20, m21, m22, m23}, {m30, m31, m32, m33}} {}
+        : m{{m00, m01, m02, m03}, {m10, m11, m12, m13}, {m20, m21, m22, m23}, {m30, m31, m32, m33}} {
+        KZ_ASSERT(reinterpret_cast<u64>(this) % 16 == 0, "Invalid alignment!");
+    }
 
     static const KZMatrix44& GetIdentity();
     static KZMatrix44 Multiply(const KZMatrix44& a, const KZMatrix44& b);

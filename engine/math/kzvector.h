@@ -8,6 +8,7 @@
 #include <bit>
 #include <cmath>
 #include <compare>
+#include <type_traits>
 
 #include "engine/core/kztypes.h"
 
@@ -89,7 +90,12 @@ struct alignas(16) KZVector3 : KZVectorArithmetic<KZVector3> {
     f32 mUnused = 0;
 
     constexpr KZVector3() = default;
-    constexpr KZVector3(f32 inX, f32 inY, f32 inZ) : x(inX), y(inY), z(inZ) {}
+    constexpr KZVector3(f32 inX, f32 inY, f32 inZ) : x(inX), y(inY), z(inZ) {
+        // Costs nothing where the compiler knows the place.
+        if (!std::is_constant_evaluated() && reinterpret_cast<u64>(this) % 16 != 0)
+            KZ_FAIL("KZVector3 needs to be 16 byte aligned (instead of %d)!",
+                    static_cast<int>(reinterpret_cast<u64>(this) % 16));
+    }
 
     static const KZVector3 cZero, cUnitX, cUnitY, cUnitZ;
 
