@@ -9,7 +9,7 @@
 
 namespace host::graphics {
 
-static constexpr u32 cZeroBytes = 65536; // as much as a shader's constant buffer may hold
+static constexpr u32 cZeroBytes = 65536;
 
 ImmediateContext::ImmediateContext(std::shared_ptr<Garbage> garbage, void (*onMessage)(const char*))
     : mGarbage(std::move(garbage)), mOnMessage(onMessage) {

@@ -39,5 +39,6 @@ struct CompiledEffect {
     std::vector<std::string> errors;                 // "FILE:LINE: text"
 };
 
-// Uses all cores. Safe on any thread.
+// Uses all cores. Safe on any thread. The program "effectcompiler" does the work, since HLSL with mistakes in
+// it breaks its compiler now and then.
 CompiledEffect CompileEffect(const std::filesystem::path& source);

@@ -32,8 +32,7 @@ Device* KZGraphicsDevice::GetHostDevice() {
 
 void KZGraphicsDevice::CheckRenderThread(const char* operation) {
     // Tools and tests draw without a job queue.
-    KZ_ASSERT(KZJobQueue::GetNumJobThreads() == 0 ||
-                  KZJobQueue::GetCurrentThreadIndex() == KZJobQueue::GetRenderThreadIndex(),
+    KZ_ASSERT(!gpJobQueue || KZJobQueue::GetCurrentThreadIndex() == KZJobQueue::GetRenderThreadIndex(),
               "%s must be called in the Render thread!", operation);
 }
 

@@ -167,7 +167,8 @@ void KZGraphicsDeviceContext::SetVertexDeclaration(KZVertexDeclaration* declarat
 }
 
 void KZGraphicsDeviceContext::SetRenderStateSet(KZRenderStateSet* states) {
-    mRenderStateSet = states;
+    if (states != mRenderStateSet)
+        mRenderStateSet = states;
 }
 
 void KZGraphicsDeviceContext::SetRenderTargetSet(KZRenderTargetSet* targets) {

@@ -55,6 +55,7 @@ public:
 
     const KZString& GetName() const { return mName; }
     u16 GetSlot() const { return mSlot; }
+    const u8* GetValues() const { return mValues.data(); }
     u32 GetSize() const { return static_cast<u32>(mValues.size()); }
 
 private:
