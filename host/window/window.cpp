@@ -96,7 +96,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
                  ". Check the variable DISPLAY, or unset it to run without a window.";
         return nullptr;
     }
-    u32 flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE;
+    u32 flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_OPENGL;
     if (settings.mIsFullDesktop)
         flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
     window->mpWindow = SDL_CreateWindow(
