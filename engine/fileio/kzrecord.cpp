@@ -27,16 +27,22 @@ void* GetAddress(KZSerializable* record, const KZMember& member) {
     return reinterpret_cast<u8*>(record) + member.mOffset;
 }
 
-// Count numbers of Size bytes that lie one after the other.
-template <u32 Size, u32 Count = 1>
-bool SerializeNumbers(KZSerializeContext* context, KZStream* stream, bool isWriting, void* numbers) {
-    if (!context->mSwapBytes || Size == 1)
-        return isWriting ? stream->Write(numbers, Size * Count) : stream->Read(numbers, Size * Count);
-    for (u32 i = 0; i < Count; ++i) {
-        if (!stream->SerializeBytes(static_cast<u8*>(numbers) + i * Size, Size, isWriting, true))
+[[gnu::noinline]] bool SerializeSwapped(KZStream* stream, bool isWriting, void* numbers, u32 size,
+                                        u32 count) {
+    for (u32 i = 0; i < count; ++i) {
+        if (!stream->SerializeBytes(static_cast<u8*>(numbers) + i * size, size, isWriting, true))
             return false;
     }
     return true;
+}
+
+// Count numbers of Size bytes that lie one after the other.
+template <u32 Size, u32 Count = 1>
+[[gnu::always_inline]] inline bool SerializeNumbers(KZSerializeContext* context, KZStream* stream,
+                                                    bool isWriting, void* numbers) {
+    if (context->mSwapBytes)
+        return SerializeSwapped(stream, isWriting, numbers, Size, Count);
+    return isWriting ? stream->Write(numbers, Size * Count) : stream->Read(numbers, Size * Count);
 }
 
 bool SerializeBool(KZStream* stream, bool isWriting, bool* member) {
@@ -88,8 +94,8 @@ void DestroyObjects(const KZArray<KZTypedClass*>& objects) {
         object->ReleaseSafePointers();
         once.GetNumber(reinterpret_cast<u64>(object), &isNew);
     }
-    for (const u64 address : once.GetKeys())
-        DestroySerializableObject(reinterpret_cast<KZTypedClass*>(address));
+    for (u32 i = 0; i < once.GetCount(); ++i)
+        DestroySerializableObject(reinterpret_cast<KZTypedClass*>(once.GetKey(i)));
 }
 
 // Whether a pointer to the declared class may hold an object of the other. A pointer to anything takes data
@@ -220,6 +226,25 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
     return SerializeObjectBody(context, stream, false, object);
 }
 
+[[gnu::noinline]] bool SerializeCompound(const KZStoredType& type, KZSerializeContext* context,
+                                         KZStream* stream, bool isWriting, void* member) {
+    switch (type.mForm) {
+        case KZStoredForm::ParticleValue:
+            return static_cast<KZParticleValue*>(member)->Serialize(context, stream, isWriting);
+        case KZStoredForm::Record:
+            return KZSerializeContext::SerializeObject(context, stream, isWriting,
+                                                       static_cast<KZSerializable*>(member));
+        case KZStoredForm::Pointer:
+        case KZStoredForm::SafePointer:
+            return isWriting ? WritePointer(type, context, stream, member)
+                             : ReadPointer(type, context, stream, member);
+        case KZStoredForm::Array:
+            return SerializeArray(type, context, stream, isWriting, member);
+        default:
+            return false;
+    }
+}
+
 bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, bool isWriting,
                      void* member) {
     switch (type.mForm) {
@@ -249,21 +274,10 @@ bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZSt
             return SerializeNumbers<8, 2>(context, stream, isWriting, member);
         case KZStoredForm::String:
             return static_cast<KZString*>(member)->Serialize(stream, isWriting, context->mSwapBytes);
-        case KZStoredForm::ParticleValue:
-            return static_cast<KZParticleValue*>(member)->Serialize(context, stream, isWriting);
-        case KZStoredForm::Record:
-            return KZSerializeContext::SerializeObject(context, stream, isWriting,
-                                                       static_cast<KZSerializable*>(member));
-        case KZStoredForm::Pointer:
-        case KZStoredForm::SafePointer:
-            return isWriting ? WritePointer(type, context, stream, member)
-                             : ReadPointer(type, context, stream, member);
-        case KZStoredForm::Array:
-            return SerializeArray(type, context, stream, isWriting, member);
+        default:
+            return SerializeCompound(type, context, stream, isWriting, member);
     }
-    return false;
 }
-
 // For a block of another kind than this record's: the caller goes on behind it.
 void SkipBlock(const char* what, const KZRecordType& type, KZSerializeContext* context, u32 got,
                u32 expected) {

@@ -3,30 +3,45 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/utilities/debug/kzlog.h"
 
+#include <algorithm>
+
 u32 KZKeyNumbers::GetNumber(u64 key, bool* isNew) {
+    for (u32 i = 0; i < mNumFew; ++i) {
+        if (mFew[i] == key) {
+            *isNew = false;
+            return i;
+        }
+    }
+    if (mNumFew < cFew) {
+        mFew[mNumFew] = key;
+        *isNew = true;
+        return mNumFew++;
+    }
+
     const auto findSlot = [this](u64 wanted) {
         const u64 mask = mSlots.size() - 1;
         u64 slot = (wanted * 0x9E3779B97F4A7C15ull >> 32) & mask;
-        while (mSlots[slot] && mKeys[mSlots[slot] - 1] != wanted)
+        while (mSlots[slot] && mMore[mSlots[slot] - 1] != wanted)
             slot = (slot + 1) & mask;
         return slot;
     };
-    if (mKeys.size() * 2 >= mSlots.size()) {
-        mSlots.assign(mSlots.empty() ? 16 : mSlots.size() * 2, 0);
-        for (u32 i = 0; i < mKeys.size(); ++i)
-            mSlots[findSlot(mKeys[i])] = i + 1;
+    if (mMore.size() * 2 >= mSlots.size()) {
+        mSlots.assign(std::max<std::size_t>(mSlots.size() * 2, 64), 0);
+        for (u32 i = 0; i < mMore.size(); ++i)
+            mSlots[findSlot(mMore[i])] = i + 1;
     }
     u32& slot = mSlots[findSlot(key)];
     *isNew = slot == 0;
     if (*isNew) {
-        mKeys.push_back(key);
-        slot = static_cast<u32>(mKeys.size());
+        mMore.push_back(key);
+        slot = static_cast<u32>(mMore.size());
     }
-    return slot - 1;
+    return cFew + slot - 1;
 }
 
 void KZKeyNumbers::Clear() {
-    mKeys.clear();
+    mNumFew = 0;
+    mMore.clear();
     mSlots.clear();
 }
 
@@ -71,8 +86,8 @@ bool KZSerializeContext::SerializeObject(KZSerializeContext* context, KZStream* 
 
 bool KZSerializeContext::PostSerialize(bool isWriting) {
     bool ok = true;
-    for (u32 i = 0; ok && i < mCompleted.GetKeys().size(); ++i)
-        ok = reinterpret_cast<KZSerializable*>(mCompleted.GetKeys()[i])->OnSerializeComplete(this, isWriting);
+    for (u32 i = 0; ok && i < mCompleted.GetCount(); ++i)
+        ok = reinterpret_cast<KZSerializable*>(mCompleted.GetKey(i))->OnSerializeComplete(this, isWriting);
     Reset();
     return ok;
 }

@@ -14,16 +14,21 @@ class KZSerializable;
 class KZStream;
 class KZTypedClass;
 
-// Numbers different keys 0, 1, 2 in the order of their first sight.
+// Numbers different keys 0, 1, 2 in the order of their first sight. The first few cost no memory.
 class KZKeyNumbers {
 public:
     u32 GetNumber(u64 key, bool* isNew);
+    u32 GetCount() const { return mNumFew + static_cast<u32>(mMore.size()); }
+    u64 GetKey(u32 number) const { return number < cFew ? mFew[number] : mMore[number - cFew]; }
     void Clear();
-    const KZArray<u64>& GetKeys() const { return mKeys; }
 
 private:
-    KZArray<u64> mKeys;
-    KZArray<u32> mSlots; // a hash table of the numbers + 1, at most half full
+    static constexpr u32 cFew = 8;
+
+    u64 mFew[cFew];
+    u32 mNumFew = 0;
+    KZArray<u64> mMore;
+    KZArray<u32> mSlots; // a hash table of the places in mMore + 1, at most half full
 };
 
 class KZSerializeContext {

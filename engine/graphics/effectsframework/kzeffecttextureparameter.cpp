@@ -44,7 +44,7 @@ static Address DecodeAddress(u8 code) {
 SamplerDescription KZEffectTextureParameter::GetSamplerDescription() const {
     constexpr u8 cPoint = 1;
     constexpr u8 cLinear = 2;
-    const auto [min, mag, u, v, w, unused] = mSamplerBytes;
+    const u8 min = mSamplerBytes[0], mag = mSamplerBytes[1];
     SamplerDescription sampler;
     KZ_ASSERT(mag == cPoint || mag == cLinear, "Invalid mag filter value: %d", mag);
     if (KZ_ASSERT(min >= 1 && min <= 6, "Unsupported filter mode: min = %d, mag = %d!", min, mag)) {
@@ -56,9 +56,9 @@ SamplerDescription KZEffectTextureParameter::GetSamplerDescription() const {
     } else {
         sampler.minify = sampler.magnify = sampler.mip = Filter::Point;
     }
-    sampler.u = DecodeAddress(u);
-    sampler.v = DecodeAddress(v);
-    sampler.w = DecodeAddress(w);
+    sampler.u = DecodeAddress(mSamplerBytes[2]);
+    sampler.v = DecodeAddress(mSamplerBytes[3]);
+    sampler.w = DecodeAddress(mSamplerBytes[4]);
     sampler.mipBias = mMipBias;
     return sampler;
 }

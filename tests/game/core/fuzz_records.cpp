@@ -1,0 +1,44 @@
+// Reads any bytes as the file of a record. What can be read can also be written, and read again.
+
+#include "engine/fileio/kzserialize.h"
+#include "game/core/gameclasses.h"
+
+#include <cstdlib>
+
+static KZOwned<KZSerializable> Read(const u8* data, u64 size) {
+    KZStream stream;
+    stream.AttachBuffer(data, size);
+    KZSerializeContext context;
+    KZOwned<KZSerializable> record;
+    if (!KZSerializeContext::SerializeVersion(&context, &stream, false) ||
+        !KZSerialize(&context, &stream, false, &record)) {
+        DestroySerializableObject(record);
+        return nullptr;
+    }
+    return record;
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
+    static const bool isReady = [] {
+        InstallGameFactories();
+        KZClassTypes::Create();
+        SetPlainSerializableHooks();
+        return true;
+    }();
+    KZOwned<KZSerializable> record = Read(data, size);
+    if (!isReady || !record)
+        return 0;
+
+    KZStream written;
+    written.OpenGrowingBuffer();
+    KZSerializeContext context;
+    if (!KZSerializeContext::SerializeVersion(&context, &written, true) ||
+        !KZSerialize(&context, &written, true, &record))
+        std::abort();
+    DestroySerializableObject(record);
+    record = Read(written.GetBuffer(), written.GetSize());
+    if (!record)
+        std::abort();
+    DestroySerializableObject(record);
+    return 0;
+}
