@@ -31,13 +31,18 @@ struct KZUIFontMapping : KZSerializable {
 struct KZUIFontListItem : KZSerializable {
     KZString mAssetName; // the movie with the embedded fonts
     KZArray<KZUIFontMapping> mFontMappings;
-    u16 mLanguage = 0; // 0 to 5
+    u16 mLanguage = 0; // below KZUIFontList::cNumLanguages
 
     KZ_RECORD(KZUIFontListItem, KZSerializable, 0, 0x59576FDA, mAssetName, mFontMappings, mLanguage)
 };
 
 struct KZUIFontList : KZSerializable {
+    static constexpr u32 cNumLanguages = 6;
+
     KZArray<KZUIFontListItem> mFontList;
+
+    // Checks the languages.
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
     KZ_RECORD(KZUIFontList, KZSerializable, 0, 0xB9616053, mFontList)
 };

@@ -23,7 +23,14 @@ struct ImmediateMissionEvent : MissionScriptEvent {
 };
 
 struct WaitTimeMissionEvent : WaitMissionEvent {
-    f32 mWaitTime = 0.0f; // seconds
+    f32 mWaitTime = 0.0f;      // seconds
+    f32 mRemainingTime = 0.0f; // once it has begun
+
+    bool PostSerialize(KZSerializeContext*, bool isWriting) override {
+        if (!isWriting)
+            mRemainingTime = mWaitTime;
+        return true;
+    }
 
     KZ_RECORD(WaitTimeMissionEvent, WaitMissionEvent, 0, 0xA801B8BF, mWaitTime)
 };

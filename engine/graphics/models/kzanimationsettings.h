@@ -15,6 +15,12 @@ struct KZAnimationSettings : KZSerializable {
     f32 mSpeed = 1.0f;
     u16 mStartFrame = 0;
 
+    bool PostSerialize(KZSerializeContext*, bool isWriting) override {
+        if (!isWriting)
+            mName.ToLower();
+        return true;
+    }
+
     KZ_RECORD(KZAnimationSettings, KZSerializable, 0, 0xD1554F29, mAnimSpeed, mBlendFrames, mFileName, mLoop,
               mName, mProbability, mSpeed, mStartFrame)
 };
@@ -25,6 +31,20 @@ struct KZAnimationBucketSettings : KZSerializable {
     KZArray<KZAnimationSettings> mAnimationSettingsArray;
     KZString mName; // in lower case once read
     KZAnimationPlayBehavior mPlayBehavior{};
+
+    // What has been played.
+    static constexpr u8 cNone = 255;
+    u8 mLastPlayed = cNone;
+    KZArray<u8> mPlayed;
+
+    bool OnSerializeComplete(KZSerializeContext*, bool isWriting) override {
+        if (!isWriting) {
+            mName.ToLower();
+            mLastPlayed = cNone;
+            mPlayed.clear();
+        }
+        return true;
+    }
 
     KZ_RECORD(KZAnimationBucketSettings, KZSerializable, 0, 0xA73B385B, mAnimationSettingsArray, mName,
               mPlayBehavior)

@@ -12,14 +12,33 @@ struct KZMaterialChannelDescription : KZSerializable {
 };
 
 struct KZMaterialDescription : KZSerializable {
+    static constexpr u32 cNumChannels = 11;
+
     KZArray<KZMaterialChannelDescription> mChannels;
     KZString mMaterialName; // in lower case once read
 
+    // Null for a channel that the material lacks.
+    const KZMaterialChannelDescription* GetChannel(u32 channel) const;
+
+    bool PostSerialize(KZSerializeContext* context, bool isWriting) override;
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
+
     KZ_RECORD(KZMaterialDescription, KZSerializable, 0, 0x5DBF9E20, mChannels, mMaterialName)
+
+private:
+    u8 mChannelPlaces[cNumChannels] = {}; // in mChannels, from 1
 };
 
 struct KZMaterialListDescription : KZSerializable {
     KZArray<KZMaterialDescription> mMaterials;
 
+    // In any case of letters. Null for an unknown name.
+    const KZMaterialDescription* Find(const KZString& name) const;
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
+
     KZ_RECORD(KZMaterialListDescription, KZSerializable, 0, 0x7B73026D, mMaterials)
+
+private:
+    KZHashMap<KZString, u32> mPlacesByName;
 };

@@ -262,6 +262,25 @@ TEST_F(Records, CurvesKeepTheirPoints) {
     EXPECT_EQ(many.Evaluate(100), 36);
 }
 
+TEST_F(Records, MaterialsAreFoundOnceRead) {
+    KZMaterialListDescription list, copy;
+    list.mMaterials.resize(2);
+    list.mMaterials[0].mMaterialName = "Sand";
+    list.mMaterials[1].mMaterialName = "SAND";
+    list.mMaterials[0].mChannels.resize(3);
+    list.mMaterials[0].mChannels[0].mChannel = 3;
+    list.mMaterials[0].mChannels[1].mChannel = 700;
+    EXPECT_TRUE(Read(Write(&list), &copy));
+    const KZMaterialDescription* sand = copy.Find("sAND");
+    ASSERT_EQ(sand, &copy.mMaterials[0]);
+    EXPECT_EQ(sand->mMaterialName, "sand");
+    EXPECT_EQ(sand->GetChannel(3), &sand->mChannels[0]);
+    EXPECT_EQ(sand->GetChannel(0), &sand->mChannels[2]);
+    EXPECT_EQ(sand->GetChannel(2), nullptr);
+    EXPECT_EQ(sand->GetChannel(700), nullptr);
+    EXPECT_EQ(copy.Find("snow"), nullptr);
+}
+
 TEST_F(Records, ClassesAreKnown) {
     EXPECT_EQ(KZClassTable::cNumRows, 524);
     EXPECT_EQ(KZClassTypes::FindByTypeHash(0x4C706A27), KZSerializable::ClassType());

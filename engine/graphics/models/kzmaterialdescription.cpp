@@ -1,0 +1,41 @@
+#include "engine/graphics/models/kzmaterialdescription.h"
+
+#include <algorithm>
+
+const KZMaterialChannelDescription* KZMaterialDescription::GetChannel(u32 channel) const {
+    const u8 place = channel < cNumChannels ? mChannelPlaces[channel] : 0;
+    return place ? &mChannels[place - 1u] : nullptr;
+}
+
+bool KZMaterialDescription::PostSerialize(KZSerializeContext*, bool isWriting) {
+    if (!isWriting)
+        mMaterialName.ToLower();
+    return true;
+}
+
+bool KZMaterialDescription::OnSerializeComplete(KZSerializeContext*, bool isWriting) {
+    if (isWriting)
+        return true;
+    std::ranges::fill(mChannelPlaces, u8{0});
+    for (u32 i = 0; i < std::min<std::size_t>(mChannels.size(), 255); ++i) {
+        if (mChannels[i].mChannel < cNumChannels)
+            mChannelPlaces[mChannels[i].mChannel] = static_cast<u8>(i + 1);
+    }
+    return true;
+}
+
+const KZMaterialDescription* KZMaterialListDescription::Find(const KZString& name) const {
+    KZString lowerName = name;
+    lowerName.ToLower();
+    const auto found = mPlacesByName.find(lowerName);
+    return found == mPlacesByName.end() ? nullptr : &mMaterials[found->second];
+}
+
+bool KZMaterialListDescription::OnSerializeComplete(KZSerializeContext*, bool isWriting) {
+    if (isWriting)
+        return true;
+    mPlacesByName.clear();
+    for (u32 i = 0; i < mMaterials.size(); ++i)
+        mPlacesByName.emplace(mMaterials[i].mMaterialName, i); // the first of a name stays
+    return true;
+}
