@@ -7,7 +7,7 @@
 
 #include <zlib.h>
 
-KZAsset::KZAsset() : mStateStartTime(gGameTime) {}
+KZAsset::KZAsset() : mStateStartTime(gGameTime.load()) {}
 
 KZAsset::~KZAsset() {
     SetStream(nullptr);
@@ -57,7 +57,7 @@ KZAssetState KZAsset::SetState(KZAssetState state) {
     const KZAssetState old = mState;
     if (state != old) {
         mStateTimes[static_cast<u32>(old)] = gGameTime - mStateStartTime;
-        mStateStartTime = gGameTime;
+        mStateStartTime = gGameTime.load();
     }
     mState = state;
     return old;

@@ -5,7 +5,7 @@
 
 #include "engine/assets/kzassetloader.h"
 
-class KZMessageData_NetworkGameState;
+struct KZMessageData_NetworkGameState;
 struct KZGestureEvent;
 
 enum class KZApplicationModeId : u32 { Menu, AssetView, Editor, Gameplay, Example, Launcher, Tool };
@@ -13,7 +13,6 @@ constexpr u32 cNumApplicationModes = 7;
 
 class KZApplicationMode : public KZAssetLoader {
 public:
-    void Initialize() override;
     void StartLoad() override;
     void OnLoadComplete() override;
 

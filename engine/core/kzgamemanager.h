@@ -6,9 +6,9 @@
 // The main thread serves the window. The game runs in jobs: End Frame, alone, then Update beside Render, then
 // End Frame again. Update takes the frame's time in steps of 0.03 s, then once as a whole.
 
+#include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzapplicationmode.h"
 #include "engine/core/kzmanager.h"
-#include "engine/allocator/kzcontainers.h"
 #include "engine/threads/kztimer.h"
 #include "engine/utilities/kzcriticalsection.h"
 
@@ -37,30 +37,37 @@ class KZGameManager : public KZManager {
 public:
     explicit KZGameManager(KZGame* game);
 
-    // False, with the reason told to the user, when the program cannot run.
-    bool StartUp(const KZManagerInitParams* params);
-    // On the main thread; returns when the program is to end and every manager has loaded.
-    void RunMainLoop();
+    // 0, after a message to the user, when something that the program needs cannot be had. Shutdown follows
+    // in any case.
+    using KZManager::Initialize;
+    u32 Initialize(const KZManagerInitParams* params) override;
+    // On the main thread; returns when the program is to end and every manager has loaded. False after a
+    // fatal error.
+    bool RunMainLoop();
     void Shutdown() override;
     bool IsShuttingDown() const { return mIsShuttingDown; }
 
-    // Ends the program with a message to the user.
+    // Ends the program, from any thread; with an error the user gets a message.
+    void RequestQuit() { mIsQuitRequested = true; }
     void SetFatalError(KZFatalError error);
 
     // The switch happens at the end of the frame.
     void SetPendingMode(KZApplicationModeId id);
-    KZApplicationMode* GetMode(KZApplicationModeId id);
+    KZApplicationMode* GetMode(KZApplicationModeId id) const;
     KZApplicationMode* GetCurrentMode() const { return mCurrentMode; } // null before the first frame
     KZApplicationModeId GetModeId() const { return mModeId; }          // the one last asked for
 
     // Takes effect at the next Update. All targets hear EnginePause with these values.
-    void RequestEnginePause(bool pause, bool option1 = false, bool option2 = false);
+    void RequestEnginePause(bool pause, bool showPauseMenu, bool option);
     bool IsEnginePaused() const { return mAppliedPause; }
 
     // Seconds since the start, for time stamps, from any thread.
     f64 GetGameTime() const;
+    // "120 ( 60)": frames a second, this one's and over a while.
+    KZString GetFrameRateText() const;
+    bool mShowFrameRate = false;
 
-    // The text in the player's language. Without one, false and "STRING NOT FOUND".
+    // The text in the player's language, from any thread. Without one, false and "STRING NOT FOUND".
     bool GetString(const KZString& key, KZString* out) const;
     u16 GetLanguage() const { return mLanguage; }
     void SetLanguage(u16 language) { mLanguage = language; }
@@ -71,21 +78,25 @@ public:
     // thread, and any other, into the game.
     void RunInUpdate(std::function<void()> function);
 
+    // Tell the subscribers about the window. In the Update job.
+    void PostWindowActivated(bool active);
+    void PostWindowResized(u32 width, u32 height);
     host::window::Window* GetWindow() const { return mWindow; }
 
     void HandleMessage(KZMessage* message) override;
     bool IsLoaded() override;
 
 private:
-    static void UpdateJob(void* manager, void*);
-    static void EndFrameJob(void* manager, void*);
-
+    // kzgamemanager.cpp
     void CreateManagers();
-    void InitializeManagers(const KZManagerInitParams* params);
+    bool InitializeManagers(const KZManagerInitParams* params);
     void CreateModes();
     void ShutdownOnJobThreads();
     void DeleteManagers();
 
+    // kzframecycle.cpp
+    static void UpdateJob(void* manager, void*);
+    static void EndFrameJob(void* manager, void*);
     void StepFrame();
     void FixedUpdate(f32 deltaTime) override;
     void Update(f32 deltaTime) override;
@@ -93,30 +104,37 @@ private:
     void UpdateFrameTime();
     void ApplyPause();
     void ApplyPendingMode();
+    void RunFunctions();
 
     KZGame* mGame;
     host::window::Window* mWindow = nullptr;
+    KZArray<KZManager*> mManagers; // in the order of their updates
+
     KZTimer mTimer;
     std::atomic<f64> mSecondsSinceStart = 0.0; // as of this frame
     f64 mPausedGameTime = 0.0;
     f32 mSimAccumulator = 0.0f; // time that no fixed step has taken yet
     f32 mSmoothedFrameRate = 0.0f;
+    f32 mTimeRate = 1.0f;
 
     KZApplicationMode* mModes[cNumApplicationModes] = {};
-    KZApplicationMode* mCurrentMode = nullptr;
+    std::atomic<KZApplicationMode*> mCurrentMode = nullptr;
     KZApplicationMode* mPendingMode = nullptr;
     KZApplicationModeId mModeId = KZApplicationModeId::Menu;
 
     bool mRequestedPause = false;
     bool mAppliedPause = false;
     bool mPauseOptions[2] = {};
+
     std::atomic<bool> mIsQuitRequested = false;
+    std::atomic<bool> mMayQuit = false; // nothing is loading any more
     std::atomic<bool> mIsShuttingDown = false;
     std::atomic<KZFatalError> mFatalError = KZFatalError::None;
 
     KZCriticalSection mFunctionsLock{"KZGameManager"};
     KZArray<std::function<void()>> mFunctions; // for the next Update
-    KZArray<KZStringTableAsset*> mStringTables;
+    mutable KZCriticalSection mStringTablesLock{"KZGameManager string tables"};
+    KZArray<KZStringTableAsset*> mStringTables; // in the order of their sort keys
     u16 mLanguage = 0;
 
     KZ_CLASS(KZGameManager, KZManager)
@@ -125,8 +143,8 @@ private:
 extern KZGameManager* gpGameManager;
 
 // The frame's clock. Written by the End Frame job.
-extern f64 gGameTime;       // seconds since the start, as of this frame
-extern f32 gFrameDeltaTime; // seconds that the last frame took, 1 at most
-extern f32 gTimeScale;      // the game's speed, for game systems to multiply by
-extern u32 gFrameCounter;
-extern u8 gRenderBufferIndex; // the side that Update writes; Render reads the same frame's
+extern std::atomic<f64> gGameTime; // seconds since the start, as of this frame
+extern f32 gFrameDeltaTime;        // seconds that the last frame took, 1 at most
+extern f32 gTimeScale;             // the game's speed, for game systems to multiply by
+extern std::atomic<u32> gFrameCounter;
+extern u8 gRenderBufferIndex; // the side that Render reads; Update writes the other one

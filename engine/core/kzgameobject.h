@@ -27,7 +27,7 @@ public:
 
     KZAuraPropertyBag& GetAuraPropertyBag() { return mAuraPropertyBag; }
     // 0 when the object lacks the property.
-    f32 GetAuraPropertyValue(u8 propertyId) const;
+    f32 GetAuraPropertyValue(u8 propertyId);
 
     // Nothing happens when either text is empty.
     void SetLocalVariable(const KZString& name, const KZString& value);

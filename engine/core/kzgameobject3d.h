@@ -10,9 +10,11 @@
 
 class KZAttachedParticleInstance;
 class KZGrannyDrawable;
-class KZModelInstanceDescription;
+struct KZMessageData_PlayPositionalSound;
+struct KZMessageData_SpawnParticles;
+struct KZModelInstanceDescription;
 class KZMovingParticleInstance;
-class KZParticleEffectData;
+struct KZParticleEffectData;
 class KZPositionedParticleInstance;
 class KZSimpleVisualComponent;
 struct KZQuaternion;
@@ -55,7 +57,8 @@ public:
 
     // Gives the object the look that the description names, on a component of the class given or, with null,
     // on a KZSimpleVisualComponent.
-    KZSimpleVisualComponent* AddModelComponent(KZModelInstanceDescription* description, bool postCreateAgain,
+    KZSimpleVisualComponent* AddModelComponent(const KZModelInstanceDescription* description,
+                                               bool postCreateAgain,
                                                const KZClassType* componentType = nullptr);
 
     // The world placement.
@@ -90,9 +93,12 @@ private:
     };
 
     KZMatrix44 GetParentMatrix() const;
+    KZVector3 GetPositionForBone(const KZString& boneName);
+    void Attach(const PendingEffectAttachment& attachment);
     void UpdateAttachments();
-    void PlayPositionalSound(KZMessage* message);
-    void SpawnParticleEffect(KZMessage* message);
+    void PlayPositionalSound(const KZMessageData_PlayPositionalSound& request);
+    void SpawnParticleEffect(const KZMessageData_SpawnParticles& request);
+    bool SerializePlace(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
     bool mAttachedEffectsEnabled = true;
     bool mStoredFlag = false; // kept in stored objects, without a use

@@ -1,14 +1,37 @@
 #pragma once
 
-// The root of all settings: names the three assets that hold them.
+// The root of all settings: names the three assets that hold them. Once read, the record keeps those assets
+// and is the one that everybody asks. They must have loaded before it, which its dependencies in the asset
+// database see to.
 
+#include "engine/assets/kzdataassets.h"
 #include "engine/fileio/kzrecord.h"
+
+struct KZEngineSettings;
 
 struct KZGlobalSettings : KZSerializable {
     KZString mEngineSettingsFileName;
     KZString mGameSettingsFileName;
     KZString mNetworkSettingsFileName;
 
+    ~KZGlobalSettings() override;
+
+    // Null while there are none.
+    KZEngineSettings* GetEngineSettings() const;
+    KZSerializable* GetGameSettings() const;
+    KZSerializable* GetNetworkSettings() const;
+    void ReleaseAssetReferences();
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
+
     KZ_RECORD(KZGlobalSettings, KZSerializable, 0, 0x008A63A3, mEngineSettingsFileName, mGameSettingsFileName,
               mNetworkSettingsFileName)
+
+private:
+    KZSafePtr<KZSerializedDataAsset> mEngineSettingsAsset; // each with a reference
+    KZSafePtr<KZSerializedDataAsset> mGameSettingsAsset;
+    KZSafePtr<KZSerializedDataAsset> mNetworkSettingsAsset;
 };
+
+// Null until the settings have been read.
+extern KZGlobalSettings* gGlobalSettings;

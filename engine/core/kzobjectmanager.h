@@ -19,6 +19,9 @@
 #include <atomic>
 
 class KZGameObject;
+class KZGameObject3D;
+struct KZMessageData_NetworkObjectSpawn;
+struct KZMessageData_NetworkObjectUpdate;
 class KZNetworkConnection;
 class KZNetworkObject;
 
@@ -77,25 +80,30 @@ public:
 
 private:
     void GiveHandle(KZMessageTarget* target, RuntimeHandle handle, const KZString* name);
+    void RemoveHandle(KZMessageTarget* target);
     void ShutdownObject(KZTypedClass* object, bool removeFromGameObjects);
+
     void RetrieveNewGameObjects();
     void RemoveFromGameObjects(KZGameObject* object);
     void UpdateGameObjectsToUpdate();
+    void CollectChildren(KZGameObject3D* parent, KZArray<KZGameObject3D*>* attached);
+    static void AsyncUpdateBatchJob(void* first, void*);
 
-    void RegisterNetworkObject(RuntimeNetworkHandle handle, KZNetworkObject* networkObject);
+    KZArray<KZNetworkObject*> GetNetworkObjects() const; // in the order of their handles
+    KZMessageTarget* FindNetworkObjectOwner(RuntimeNetworkHandle handle) const;
+    void RegisterNetworkObject(KZMessageTarget* target);
     void UnregisterNetworkObject(KZMessageTarget* target, bool notifyNetwork);
     void ReassignNetworkHandle(RuntimeNetworkHandle handle, KZMessageTarget* target);
-    void HandleNetworkObjectCreate(KZMessage* message);
-    void HandleNetworkObjectDelete(KZMessage* message);
-    void HandleNetworkObjectUpdate(KZMessage* message);
-    void HandleNetworkObjectInitialize(KZMessage* message);
-
-    static void AsyncUpdateBatchJob(void* firstIndex, void*);
+    void HandleNetworkObjectCreate(const KZMessageData_NetworkObjectSpawn& payload);
+    void HandleNetworkObjectDelete(const KZMessageData_NetworkObjectSpawn& payload);
+    void HandleNetworkObjectUpdate(const KZMessageData_NetworkObjectUpdate& payload);
+    void HandleNetworkObjectInitialize(const KZMessageData_NetworkObjectUpdate& payload);
 
     mutable KZCriticalSection mMapLock{"KZObjectManager"}; // guards the two maps; nothing is called under it
     KZHashMap<RuntimeHandle, KZMessageTarget*> mMessageTargets;
     KZMap<RuntimeNetworkHandle, KZSafePtr<KZNetworkObject>> mNetworkObjects;
     bool mNetworkObjectMapLocked = false;
+    std::atomic<RuntimeNetworkHandle> mNextNetworkHandle = cFirstNetworkHandle;
     std::atomic<u32> mNumLiveObjects = 0;
 
     KZRingBuffer<KZGameObject*> mGameObjectAdditions;

@@ -6,13 +6,13 @@
 
 #include "engine/allocator/kzalloctoplevel.h"
 #include "engine/core/kztypes.h"
+#include "engine/messages/kzmessagetypes.h"
 
 #include <tuple>
-#include <type_traits>
 #include <typeinfo>
 #include <utility>
 
-class KZMessageData_NetworkBase;
+struct KZMessageData_NetworkBase;
 class KZSerializeContext;
 class KZStream;
 
@@ -37,8 +37,6 @@ public:
     KZMessageDataBase(const KZMessageDataBase&) = delete;
     KZMessageDataBase& operator=(const KZMessageDataBase&) = delete;
 
-    // The sizes of the values added up; of a pointer, the size of its record.
-    virtual u32 GetDataSize() const = 0;
     virtual u32 GetNumValues() const = 0;
 
     // The source must be data of the same values. A network payload is copied, never shared.
@@ -65,9 +63,6 @@ private:
 template <typename... Values>
 class KZMessageData final : public KZMessageDataBase {
 public:
-    // A pointer counts as what it points at.
-    static constexpr u32 cDataSize = (sizeof(std::remove_pointer_t<Values>) + ...);
-
     explicit KZMessageData(u32 deliveryFlags) : KZMessageDataBase(deliveryFlags) {}
     ~KZMessageData() override;
 
@@ -77,7 +72,6 @@ public:
     }
     void SetValues(Values... values) { mValues = std::tuple<Values...>(std::move(values)...); }
 
-    u32 GetDataSize() const override { return cDataSize; }
     u32 GetNumValues() const override { return sizeof...(Values); }
     void CopyFrom(const KZMessageDataBase* source) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
@@ -88,6 +82,9 @@ public:
 private:
     std::tuple<Values...> mValues{};
 };
+
+// New data for a message of the type; null for one that carries nothing.
+KZMessageDataBase* KZNewMessageData(MessageType type);
 
 // The data when it holds exactly these values, else null.
 template <typename... Values>

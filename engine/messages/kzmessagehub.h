@@ -7,13 +7,16 @@
 #include "engine/fileio/kzserializable.h"
 #include "engine/utilities/kzcriticalsection.h"
 
+#include <atomic>
+
 class KZMessage;
 
 class KZGroup : public KZTypedClass {
 public:
     // Nothing happens for a handle that is a member.
     void Add(RuntimeHandle handle, bool atFront = false);
-    void Remove(RuntimeHandle handle);
+    // False when the group never had a member.
+    bool Remove(RuntimeHandle handle);
     // Drops the handles that no object has any more.
     void RemoveInvalidMembers();
     void GetMembers(KZArray<RuntimeHandle>* out) const;
@@ -24,6 +27,7 @@ private:
     // Removing leaves a gap, so that thousands of members can go in one frame; gaps close now and then.
     KZArray<RuntimeHandle> mMembers;
     KZHashMap<RuntimeHandle, u32> mPositions;
+    std::atomic<bool> mHadMembers = false;
     mutable KZCriticalSection mLock{"KZGroup"};
 
     KZ_CLASS(KZGroup, KZTypedClass)

@@ -60,13 +60,12 @@ public:
 
 private:
     void Deliver(KZMessage* message);
-    void DeliverOverNetwork(KZMessage* message);
-    void ReportMismatch(KZMessageDataBase* data, u32 size, u32 count);
+    void Propagate(KZMessage* message);
+    void ReportMismatch(KZMessageDataBase* data, u32 count);
     template <typename Condition>
     void DestroyDelayed(Condition&& isMeant);
     void DestroyQueuedMessages();
-    void Park();
-    void Unpark();
+    void SetParked(bool parked);
 
     KZMessageHub mHubs[cNumMessageTypes];
     std::atomic<i32> mNumUnpostedMessages = 0;
@@ -94,7 +93,7 @@ KZMessageDataBase* KZMessageManager::CreateMessageData(MessageType type, First f
         typed->SetValues(std::move(first), std::move(rest)...);
         return data;
     }
-    ReportMismatch(data, KZMessageData<First, Rest...>::cDataSize, 1 + sizeof...(Rest));
+    ReportMismatch(data, 1 + sizeof...(Rest));
     return nullptr;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// The bases of all payloads that cross the network. Only the handles travel; the other fields say how a payload is to
-// be sent, or where it came from.
+// The bases of all payloads that cross the network. Only the handles travel; the other fields say how a
+// payload is to be sent, or where it came from.
 
 #include "engine/core/kzruntimehandle.h"
 #include "engine/fileio/kzrecord.h"
@@ -9,8 +9,7 @@
 class KZNetworkConnection;
 class KZNetworkHost;
 
-class KZMessageData_NetworkBase : public KZSerializable {
-public:
+struct KZMessageData_NetworkBase : KZSerializable {
     RuntimeHandle mMessageTarget = cNoHandle; // whom the receiver posts its copy to
 
     bool mIsReliable = false;
@@ -24,8 +23,7 @@ public:
 };
 
 // Of the messages that the network game shares out by their delivery flags.
-class KZMessageData_PropagatedMessage : public KZMessageData_NetworkBase {
-public:
+struct KZMessageData_PropagatedMessage : KZMessageData_NetworkBase {
     RuntimeHandle mHandle = cNoHandle; // the object that the message is about
 
     bool mPropagated = false;                        // the network game has seen it

@@ -21,11 +21,10 @@ constexpr long cLongestText = 1024;
 
 volatile std::sig_atomic_t sIsEndAsked = 0;
 
-// The first signal ends the program in order, a second one at once.
 void EndOnSignals() {
     struct sigaction action = {};
     action.sa_handler = [](int) { sIsEndAsked = 1; };
-    action.sa_flags = static_cast<int>(SA_RESETHAND) | SA_RESTART;
+    action.sa_flags = SA_RESTART;
     sigaction(SIGTERM, &action, nullptr);
     sigaction(SIGINT, &action, nullptr);
 }

@@ -1,0 +1,106 @@
+#include "engine/core/kzgamecamera.h"
+
+#include "engine/core/kzenginesettings.h"
+#include "engine/core/kzglobalsettings.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/messages/kzmessagemanager.h"
+
+#include <cmath>
+
+namespace {
+
+KZMatrix44 MakeProjection(f32 fieldOfView, f32 aspectRatio, f32 nearDistance, f32 farDistance) {
+    const f32 halfAngle = fieldOfView / aspectRatio * cDegreesToRadians;
+    const f32 vertical = 1.0f / std::tan(halfAngle);
+    const f32 depth = farDistance / (farDistance - nearDistance);
+    return KZMatrix44(vertical / aspectRatio, 0, 0, 0, //
+                      0, 0, depth, 1,                  //
+                      0, vertical, 0, 0,               //
+                      0, 0, -nearDistance * depth, 0);
+}
+
+const KZGraphicsSettings& GetSettings() {
+    return gGlobalSettings->GetEngineSettings()->mGraphicsSettings;
+}
+
+} // namespace
+
+KZGameCamera::KZGameCamera()
+    : mAspectRatio(static_cast<f32>(gpGraphicsManager->GetRenderWidth()) /
+                   static_cast<f32>(gpGraphicsManager->GetRenderHeight())),
+      mFieldOfView(GetSettings().mCameraHFOV) {
+    RebuildProjection();
+}
+
+void KZGameCamera::Initialize() {
+    Subscribe(MessageType::WindowResized);
+}
+
+KZMatrix44 KZGameCamera::GetViewMatrix() {
+    KZPlacement placement;
+    GetPlacement(placement);
+    return placement.GetViewMatrix();
+}
+
+KZMatrix44 KZGameCamera::GetViewProjectionMatrix() {
+    return GetViewMatrix() * mProjection;
+}
+
+KZMatrix44 KZGameCamera::GetInverseViewProjectionMatrix() {
+    return XMMatrixInverse(GetViewProjectionMatrix());
+}
+
+bool KZGameCamera::WorldToScreen(const KZVector3& point, KZVector3& out) {
+    const KZVector4 clip = GetViewProjectionMatrix().Transform(KZVector4(point, 1.0f));
+    out.x = clip.x / clip.w;
+    out.y = clip.y / clip.w;
+    return clip.z >= 0.0f && std::abs(out.x) <= 1.0f && std::abs(out.y) <= 1.0f;
+}
+
+KZVector3 KZGameCamera::ScreenToWorld(const KZVector2& screen, f32 depth) {
+    return GetInverseViewProjectionMatrix().TransformCoord({screen.x, screen.y, depth});
+}
+
+void KZGameCamera::SetAspectRatio(f32 aspectRatio) {
+    mAspectRatio = aspectRatio;
+    RebuildProjection();
+}
+
+void KZGameCamera::RebuildProjection() {
+    const KZGraphicsSettings& settings = GetSettings();
+    mProjection = MakeProjection(mFieldOfView, mAspectRatio, settings.mCameraNear, settings.mCameraFar);
+    mFirstPersonProjection = MakeProjection(settings.mFirstPersonCameraHFOV, mAspectRatio,
+                                            settings.mCameraNear, settings.mCameraFar);
+}
+
+void KZGameCamera::MoveTo(const KZVector3& position) {
+    gpMessageManager->PostMessageData(
+        GetHandle(), GetHandle(), MessageType::CameraMove,
+        gpMessageManager->CreateMessageData<KZVector3>(MessageType::CameraMove, position), -1.0f);
+}
+
+void KZGameCamera::HandleMessage(KZMessage* message) {
+    if (message->mType == MessageType::WindowResized) {
+        auto* data = message->GetData<u32, u32>();
+        if (data && data->Value<1>() != 0)
+            SetAspectRatio(static_cast<f32>(data->Value<0>()) / static_cast<f32>(data->Value<1>()));
+    } else if (message->mType == MessageType::CameraMove) {
+        if (auto* data = message->GetData<KZVector3>()) {
+            mPendingMoveTarget = data->Value();
+            mMovePending = true;
+        }
+        message->SetHandled();
+    }
+    if (!message->IsHandled())
+        KZGameObject3D::HandleMessage(message);
+}
+
+void KZGameCamera::Update(f32 deltaTime) {
+    KZGameObject3D::Update(deltaTime);
+    RebuildProjection();
+    if (mMovePending) {
+        mMoveTarget = mPendingMoveTarget;
+        mMovePending = false;
+    }
+    mFrustum.SetFromMatrix(GetViewProjectionMatrix());
+}

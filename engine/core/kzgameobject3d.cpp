@@ -1,0 +1,339 @@
+#include "engine/core/kzgameobject3d.h"
+
+#include "engine/core/kzframejob.h"
+#include "engine/core/kzobjectmanager.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/fileio/kzserialize.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzeffectpayloads.h"
+#include "engine/utilities/debug/kzlog.h"
+
+namespace {
+
+constexpr u32 cVersion = 5;
+constexpr u32 cHighestVersionWord = 256; // data of version 0 begin with a position instead
+
+// Guards the pending attachments of all objects: there are few, and they come from any job.
+KZCriticalSection sPendingAttachmentsLock{"KZGameObject3D"};
+
+} // namespace
+
+KZGameObject3D::~KZGameObject3D() {
+    RemoveAttachedEffects(false);
+}
+
+// Place and parent.
+
+void KZGameObject3D::AttachToParent(KZGameObject3D* parent, i32 boneIndex, bool resetLocalPlacement) {
+    KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::AttachToParent");
+    if (!KZ_ASSERT(parent != this, "Tried to attach an object to itself ( %p )!", this))
+        return;
+    if (KZGameObject3D* previous = mParent.Get())
+        std::erase_if(previous->mChildren,
+                      [&](const KZSafePtr<KZGameObject3D>& child) { return !child || child.Get() == this; });
+    mParent = parent;
+    mParentBoneIndex = boneIndex;
+    if (parent)
+        parent->mChildren.push_back(this);
+    if (resetLocalPlacement)
+        mLocalPlacement = KZPlacement();
+    gpObjectManager->SetUpdateListDirty();
+}
+
+// Where things attached to this object's parent, or to the bone, have their origin.
+KZMatrix44 KZGameObject3D::GetParentMatrix() const {
+    const KZMatrix44& parent = mParent->mWorldPlacement.mMatrix;
+    return mParentBoneIndex < 0 ? parent : mParent->GetBoneTransform(mParentBoneIndex) * parent;
+}
+
+// The two operations undo each other. The parent's matrix stands on the left, which is how all placements of
+// the game's data are meant.
+
+void KZGameObject3D::UpdateWorldPlacementFromLocalPlacement() {
+    KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::UpdateWorldPlacementFromLocalPlacement");
+    if (mParent)
+        mWorldPlacement.SetFromMatrix(GetParentMatrix() * mLocalPlacement.mMatrix);
+    else
+        mWorldPlacement = mLocalPlacement;
+}
+
+void KZGameObject3D::UpdateLocalPlacementFromWorldPlacement() {
+    KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::UpdateLocalPlacementFromWorldPlacement");
+    if (mParent)
+        mLocalPlacement.SetFromMatrix(XMMatrixInverse(GetParentMatrix()) * mWorldPlacement.mMatrix);
+    else
+        mLocalPlacement = mWorldPlacement;
+}
+
+void KZGameObject3D::SetPosition(const KZVector3& position) {
+    mWorldPlacement.mPosition = position;
+    mWorldPlacement.UpdateMatrix();
+}
+
+// Model and bones.
+
+KZSimpleVisualComponent* KZGameObject3D::AddModelComponent(const KZModelInstanceDescription* description,
+                                                           bool postCreateAgain,
+                                                           const KZClassType* componentType) {
+    auto* model = KZCreate<KZInstancedGrannyDrawable>();
+    model->SetModelInstanceDescription(description, this);
+    auto* component = AddComponent<KZSimpleVisualComponent>(
+        componentType ? componentType : KZSimpleVisualComponent::ClassType());
+    if (!component) {
+        gpObjectManager->AddToDeleteList(model);
+        return nullptr;
+    }
+    component->SetModel(model);
+    if (postCreateAgain)
+        component->PostCreate();
+    return component;
+}
+
+KZGrannyDrawable* KZGameObject3D::GetModelInstance() {
+    const auto* component = GetComponent<KZSimpleVisualComponent>(true);
+    KZDrawable* model = component ? component->GetModel() : nullptr;
+    return model && model->IsA(KZGrannyDrawable::cTypeHash) ? static_cast<KZGrannyDrawable*>(model) : nullptr;
+}
+
+bool KZGameObject3D::GetBonePosition(const KZString& boneName, KZVector3* out) {
+    KZGrannyDrawable* model = GetModelInstance();
+    if (!model) {
+        KZLogPrintf(KZLogCategory::Object, KZLogLevel::Warning,
+                    "GameObject GetBonePosition(): Can't get bone position without a drawable.");
+        return false;
+    }
+    if (boneName.IsEmpty()) {
+        KZLogPrintf(KZLogCategory::Object, KZLogLevel::Warning,
+                    "GameObject GetBonePosition(): No bone name specified.");
+        return false;
+    }
+    if (GetBonePositionByIndex(model->FindBone(boneName), out))
+        return true;
+    KZLogPrintf(KZLogCategory::Object, KZLogLevel::Warning,
+                "GameObject GetBonePosition(): Failed to find bone %s", boneName.GetUtf8Ptr());
+    return false;
+}
+
+bool KZGameObject3D::GetBonePositionByIndex(i32 boneIndex, KZVector3* out) {
+    KZGrannyDrawable* model = GetModelInstance();
+    if (!model || boneIndex < 0 || boneIndex >= model->GetNumBones())
+        return false;
+    *out = (model->GetLocalTransformForBone(boneIndex) * mWorldPlacement.mMatrix).GetTranslation();
+    return true;
+}
+
+KZMatrix44 KZGameObject3D::GetBoneTransform(i32 boneIndex) {
+    KZGrannyDrawable* model = GetModelInstance();
+    if (!model || boneIndex < 0 || boneIndex >= model->GetNumBones())
+        return KZMatrix44();
+    return model->GetLocalTransformForBone(boneIndex);
+}
+
+void KZGameObject3D::SetBoneLocalRotation(i32 boneIndex, const KZQuaternion& rotation) {
+    KZGrannyDrawable* model = GetModelInstance();
+    if (model && boneIndex >= 0 && boneIndex < model->GetNumBones())
+        model->SetLocalQuatForBone(boneIndex, rotation);
+}
+
+// Effects.
+
+KZAttachedParticleInstance* KZGameObject3D::PlayEffectOnBone(KZParticleEffectData* effect, i32 boneIndex,
+                                                             bool warmUp, const KZVector3& offset) {
+    if (!KZ_ASSERT(effect, "Can't play an effect with a null effect data pointer!") ||
+        !KZ_ASSERT(boneIndex >= 0, "Can't play an effect on a bone with an invalid index ( %d )!", boneIndex))
+        return nullptr;
+    auto* instance = KZCreate<KZAttachedParticleInstance>();
+    const PendingEffectAttachment attachment = {instance, effect, boneIndex, warmUp, offset};
+    if (gFrameJob == KZFrameJob::Update) {
+        Attach(attachment);
+    } else {
+        KZScopedLock lock(sPendingAttachmentsLock);
+        mPendingEffectAttachments.push_back(attachment);
+    }
+    return instance;
+}
+
+void KZGameObject3D::Attach(const PendingEffectAttachment& attachment) {
+    attachment.mInstance->Create(attachment.mEffect.Get(), this, attachment.mBoneIndex, attachment.mWarmUp);
+    attachment.mInstance->SetOffset(attachment.mOffset);
+    attachment.mInstance->Release(false);
+    mAttachedEffects.push_back(attachment.mInstance);
+}
+
+KZPositionedParticleInstance* KZGameObject3D::PlayEffectAtPosition(KZParticleEffectData* effect,
+                                                                   const KZVector3& position, bool warmUp) {
+    if (!KZ_ASSERT(effect, "Can't play an effect with a null effect data pointer!"))
+        return nullptr;
+    auto* instance = KZCreate<KZPositionedParticleInstance>();
+    instance->CreateEffect(effect, position, warmUp);
+    instance->Release(false);
+    mAttachedEffects.push_back(instance);
+    return instance;
+}
+
+KZMovingParticleInstance* KZGameObject3D::PlayMovingEffect(KZParticleEffectData* effect,
+                                                           const KZVector3& position,
+                                                           const KZVector3& velocity, bool warmUp) {
+    if (!KZ_ASSERT(effect, "Can't play an effect with a null effect data pointer!"))
+        return nullptr;
+    auto* instance = KZCreate<KZMovingParticleInstance>();
+    instance->Create(effect, position, velocity, warmUp);
+    instance->Release(false);
+    mAttachedEffects.push_back(instance);
+    return instance;
+}
+
+void KZGameObject3D::RemoveAttachedEffects(bool stopFirst) {
+    for (const KZSafePtr<KZPositionedParticleInstance>& instance : mAttachedEffects) {
+        if (stopFirst && instance)
+            instance->StopEffect();
+        gpObjectManager->AddToDeleteList(instance.Get());
+    }
+    mAttachedEffects.clear();
+}
+
+void KZGameObject3D::UpdateAttachments() {
+    KZArray<PendingEffectAttachment> pending;
+    {
+        KZScopedLock lock(sPendingAttachmentsLock);
+        pending.swap(mPendingEffectAttachments);
+    }
+    for (const PendingEffectAttachment& attachment : pending) {
+        if (attachment.mInstance && attachment.mEffect)
+            Attach(attachment);
+    }
+    std::erase_if(mAttachedEffects, [&](const KZSafePtr<KZPositionedParticleInstance>& instance) {
+        if (KZParticleEffectInstance* effect = instance ? instance->GetEffectInstance() : nullptr) {
+            effect->SetVisible(mAttachedEffectsEnabled);
+            return false;
+        }
+        gpObjectManager->AddToDeleteList(instance.Get());
+        return true;
+    });
+}
+
+void KZGameObject3D::Update(f32 deltaTime) {
+    UpdateAttachments();
+    KZGameObject::Update(deltaTime);
+}
+
+// Messages.
+
+void KZGameObject3D::RegisterMessages() {
+    Subscribe(MessageType::AssetReloaded);
+    Subscribe(MessageType::SpawnParticleEffect);
+    Subscribe(MessageType::PlayPositionalSound);
+    KZGameObject::RegisterMessages();
+}
+
+void KZGameObject3D::HandleMessage(KZMessage* message) {
+    switch (message->mType) {
+        case MessageType::AssetReloaded:
+            if (auto* data = message->GetData<KZString, u32>()) {
+                if (KZGrannyDrawable* model = GetModelInstance())
+                    model->OnAssetReloaded(data->Value<1>());
+            }
+            message->SetHandled();
+            break;
+        case MessageType::PlayPositionalSound:
+            if (auto* data = message->GetData<KZMessageData_PlayPositionalSound>())
+                PlayPositionalSound(data->Value());
+            break;
+        case MessageType::SpawnParticleEffect:
+            if (auto* data = message->GetData<KZMessageData_SpawnParticles>())
+                SpawnParticleEffect(data->Value());
+            break;
+        default:
+            break;
+    }
+    if (!message->IsHandled())
+        KZGameObject::HandleMessage(message);
+}
+
+// The bone's position, or the object's without such a bone.
+KZVector3 KZGameObject3D::GetPositionForBone(const KZString& boneName) {
+    KZVector3 position = mWorldPlacement.mPosition;
+    if (!boneName.IsEmpty())
+        GetBonePosition(boneName, &position);
+    return position;
+}
+
+void KZGameObject3D::PlayPositionalSound(const KZMessageData_PlayPositionalSound& request) {
+    const u64 sound =
+        gpAudioManager->PlayPositionalSound(request.mCueName, GetPositionForBone(request.mBoneName),
+                                            KZVector3(), request.mMinDistance, request.mMaxDistance);
+    const KZMessageData_MsgResults* results = request.mpMsgResultsPtr.Get();
+    if (sound && results && results->mResultsMsgTarget != cNoHandle)
+        gpMessageManager->PostMessageData(
+            cNoHandle, results->mResultsMsgTarget, MessageType::SoundPlayed,
+            gpMessageManager->CreateMessageData<u64, KZSafePtr<KZMessageData_MsgResults>>(
+                MessageType::SoundPlayed, sound, request.mpMsgResultsPtr));
+}
+
+void KZGameObject3D::SpawnParticleEffect(const KZMessageData_SpawnParticles& request) {
+    KZParticleEffectData* effect = gpParticleSystem->FindEffectData(request.mEffectName);
+    if (!effect)
+        return;
+    KZPositionedParticleInstance* instance = nullptr;
+    if (request.mAttachToBone) {
+        KZGrannyDrawable* model = GetModelInstance();
+        const i32 bone = model ? model->FindBone(request.mBoneName) : -1;
+        if (bone < 0) {
+            KZLogPrintf(KZLogCategory::Object, KZLogLevel::Warning,
+                        "GameObject SpawnParticleEffect: Failed to spawn particle at bone %s",
+                        request.mBoneName.GetUtf8Ptr());
+            return;
+        }
+        instance = PlayEffectOnBone(effect, bone, false, request.mOffset);
+    } else {
+        instance = PlayEffectAtPosition(effect, GetPositionForBone(request.mBoneName), false);
+    }
+    const KZMessageData_MsgResults* results = request.mpMsgResultsPtr.Get();
+    if (!instance || !results || results->mResultsMsgTarget == cNoHandle)
+        return;
+    KZMessageData_ParticleSpawned spawned;
+    spawned.mpParticleInstancePtr = instance;
+    spawned.mpMsgResultsPtr = request.mpMsgResultsPtr;
+    gpMessageManager->PostMessageData(cNoHandle, results->mResultsMsgTarget, MessageType::ParticleSpawned,
+                                      gpMessageManager->CreateMessageData<KZMessageData_ParticleSpawned>(
+                                          MessageType::ParticleSpawned, spawned));
+}
+
+// The stored form.
+
+bool KZGameObject3D::SerializePlace(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    KZGameObject3D* parent = mParent.Get();
+    const bool isComplete = mLocalPlacement.Serialize(context, stream, isWriting) &&
+                            mWorldPlacement.Serialize(context, stream, isWriting) &&
+                            KZSerialize(context, stream, isWriting, &mParentBoneIndex) &&
+                            KZSerialize(context, stream, isWriting, &mStoredFlag) &&
+                            KZSerialize(context, stream, isWriting, &parent) &&
+                            KZSerialize(context, stream, isWriting, &mVelocity);
+    if (!isWriting)
+        AttachToParent(parent, mParentBoneIndex);
+    return isComplete;
+}
+
+bool KZGameObject3D::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    u32 version = cVersion;
+    if (!KZSerialize(context, stream, isWriting, &version))
+        return false;
+    if (version > cHighestVersionWord) {
+        version = 0;
+        stream->Skip(-static_cast<i64>(sizeof version));
+        SerializePlace(context, stream, isWriting); // stored twice; the second one counts
+    }
+    if (!KZ_ASSERT(version <= cVersion, "Unexpected version in %s", "KZGameObject3D::Serialize"))
+        return KZGameObject::Serialize(context, stream, isWriting);
+
+    bool isComplete = SerializePlace(context, stream, isWriting);
+    if (version >= 2)
+        isComplete = isComplete && KZSerialize(context, stream, isWriting, &mPlayerPermissions);
+    if (version >= 3)
+        isComplete = isComplete && KZSerialize(context, stream, isWriting, &mPlayerId);
+    if (version == 4) {
+        KZArray<KZSafePtr<KZGameObject3D>> children; // each attaches itself when it is read
+        isComplete = isComplete && KZSerialize(context, stream, isWriting, &children);
+    }
+    return isComplete && KZGameObject::Serialize(context, stream, isWriting);
+}

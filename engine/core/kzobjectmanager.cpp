@@ -1,0 +1,302 @@
+#include "engine/core/kzobjectmanager.h"
+
+#include "engine/core/kzframejob.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzgameobject3d.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/threads/kzjobqueue.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/utilities/debug/kzjobprofiler.h"
+#include "engine/utilities/debug/kzlog.h"
+
+KZObjectManager* gpObjectManager = nullptr;
+
+namespace {
+
+constexpr u32 cAsyncBatchSize = 64;
+
+std::atomic<RuntimeHandle> sNextRuntimeHandle = cFirstRuntimeHandle;
+
+KZGameObject3D* AsPositioned(KZGameObject* object) {
+    return object->IsA(KZGameObject3D::cTypeHash) ? static_cast<KZGameObject3D*>(object) : nullptr;
+}
+
+} // namespace
+
+KZObjectManager::KZObjectManager() {
+    SetName("KZObjectManager");
+    mGameObjectAdditions.Initialize(512, "mGameObjectAdditions RingBuffer");
+    mDeletedTypedClasses.Initialize(2048, "mDeletedTypedClasses RingBuffer");
+}
+
+u32 KZObjectManager::Initialize(const KZManagerInitParams* params) {
+    const u32 result = KZManager::Initialize(params);
+    gpJobProfiler->RegisterJob(&AsyncUpdateBatchJob, "AsyncUpdate");
+    StartLoad();
+    return result;
+}
+
+void KZObjectManager::Shutdown() {
+    KZManager::Shutdown();
+    ProcessDeleteList(true);
+}
+
+// Making objects.
+
+KZTypedClass* KZObjectManager::CreateObject(const KZClassType* type, const KZString& name) {
+    KZTypedClass* object = type ? type->NewInstance() : nullptr;
+    if (object)
+        RegisterObject(object, name);
+    return object;
+}
+
+void KZObjectManager::RegisterObject(KZTypedClass* object, const KZString& name) {
+    if (!KZ_ASSERT(object, "The typed class can not be null!"))
+        return;
+    ++mNumLiveObjects;
+    object->mStateWord = object->GetTypeHash();
+    if (object->IsA(KZMessageTarget::cTypeHash)) {
+        auto* target = static_cast<KZMessageTarget*>(object);
+        if (target->GetNetworkObject()) {
+            GiveHandle(target, mNextNetworkHandle++, &name);
+            RegisterNetworkObject(target);
+            target->OnNetworkObjectRegistered();
+        } else {
+            const RuntimeHandle handle = sNextRuntimeHandle++;
+            KZ_ASSERT(!IsNetworkHandle(handle), "RuntimeHandle and RuntimeNetworkHandle collision");
+            GiveHandle(target, handle, &name);
+        }
+    }
+    if (object->IsA(KZGameObject::cTypeHash)) {
+        KZLogPrintf(KZLogCategory::Object, KZLogLevel::Verbose, "Registering updateable object ( %p )",
+                    object);
+        mGameObjectAdditions.Push(static_cast<KZGameObject*>(object));
+    }
+    object->Initialize();
+}
+
+void KZObjectManager::RegisterMessageTarget(KZMessageTarget* target, RuntimeHandle fixedHandle) {
+    if (target)
+        GiveHandle(target, fixedHandle, nullptr);
+}
+
+void KZObjectManager::GiveHandle(KZMessageTarget* target, RuntimeHandle handle, const KZString* name) {
+    target->SetHandle(handle);
+    if (name) {
+        KZString newName = name->IsEmpty() ? KZFormat("%s_%u", target->GetClassType()->mName, handle) : *name;
+        newName.ToLower();
+        target->SetName(newName);
+    }
+    KZLogPrintf(KZLogCategory::Object, KZLogLevel::Verbose,
+                "Registering message target ( name ): %s ( %p ) - Handle: %u", target->GetName().GetUtf8Ptr(),
+                target, handle);
+    KZScopedLock lock(mMapLock);
+    mMessageTargets.try_emplace(handle, target);
+}
+
+void KZObjectManager::UnregisterMessageTarget(KZMessageTarget* target, bool notifyNetwork) {
+    if (!KZ_ASSERT(target, "Tried to delete a NULL message target!"))
+        return;
+    const RuntimeHandle handle = target->GetHandle();
+    KZLogPrintf(KZLogCategory::Object, KZLogLevel::Verbose,
+                "Unregistering message target: %s ( %p ) - Handle: %u", target->GetName().GetUtf8Ptr(),
+                target, handle);
+    if (gpMessageManager)
+        gpMessageManager->UnsubscribeAll(handle);
+    if (target->GetNetworkObject())
+        UnregisterNetworkObject(target, notifyNetwork);
+    RemoveHandle(target);
+}
+
+void KZObjectManager::RemoveHandle(KZMessageTarget* target) {
+    KZScopedLock lock(mMapLock);
+    const auto entry = mMessageTargets.find(target->GetHandle());
+    if (entry != mMessageTargets.end() && entry->second == target)
+        mMessageTargets.erase(entry);
+    target->ClearHandle();
+}
+
+void KZObjectManager::ChangeHandle(KZMessageTarget* target, RuntimeHandle fixedHandle) {
+    UnregisterMessageTarget(target, false);
+    RegisterMessageTarget(target, fixedHandle);
+}
+
+KZMessageTarget* KZObjectManager::GetObjectByHandle(RuntimeHandle handle) const {
+    KZScopedLock lock(mMapLock);
+    const auto entry = mMessageTargets.find(handle);
+    return entry != mMessageTargets.end() ? entry->second : nullptr;
+}
+
+// Deleting them.
+
+void KZObjectManager::AddToDeleteList(KZTypedClass* object) {
+    if (!object)
+        return;
+    KZLogPrintf(KZLogCategory::Object, KZLogLevel::Verbose, "Adding typed class ( %p ) to delete list",
+                object);
+    if (IsShutDown())
+        DeleteObject(object);
+    else
+        mDeletedTypedClasses.Push(object);
+}
+
+void KZObjectManager::ShutdownObject(KZTypedClass* object, bool removeFromGameObjects) {
+    KZLogPrintf(KZLogCategory::Object, KZLogLevel::Verbose, "Shutting down object at ( %p ) of type %u",
+                object, object->GetTypeHash());
+    if (object->IsA(KZSerializable::cTypeHash))
+        static_cast<KZSerializable*>(object)->DestroyOwnedObjects();
+    if (object->IsA(KZMessageTarget::cTypeHash))
+        UnregisterMessageTarget(static_cast<KZMessageTarget*>(object), true);
+    if (removeFromGameObjects && object->IsA(KZGameObject::cTypeHash))
+        RemoveFromGameObjects(static_cast<KZGameObject*>(object));
+}
+
+void KZObjectManager::DeleteObject(KZTypedClass* object, bool removeFromGameObjects) {
+    if (!object)
+        return;
+    ShutdownObject(object, removeFromGameObjects);
+    KZLogPrintf(KZLogCategory::Object, KZLogLevel::Verbose, "Deleting object at ( %p ) of type %u", object,
+                object->GetTypeHash());
+    --mNumLiveObjects;
+    delete object;
+}
+
+void KZObjectManager::ProcessDeleteList(bool untilEmpty) {
+    KZArray<KZSafePtr<KZTypedClass>> objects;
+    do {
+        if (mDeletedTypedClasses.IsOverflowed())
+            KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
+                        "Ring buffer overflowed in %s - %s( %d )", "KZObjectManager::ProcessDeleteList",
+                        __FILE__, __LINE__);
+        objects.clear();
+        mDeletedTypedClasses.Drain(&objects);
+        // What the objects queue while they die waits for the next pass. One queued twice reads null by then.
+        for (KZSafePtr<KZTypedClass>& object : objects)
+            DeleteObject(object.Get());
+    } while (untilEmpty && !objects.empty());
+}
+
+void KZObjectManager::DeleteAllGameObjects() {
+    KZLogPrintf(KZLogCategory::Object, KZLogLevel::Info, "Deleting all game objects");
+    for (u32 i = 0; i < mGameObjects.size(); ++i) {
+        if (KZGameObject* object = std::exchange(mGameObjects[i], nullptr))
+            DeleteObject(object, false);
+    }
+    mUpdateListDirty = true;
+}
+
+// The list of game objects.
+
+void KZObjectManager::RetrieveNewGameObjects() {
+    KZ_ASSERT(gFrameJob != KZFrameJob::None || gpGameManager->IsShuttingDown(),
+              "%s can only be called from within the Update or EndFrame job",
+              "KZObjectManager::RetrieveNewGameObjects");
+    const size_t previousSize = mGameObjects.size();
+    mGameObjectAdditions.Drain(&mGameObjects);
+    for (size_t i = previousSize; i < mGameObjects.size(); ++i)
+        mGameObjects[i]->mObjectIndex = static_cast<u32>(i);
+    if (mGameObjects.size() > previousSize)
+        mUpdateListDirty = true;
+}
+
+void KZObjectManager::RemoveFromGameObjects(KZGameObject* object) {
+    if (IsShutDown())
+        return;
+    if (gFrameJob != KZFrameJob::None || gpGameManager->IsShuttingDown())
+        RetrieveNewGameObjects();
+    const u32 index = object->mObjectIndex;
+    if (!KZ_ASSERT(index < mGameObjects.size() && mGameObjects[index] == object,
+                   "Trying to remove an object from mGameObjects that is not in the list."))
+        return;
+    mGameObjects[index] = nullptr;
+    mUpdateListDirty = true;
+}
+
+void KZObjectManager::UpdateGameObjectsToUpdate() {
+    KZ_ASSERT_IN_UPDATE_JOB("KZObjectManager::UpdateGameObjectsToUpdate");
+    RetrieveNewGameObjects();
+    if (!mUpdateListDirty)
+        return;
+    mUpdateListDirty = false;
+    ++mUpdateListNumber;
+    mGameObjectsToUpdate.clear();
+
+    std::erase(mGameObjects, nullptr);
+    KZArray<KZGameObject3D*> attached;
+    for (u32 i = 0; i < mGameObjects.size(); ++i) {
+        KZGameObject* object = mGameObjects[i];
+        object->mObjectIndex = i;
+        KZGameObject3D* positioned = AsPositioned(object);
+        if (positioned && positioned->GetParent())
+            continue;
+        mGameObjectsToUpdate.push_back(object);
+        if (positioned)
+            CollectChildren(positioned, &attached);
+    }
+    // Each brings its own children, which so come after it.
+    for (u32 i = 0; i < attached.size(); ++i) {
+        mGameObjectsToUpdate.push_back(attached[i]);
+        CollectChildren(attached[i], &attached);
+    }
+}
+
+void KZObjectManager::CollectChildren(KZGameObject3D* parent, KZArray<KZGameObject3D*>* attached) {
+    for (const KZSafePtr<KZGameObject3D>& pointer : parent->GetChildren()) {
+        KZGameObject3D* child = pointer.Get();
+        if (!child || child->mUpdateListNumber == mUpdateListNumber)
+            continue;
+        KZ_ASSERT(child->GetParent() == parent, "Our child list/parent is messed up for %p (%p != %p)", child,
+                  child->GetParent(), parent);
+        child->mUpdateListNumber = mUpdateListNumber;
+        attached->push_back(child);
+    }
+}
+
+// The passes over it.
+
+void KZObjectManager::UpdateGameObjects(f32 deltaTime) {
+    UpdateGameObjectsToUpdate();
+    mUpdateDeltaTime = deltaTime;
+    mAsyncUpdateObjects.clear();
+    mAsyncUpdateObjects.reserve(mGameObjectsToUpdate.size());
+    for (KZGameObject* object : mGameObjectsToUpdate) {
+        KZCheckPointerValue(object);
+        if (object->ShouldUpdate())
+            object->Update(deltaTime);
+        if (object->WantsAsyncUpdate())
+            mAsyncUpdateObjects.push_back(object);
+    }
+    for (size_t first = 0; first < mAsyncUpdateObjects.size(); first += cAsyncBatchSize)
+        gpJobQueue->AddJob(&AsyncUpdateBatchJob, reinterpret_cast<void*>(first), nullptr);
+}
+
+void KZObjectManager::AsyncUpdateBatchJob(void* first, void* /*unused*/) {
+    const KZArray<KZGameObject*>& objects = gpObjectManager->mAsyncUpdateObjects;
+    const size_t begin = reinterpret_cast<size_t>(first);
+    const size_t end = std::min(begin + cAsyncBatchSize, objects.size());
+    for (size_t i = begin; i < end; ++i)
+        KZCheckPointerValue(objects[i])->AsyncUpdate(gpObjectManager->mUpdateDeltaTime);
+}
+
+void KZObjectManager::FixedUpdateGameObjects(f32 deltaTime) {
+    UpdateGameObjectsToUpdate();
+    for (KZGameObject* object : mGameObjectsToUpdate) {
+        KZCheckPointerValue(object);
+        if (object->ShouldUpdate())
+            object->FixedUpdate(deltaTime);
+    }
+}
+
+// New components.
+
+void KZObjectManager::QueueComponentAdds(KZGameObject* object) {
+    mPendingComponentAdds.push_back(object);
+}
+
+void KZObjectManager::ProcessPendingComponentAdds() {
+    for (const KZSafePtr<KZGameObject>& object : mPendingComponentAdds) {
+        if (object)
+            object->ProcessComponentAdds();
+    }
+    mPendingComponentAdds.clear();
+}

@@ -1,0 +1,26 @@
+#include "engine/core/kzplaceholders.h"
+
+KZCollisionManager* gpCollisionManager = nullptr;
+KZCheatManager* gpCheatManager = nullptr;
+KZDevelopmentHUD* gpDevelopmentHUD = nullptr;
+KZDebugMenu* gpDebugMenu = nullptr;
+KZMemoryProfiler* gpMemoryProfiler = nullptr;
+KZInputRecorder* gpInputRecorder = nullptr;
+KZGraphicsManager* gpGraphicsManager = nullptr;
+KZLightManager* gpLightManager = nullptr;
+KZAudioManager* gpAudioManager = nullptr;
+KZDeviceManager* gpDeviceManager = nullptr;
+KZInputLayerManager* gpInputLayerManager = nullptr;
+KZControlMappingManager* gpControlMappingManager = nullptr;
+KZUserManager* gpUserManager = nullptr;
+KZInputTable* gpInputTable = nullptr;
+KZInputBindingTable* gpInputBindingTable = nullptr;
+KZUIManagerScaleform* gpUIManager = nullptr;
+KZDLCManager* gpDLCManager = nullptr;
+KZOnlineManager* gpOnlineManager = nullptr;
+KZNetworkManager* gpNetworkManager = nullptr;
+KZDebugChannel* gpDebugChannel = nullptr;
+KZAuraSystem* gpAuraSystem = nullptr;
+KZStatsManager* gpStatsManager = nullptr;
+KZVideoPlayerDirectShow* gpVideoPlayer = nullptr;
+KZParticleSystem* gpParticleSystem = nullptr;

@@ -1,0 +1,401 @@
+#pragma once
+
+// The one list of what the frame needs and nobody has built yet. Each class here has its name, its place in
+// the order of start, frame and end, and the operations by which the engine's core reaches it; it does
+// nothing. Whoever builds the real one deletes it here and includes its header where the compiler misses it.
+// The file goes with the last of them.
+
+#include "engine/core/kzapplicationmode.h"
+#include "engine/core/kzgameobject3d.h"
+#include "engine/core/kzmanager.h"
+#include "engine/graphics/particleeffects/kzparticleeffectdata.h"
+#include "engine/threads/kzjobqueue.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+// Managers. All of them have loaded as soon as they are started.
+
+class KZPlaceholderManager : public KZManager {
+public:
+    using KZManager::Initialize;
+    u32 Initialize(const KZManagerInitParams* params) override {
+        const u32 result = KZManager::Initialize(params);
+        StartLoad();
+        return result;
+    }
+};
+
+class KZGraphicsManager : public KZPlaceholderManager {
+public:
+    using KZManager::Initialize;
+    u32 Initialize(const KZManagerInitParams* params) override {
+        mRenderWidth = params->mRenderWidth;
+        mRenderHeight = params->mRenderHeight;
+        return KZPlaceholderManager::Initialize(params);
+    }
+    // On the render thread. False when there is no device to be had.
+    bool InitializeRenderThread(const KZManagerInitParams* /*params*/) { return true; }
+    void PostUpdate() {}
+    void EndFrameUpdate() {}
+    // Nothing is drawn, but a frame lasts as long as a picture.
+    void QueueRenderJobs() { gpJobQueue->AddJobToThread(cRenderThreadType, &WaitForPicture, this, nullptr); }
+    void ReleaseAssets() {}
+    i32 GetRenderWidth() const { return mRenderWidth; }
+    i32 GetRenderHeight() const { return mRenderHeight; }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    static void WaitForPicture(void* manager, void* /*unused*/) {
+        Clock::time_point& next = static_cast<KZGraphicsManager*>(manager)->mNextPicture;
+        next = std::max(next + std::chrono::microseconds(16667), Clock::now());
+        std::this_thread::sleep_until(next);
+    }
+
+    i32 mRenderWidth = 0;
+    i32 mRenderHeight = 0;
+    Clock::time_point mNextPicture;
+
+    KZ_CLASS(KZGraphicsManager, KZManager)
+};
+
+class GameGraphicsManager : public KZGraphicsManager {
+    KZ_CLASS(GameGraphicsManager, KZGraphicsManager)
+};
+
+class KZLightManager : public KZPlaceholderManager {
+public:
+    void ReleaseAssets() {}
+
+    KZ_CLASS(KZLightManager, KZManager)
+};
+
+class KZAudioManager : public KZPlaceholderManager {
+public:
+    // The sound's handle, 0 when nothing plays.
+    virtual u64 PlayPositionalSound(const KZString& /*cueName*/, const KZVector3& /*position*/,
+                                    const KZVector3& /*velocity*/, f32 /*minDistance*/, f32 /*maxDistance*/) {
+        return 0;
+    }
+
+    KZ_CLASS(KZAudioManager, KZManager)
+};
+
+class KZAudioManagerMiles : public KZAudioManager {
+    KZ_CLASS(KZAudioManagerMiles, KZAudioManager)
+};
+
+struct KZKeyboardEvent {
+    u32 mVirtualKey;
+    u32 mMessage;
+    u8 mScanCode;
+    bool mIsDown;
+};
+
+class KZKeyboardHandler {};
+class KZMouseHandler {};
+class KZGamepadHandler {};
+class KZPCKeyboardHandler : public KZKeyboardHandler {};
+class KZPCMouseHandler : public KZMouseHandler {};
+class KZXboxGamepadHandler : public KZGamepadHandler {};
+class KZSteamGamepadHandler : public KZGamepadHandler {};
+
+class KZDeviceManager : public KZPlaceholderManager {
+public:
+    void PollDevices() {}
+    void AddKeyboardEvent(const KZKeyboardEvent& /*event*/) {}
+    void EndFrame() {}
+
+    bool mIsActive = false;
+    bool mCaptureMouse = false;
+
+    KZ_CLASS(KZDeviceManager, KZManager)
+};
+
+class KZInputLayerManager : public KZPlaceholderManager {
+    KZ_CLASS(KZInputLayerManager, KZManager)
+};
+
+class KZControlMappingManager : public KZPlaceholderManager {
+    KZ_CLASS(KZControlMappingManager, KZManager)
+};
+
+class KZUserManager : public KZPlaceholderManager {
+public:
+    void ReleaseAssets() {}
+
+    KZ_CLASS(KZUserManager, KZManager)
+};
+
+class KZInputTable {};
+class KZInputBindingTable {
+public:
+    static constexpr u32 cCycleModes = 19;
+    static constexpr u32 cAnyUser = 0xFF;
+
+    bool WasPressed(u32 /*bindingId*/, u32 /*userMask*/) const { return false; }
+};
+
+class KZUIManagerScaleform : public KZPlaceholderManager {
+public:
+    void HandleKeyMessage(u32 /*message*/, u64 /*wParam*/, i64 /*lParam*/) {}
+    void ReleaseRenderer() {}
+
+    KZ_CLASS(KZUIManagerScaleform, KZManager)
+};
+
+class KZDLCManager : public KZPlaceholderManager {
+    KZ_CLASS(KZDLCManager, KZManager)
+};
+
+class KZOnlineManager : public KZPlaceholderManager {
+    KZ_CLASS(KZOnlineManager, KZManager)
+};
+
+class KZNetworkConnection {
+public:
+    const KZString& GetName() const { return mName; }
+
+private:
+    KZString mName;
+};
+
+class KZNetworkGame {
+public:
+    virtual ~KZNetworkGame() = default;
+    // Sends the message to whom its delivery flags name, and marks it as handled when it is not for this
+    // machine.
+    virtual void Propagate(KZMessage* message) = 0;
+};
+
+class KZNetworkManager : public KZPlaceholderManager {
+public:
+    // Null while nobody plays over the network.
+    KZNetworkGame* GetNetworkGame() const { return mpNetworkGame; }
+
+    KZNetworkGame* mpNetworkGame = nullptr;
+
+    KZ_CLASS(KZNetworkManager, KZManager)
+};
+
+// Services.
+
+class KZDebugChannel : public KZMessageTarget {
+public:
+    bool SendCommand(u32 /*kind*/, const char* /*name*/, const void* /*data*/, u32 /*size*/) { return false; }
+    void Update() {}
+    void EndFrame() {}
+    void Close() {}
+
+    KZ_CLASS(KZDebugChannel, KZMessageTarget)
+};
+
+class KZAuraSystem : public KZAssetLoader {
+public:
+    void StartUp() { StartLoad(); }
+    void Shutdown() {}
+
+    KZ_CLASS(KZAuraSystem, KZAssetLoader)
+};
+
+class KZStatsManager : public KZSerializable {
+    KZ_CLASS(KZStatsManager, KZSerializable)
+};
+
+class KZVideoPlayerDirectShow {
+public:
+    void Play(const KZString& /*fileName*/, bool /*loop*/) {}
+};
+
+class KZCollisionManager : public KZPlaceholderManager {
+    KZ_CLASS(KZCollisionManager, KZManager)
+};
+
+class KZCheatManager : public KZPlaceholderManager {
+    KZ_CLASS(KZCheatManager, KZManager)
+};
+
+class KZDevelopmentHUD : public KZTypedClass {
+    KZ_CLASS(KZDevelopmentHUD, KZTypedClass)
+};
+
+class KZDebugMenu : public KZMessageTarget {
+    KZ_CLASS(KZDebugMenu, KZMessageTarget)
+};
+
+class KZMemoryProfiler {
+public:
+    void Draw() {}
+};
+
+class KZInputRecorder {
+public:
+    explicit KZInputRecorder(f32 seed) : mSeed(seed) {}
+    f32 GetSeed() const { return mSeed; }
+    bool IsPlayingBack() const { return false; }
+    f64 GetGameTime() const { return 0.0; }
+    f32 GetFrameDeltaTime() const { return 0.0f; }
+    void Update() {}
+
+private:
+    f32 mSeed;
+};
+
+// Looks.
+
+class KZDrawable : public KZMessageTarget {
+    KZ_CLASS(KZDrawable, KZMessageTarget)
+};
+
+class KZPositionedDrawable : public KZDrawable {
+    KZ_CLASS(KZPositionedDrawable, KZDrawable)
+};
+
+class KZGrannyDrawableBase : public KZPositionedDrawable {
+    KZ_CLASS(KZGrannyDrawableBase, KZPositionedDrawable)
+};
+
+// A model without bones.
+class KZGrannyDrawable : public KZGrannyDrawableBase {
+public:
+    i32 FindBone(const KZString& /*name*/) const { return -1; }
+    i32 GetNumBones() const { return 0; }
+    KZMatrix44 GetLocalTransformForBone(i32 /*index*/) const { return KZMatrix44(); }
+    void SetLocalQuatForBone(i32 /*index*/, const KZQuaternion& /*rotation*/) {}
+    void SetModelInstanceDescription(const KZModelInstanceDescription* /*description*/,
+                                     KZGameObject3D* /*owner*/) {}
+    void OnAssetReloaded(u32 /*assetId*/) {}
+
+    KZ_CLASS(KZGrannyDrawable, KZGrannyDrawableBase)
+};
+
+class KZInstancedGrannyDrawable : public KZGrannyDrawable {
+    KZ_CLASS(KZInstancedGrannyDrawable, KZGrannyDrawable)
+};
+
+class KZVisualComponent : public KZComponent {
+public:
+    // Hands what is to be drawn this frame to the renderer.
+    virtual bool Submit() { return true; }
+
+    KZ_CLASS(KZVisualComponent, KZComponent)
+};
+
+class KZSimpleVisualComponent : public KZVisualComponent {
+public:
+    KZDrawable* GetModel() const { return mModel.Get(); }
+    void SetModel(KZDrawable* model) { mModel = model; }
+    void DestroyOwnedObjects() override { DestroySerializableObject(mModel.Get()); }
+
+private:
+    KZSafePtr<KZDrawable> mModel;
+
+    KZ_CLASS(KZSimpleVisualComponent, KZVisualComponent)
+};
+
+// Particle effects. None is ever loaded, so none starts.
+
+class KZParticleEffectInstance {
+public:
+    void SetVisible(bool /*visible*/) {}
+};
+
+class KZPositionedParticleInstance : public KZGameObject3D {
+public:
+    void CreateEffect(KZParticleEffectData* /*effect*/, const KZVector3& position, bool /*warmUp*/) {
+        SetPosition(position);
+    }
+    // Lets go of the effect, at once or when it has run out.
+    void Release(bool /*immediate*/) {}
+    void StopEffect() {}
+    // Null once the effect has ended.
+    KZParticleEffectInstance* GetEffectInstance() const { return nullptr; }
+
+    KZ_CLASS(KZPositionedParticleInstance, KZGameObject3D)
+};
+
+class KZAttachedParticleInstance : public KZPositionedParticleInstance {
+public:
+    void Create(KZParticleEffectData* /*effect*/, KZGameObject3D* parent, i32 boneIndex, bool /*warmUp*/) {
+        AttachToParent(parent, boneIndex);
+    }
+    void SetOffset(const KZVector3& /*offset*/) {}
+
+    KZ_CLASS(KZAttachedParticleInstance, KZPositionedParticleInstance)
+};
+
+class KZMovingParticleInstance : public KZPositionedParticleInstance {
+public:
+    void Create(KZParticleEffectData* effect, const KZVector3& position, const KZVector3& velocity,
+                bool warmUp) {
+        CreateEffect(effect, position, warmUp);
+        SetVelocity(velocity);
+    }
+
+    KZ_CLASS(KZMovingParticleInstance, KZPositionedParticleInstance)
+};
+
+class KZParticleSystem : public KZAssetLoader {
+public:
+    void StartUp() { StartLoad(); }
+    void UpdateEffectList() {}
+    void SetPaused(bool /*paused*/) {}
+    void ReleaseAssets() {}
+    KZParticleEffectData* FindEffectData(const KZString& /*name*/) const { return nullptr; }
+
+    KZ_CLASS(KZParticleSystem, KZAssetLoader)
+};
+
+// Application modes, for game/.
+
+class MenuMode : public KZApplicationMode {
+    KZ_CLASS(MenuMode, KZApplicationMode)
+};
+class AssetViewMode : public KZApplicationMode {
+    KZ_CLASS(AssetViewMode, KZApplicationMode)
+};
+class GameWorldMode : public KZApplicationMode {
+    KZ_CLASS(GameWorldMode, KZApplicationMode)
+};
+class EditorMode : public GameWorldMode {
+    KZ_CLASS(EditorMode, GameWorldMode)
+};
+class GameplayMode : public GameWorldMode {
+    KZ_CLASS(GameplayMode, GameWorldMode)
+};
+class ExampleMode : public KZApplicationMode {
+    KZ_CLASS(ExampleMode, KZApplicationMode)
+};
+class LauncherMode : public KZApplicationMode {
+    KZ_CLASS(LauncherMode, KZApplicationMode)
+};
+class ToolMode : public KZApplicationMode {
+    KZ_CLASS(ToolMode, KZApplicationMode)
+};
+
+extern KZCollisionManager* gpCollisionManager;
+extern KZCheatManager* gpCheatManager;
+extern KZDevelopmentHUD* gpDevelopmentHUD;
+extern KZDebugMenu* gpDebugMenu;
+extern KZMemoryProfiler* gpMemoryProfiler;
+extern KZInputRecorder* gpInputRecorder;
+extern KZGraphicsManager* gpGraphicsManager;
+extern KZLightManager* gpLightManager;
+extern KZAudioManager* gpAudioManager;
+extern KZDeviceManager* gpDeviceManager;
+extern KZInputLayerManager* gpInputLayerManager;
+extern KZControlMappingManager* gpControlMappingManager;
+extern KZUserManager* gpUserManager;
+extern KZInputTable* gpInputTable;
+extern KZInputBindingTable* gpInputBindingTable;
+extern KZUIManagerScaleform* gpUIManager;
+extern KZDLCManager* gpDLCManager;
+extern KZOnlineManager* gpOnlineManager;
+extern KZNetworkManager* gpNetworkManager;
+extern KZDebugChannel* gpDebugChannel;
+extern KZAuraSystem* gpAuraSystem;
+extern KZStatsManager* gpStatsManager;
+extern KZVideoPlayerDirectShow* gpVideoPlayer;
+extern KZParticleSystem* gpParticleSystem;

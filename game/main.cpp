@@ -1,0 +1,9 @@
+#include "engine/core/kzmain.h"
+#include "game/core/gameclasses.h"
+#include "game/vorlune.h"
+
+int main(int argumentCount, char** arguments) {
+    InstallGameFactories();
+    Vorlune game;
+    return KZRunProgram(&game, argumentCount, arguments);
+}

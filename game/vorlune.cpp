@@ -1,0 +1,45 @@
+#include "game/vorlune.h"
+
+#include "game/assets/gameassetmanager.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/utilities/kzcommandlineargs.h"
+
+KZGraphicsManager* Vorlune::CreateGraphicsManager() {
+    return new GameGraphicsManager;
+}
+
+KZAssetManager* Vorlune::CreateAssetManager() {
+    return new GameAssetManager;
+}
+
+KZApplicationMode* Vorlune::CreateMode(KZApplicationModeId id) {
+    switch (id) {
+        case KZApplicationModeId::Menu:
+            return new MenuMode;
+        case KZApplicationModeId::AssetView:
+            return new AssetViewMode;
+        case KZApplicationModeId::Editor:
+            return new EditorMode;
+        case KZApplicationModeId::Gameplay:
+            return new GameplayMode;
+        case KZApplicationModeId::Example:
+            return new ExampleMode;
+        case KZApplicationModeId::Launcher:
+            return new LauncherMode;
+        case KZApplicationModeId::Tool:
+            return new ToolMode;
+    }
+    return nullptr;
+}
+
+void Vorlune::InitializeSystems(const KZManagerInitParams* /*params*/) {
+    if (gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
+        gpCommandLineArgs->IsSpecified(KZOption::SkipLauncher))
+        return;
+    // The launcher comes first. It needs no descriptions, and the game starts anew behind it.
+    gpCommandLineArgs->SetValue(KZOption::VSync, "true");
+    gpCommandLineArgs->SetSpecified(KZOption::IgnoreGameplayAssets, true);
+    gpGameManager->SetPendingMode(KZApplicationModeId::Launcher);
+}
+
+void Vorlune::ShutdownSystems() {}

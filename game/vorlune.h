@@ -1,0 +1,14 @@
+#pragma once
+
+// The game as the engine sees it.
+
+#include "engine/core/kzgamemanager.h"
+
+class Vorlune : public KZGame {
+public:
+    KZGraphicsManager* CreateGraphicsManager() override;
+    KZAssetManager* CreateAssetManager() override;
+    KZApplicationMode* CreateMode(KZApplicationModeId id) override;
+    void InitializeSystems(const KZManagerInitParams* params) override;
+    void ShutdownSystems() override;
+};
