@@ -1,11 +1,12 @@
 #!/usr/bin/env bash
 # Runs every test. ./test.sh address and ./test.sh thread run them under that sanitizer; further arguments go to
-# ctest, as in ./test.sh release -R models.
+# ctest and choose: ./test.sh release -R models builds and runs the tests with "models" in their name.
 source "$(dirname "$0")/scripts/prepare.sh"
 
 preset=${1:-release}
 shift || true
-folder=build
-[ "$preset" = release ] || folder=build/$preset
-build_house "$preset"
+build_house "$preset" build.ninja >/dev/null # so that ctest knows the tests
+chosen=()
+[ $# -eq 0 ] || mapfile -t chosen < <(ctest --test-dir "$folder" -N "$@" | sed -n 's/^ *Test *#[0-9]*: //p')
+build_house "$preset" "${chosen[@]}"
 ctest --test-dir "$folder" --output-on-failure --no-tests=error -j "$(nproc)" "$@"

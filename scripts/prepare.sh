@@ -1,32 +1,35 @@
-# Sourced by play.sh, test.sh and bench.sh: installs the packages of packages.txt that are missing, then
-# offers build_house PRESET [TARGET...].
+# shellcheck shell=bash
+# Sourced by play.sh, test.sh and bench.sh: installs the packages of packages.txt that are missing, then offers
+# build_house PRESET [TARGET...], which builds into $folder.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
-install_packages() {
-  local package missing=()
-  while read -r package; do
-    dpkg-query -W -f='${Status}' "$package" 2>/dev/null | grep -q 'ok installed' || missing+=("$package")
-  done < <(grep -v '^#' packages.txt)
-  [ ${#missing[@]} -eq 0 ] && return
+as_root() {
+  if [ "$(id -u)" -eq 0 ]; then "$@"; else command -v sudo >/dev/null && sudo "$@"; fi
+}
 
-  local as_root=()
-  if [ "$(id -u)" -ne 0 ]; then
-    if ! command -v sudo >/dev/null; then
-      echo "Missing packages, and no rights to install them. As root, run: apt-get install ${missing[*]}" >&2
-      exit 1
-    fi
-    as_root=(sudo)
-  fi
-  echo "Installing ${missing[*]}"
+install_packages() {
+  local packages missing
+  packages=$(grep -v '^#' packages.txt)
+  # shellcheck disable=SC2086 # one word a package
+  missing=$(comm -23 <(sort <<<"$packages") \
+    <(dpkg-query -W -f='${db:Status-Status} ${Package}\n' $packages 2>/dev/null | sed -n 's/^installed //p' | sort) |
+    tr '\n' ' ')
+  [ -n "$missing" ] || return 0
+
+  echo "Installing $missing"
   export DEBIAN_FRONTEND=noninteractive
-  "${as_root[@]}" apt-get -qq update
-  "${as_root[@]}" apt-get -qq install -y --no-install-recommends "${missing[@]}" >/dev/null
+  # shellcheck disable=SC2086
+  if ! { as_root apt-get -qq update && as_root apt-get -qq install -y --no-install-recommends $missing >/dev/null; }; then
+    echo "Could not install what is missing. As root, run: apt-get install $missing" >&2
+    exit 1
+  fi
 }
 
 build_house() {
-  local preset=$1 folder=build
+  local preset=$1
   shift
+  folder=build
   [ "$preset" = release ] || folder=build/$preset
   [ -f "$folder/build.ninja" ] || cmake --preset "$preset" >/dev/null
   cmake --build "$folder" ${1:+--target "$@"}
