@@ -18,7 +18,8 @@ target_compile_options(house_options INTERFACE
     -fno-omit-frame-pointer)
 target_link_libraries(house_options INTERFACE Threads::Threads)
 if(HOUSE_SANITIZE STREQUAL "address")
-    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined)
+    # vptr needs run-time types, which some libraries are built without
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined)
     add_link_options(-fsanitize=address,undefined)
     add_compile_definitions(KZ_SANITIZER=1)
 elseif(HOUSE_SANITIZE STREQUAL "thread")
