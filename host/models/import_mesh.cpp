@@ -44,6 +44,9 @@ void MakeNormals(std::span<Vertex> vertices, std::span<const u32> indices) {
             AddTo(corner->normal, normal);
         }
     }
+    for (Vertex& vertex : vertices) {
+        Store3(vertex.normal, Normalise(Load3(vertex.normal), cZ));
+    }
 }
 
 // Tangents run with the picture's columns, binormals up its rows.
@@ -78,43 +81,43 @@ void MakeTangents(std::span<Vertex> vertices, std::span<const u32> indices) {
 } // namespace
 
 std::vector<f32> Import::ReadNumbers(i32 index, u32 components) {
-    const auto fail = [&](const char* what) -> std::vector<f32> {
+    const auto fail = [&](const char* what) {
         throw Damaged{"accessor " + std::to_string(index) + " " + what};
     };
     if (index < 0 || static_cast<size_t>(index) >= mDocument.accessors.size()) {
-        return fail("does not exist");
+        fail("does not exist");
     }
     const tinygltf::Accessor& accessor = mDocument.accessors[index];
     if (accessor.sparse.isSparse || accessor.bufferView < 0) {
-        return fail("is sparse or compressed, which is not supported");
+        fail("is sparse or compressed, which is not supported");
     }
     if (static_cast<size_t>(accessor.bufferView) >= mDocument.bufferViews.size()) {
-        return fail("has no buffer view");
+        fail("has no buffer view");
     }
     const tinygltf::BufferView& view = mDocument.bufferViews[accessor.bufferView];
     if (view.buffer < 0 || static_cast<size_t>(view.buffer) >= mDocument.buffers.size()) {
-        return fail("has no buffer");
+        fail("has no buffer");
     }
     const std::vector<unsigned char>& buffer = mDocument.buffers[view.buffer].data;
     const i32 componentSize = tinygltf::GetComponentSizeInBytes(accessor.componentType);
     if (componentSize <= 0 ||
         tinygltf::GetNumComponentsInType(accessor.type) != static_cast<i32>(components)) {
-        return fail("holds another kind of value than its use asks for");
+        fail("holds another kind of value than its use asks for");
     }
     const size_t size = static_cast<size_t>(componentSize) * components;
     const size_t stride = view.byteStride ? view.byteStride : size;
     const bool viewFits =
         view.byteOffset <= buffer.size() && view.byteLength <= buffer.size() - view.byteOffset;
     if (!viewFits || accessor.byteOffset > view.byteLength || stride < size) {
-        return fail("lies outside the file");
+        fail("lies outside the file");
     }
     const size_t room = view.byteLength - accessor.byteOffset;
     if (accessor.count > 0 && (room < size || accessor.count - 1 > (room - size) / stride)) {
-        return fail("runs past its buffer");
+        fail("runs past its buffer");
     }
     mNumbersRead += accessor.count * components;
     if (mNumbersRead > cMaxNumbers) {
-        return fail("is too much for one model");
+        fail("is too much for one model");
     }
 
     std::vector<f32> numbers(accessor.count * components);
@@ -149,10 +152,10 @@ std::vector<f32> Import::ReadNumbers(i32 index, u32 components) {
             read(u32(), 1);
             break;
         default:
-            return fail("has an unknown type of number");
+            fail("has an unknown type of number");
     }
     if (!std::ranges::all_of(numbers, [](f32 number) { return std::abs(number) < 1e9f; })) {
-        return fail("holds a number beyond all measure");
+        fail("holds a number beyond all measure");
     }
     return numbers;
 }

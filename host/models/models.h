@@ -22,14 +22,12 @@
 
 namespace host::models {
 
-// --- Memory
-// -------------------------------------------------------------------------------------------------
+// ---- Memory ----
 
 // Takes all memory of this layer from the two functions. Call it before anything else, or not at all.
 void GrannySetAllocator(void* (*allocate)(size_t size, size_t alignment), void (*release)(void* memory));
 
-// --- What a file holds
-// --------------------------------------------------------------------------------------
+// ---- What a file holds ----
 
 enum GrannyTransformFlags : u32 {
     GrannyHasPosition = 1,
@@ -127,8 +125,7 @@ struct GrannyFile {
     GrannyFileInfo info;
 };
 
-// --- Files
-// --------------------------------------------------------------------------------------------------
+// ---- Files ----
 
 // Null when the bytes are no sound model file; the reason says why. The bytes are not needed afterwards.
 GrannyFile* GrannyReadEntireFileFromMemory(size_t size, const void* bytes, std::string* reason = nullptr);
@@ -136,8 +133,7 @@ const GrannyFileInfo* GrannyGetFileInfo(const GrannyFile* file);
 void GrannyFreeFileSection(GrannyFile* file, u32 section);
 void GrannyFreeFile(GrannyFile* file);
 
-// --- Meshes
-// -------------------------------------------------------------------------------------------------
+// ---- Meshes ----
 
 u32 GrannyGetMeshVertexCount(const GrannyMesh* mesh);
 const void* GrannyGetMeshVertices(const GrannyMesh* mesh);
@@ -154,8 +150,7 @@ bool GrannyDataTypesAreEqual(const GrannyVertexType* first, const GrannyVertexTy
 // Writes the mesh's vertices in another layout. Tangents that the mesh lacks are made up from its normals.
 void GrannyCopyMeshVertices(const GrannyMesh* mesh, const GrannyVertexType* type, void* vertices);
 
-// --- Which bones of a skeleton move a mesh
-// ------------------------------------------------------------------
+// ---- Which bones of a skeleton move a mesh ----
 
 struct GrannyMeshBinding;
 
@@ -168,8 +163,7 @@ const i32* GrannyGetMeshBindingToBoneIndices(const GrannyMeshBinding* binding);
 const GrannySkeleton* GrannyGetMeshBindingToSkeleton(const GrannyMeshBinding* binding);
 void GrannyFreeMeshBinding(GrannyMeshBinding* binding);
 
-// --- Instances and poses
-// ------------------------------------------------------------------------------------
+// ---- Instances and poses ----
 
 struct GrannyModelInstance;
 struct GrannyLocalPose; // a transform for each bone, relative to its parent
@@ -188,8 +182,7 @@ GrannyWorldPose* GrannyNewWorldPoseNoComposite(u32 boneCount);
 const f32* GrannyGetWorldPose4x4Array(const GrannyWorldPose* pose);
 void GrannyFreeWorldPose(GrannyWorldPose* pose);
 
-// --- Evaluation
-// ---------------------------------------------------------------------------------------------
+// ---- Evaluation ----
 
 // Blends the instance's controls by weight. What none of them moves stays at rest.
 void GrannySampleModelAnimations(const GrannyModelInstance* instance, u32 firstBone, u32 boneCount,
@@ -211,8 +204,7 @@ void GrannyBuildCompositeTransform4x4(const GrannyTransform* transform, f32* mat
 void GrannyBuildIndexedCompositeBuffer(const GrannySkeleton* skeleton, const GrannyWorldPose* world,
                                        const i32* bones, u32 count, f32* matrices);
 
-// --- Controls: animations playing on an instance
-// ------------------------------------------------------------
+// ---- Controls: animations playing on an instance ----
 
 // Has no time of its own: whoever plays it sets clock and weight.
 struct GrannyControl;

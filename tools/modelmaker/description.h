@@ -8,15 +8,14 @@
 
 // What a .model file describes: bones, and solids that hang on them.
 //
-//     bone turret at 0 0 30              a bone, placed relative to the one that it is indented under
+//     bone turret at 0 0 30              a bone, placed relative to the one that it is indented below
 //         drum metal size 20 20 8        a solid on it, in a colour of the palette
 //
 // The first bone is the root. X is right, Y forward, Z up, whatever the bones do. Further words of a bone:
-//     aim                  has x down, y forward and z right, as the game wants it for bones that aim; so
-//     have the
-//                          bones below it
+//     aim                  x is down, y forward, z right here and below, as the game wants it for aiming
 //     like OTHER mirror x  a copy of that bone and all below it, on the other side of their parent
-// and a name such as l_core_01..12 makes that many bones in a ring around their parent.
+//     like OTHER turn 90   the same, turned about their parent
+// A name such as l_core_01..12 makes that many bones in a ring around their parent.
 //
 // Solids stand on their place and grow upwards:
 //     box, drum (round), prism (flat sides), ball, dome (half a ball)
@@ -24,11 +23,11 @@
 //     lathe metal profile 0 0 5 0 3 8 0 8 size 1 1 1   radius and height, scaled; the outside on the right
 // Their further words:
 //     at X Y Z, turn X Y Z (degrees), along x or y (grow that way instead of up)
-//     taper X Y (how much is left of the size at the top), lean X Y (how far the top is moved)
-//     sides N, hole SIZE (of a drum), bevel WIDTH, open (no bottom and no top)
+//     taper X Y (how much of the size is left at the top), lean X Y (how far the top is moved)
+//     sides N, hole SIZE (through a drum), bevel WIDTH
 //     mirror x or y (a second one opposite), around N (so many, around the bone)
 //
-// "mesh NAME" before solids puts them into a mesh of that name; roads read how to lay a mesh from its name.
+// "mesh NAME" puts the solids after it into a mesh of that name; roads read from it how to lay the mesh.
 
 namespace modelmaker {
 
@@ -52,7 +51,10 @@ struct Description {
     std::vector<Solid> solids;
 };
 
-// The palette is the nearest palette.txt in the file's folder or above: the names of the colours, row by row.
+// The nearest folder from the model's upwards that has a palette.txt. It names the colours of the pictures
+// beside it, cell by cell.
+std::filesystem::path FindPalette(const std::filesystem::path& model);
+
 Description ReadDescription(const std::filesystem::path& path, std::vector<std::string>& errors,
                             std::vector<std::filesystem::path>& inputs);
 

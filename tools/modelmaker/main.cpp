@@ -2,10 +2,10 @@
 // modelmaker picture PNG PIXELS_PER_UNIT SOURCE...: draws models side by side. An animation is drawn as a
 // strip of its model at five times.
 
+#include "tools/modelmaker/description.h"
 #include "tools/modelmaker/maker.h"
 #include "tools/modelmaker/preview.h"
 
-#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -55,14 +55,6 @@ fs::path FindModel(const fs::path& animation) {
     return animation;
 }
 
-fs::path FindPalette(const fs::path& source) {
-    fs::path folder = fs::absolute(source).parent_path();
-    while (!fs::exists(folder / "palette.png") && folder != folder.parent_path()) {
-        folder = folder.parent_path();
-    }
-    return folder;
-}
-
 void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) {
     constexpr u32 cColumns = 5, cTimes = 5;
     const u32 size = sources.size() == 1 ? 960 : 320;
@@ -75,7 +67,7 @@ void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) 
                 const FilePtr file = Load(model), movement = Load(source);
                 const GrannyAnimation* animation = isAnimation ? movement->info.animations[0] : nullptr;
                 const f32 time = isAnimation ? animation->duration * static_cast<f32>(i) / (cTimes - 1) : 0;
-                return modelmaker::DrawModel(*file, animation, time, FindPalette(source), size,
+                return modelmaker::DrawModel(*file, animation, time, modelmaker::FindPalette(source), size,
                                              pixelsPerUnit);
             }));
         }

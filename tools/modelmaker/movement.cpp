@@ -1,6 +1,6 @@
 #include "tools/modelmaker/movement.h"
 
-#include "tools/modelmaker/source.h"
+#include "tools/modelmaker/shape.h"
 
 #include <algorithm>
 
@@ -79,8 +79,8 @@ private:
             } else if (word == "later") {
                 track.delay += ReadTime(line);
             } else if (word == "mirror") {
-                const bool isX = line.Word("mirror") == "x";
-                const Float4 place = isX ? Float4{-1, 1, 1, 0} : Float4{1, -1, 1, 0};
+                const Matrix mirror = ReadMirror(line);
+                const Float4 place = {mirror.rows[0][0], mirror.rows[1][1], 1, 0};
                 for (Key& key : track.keys) {
                     key.move *= place;
                     key.turn *= -place;

@@ -11,19 +11,18 @@
 //
 //     model gun.model
 //     length 0.5
-//     event_fire 0 0.25                  text events and their times
-//     bone barrel_1                      keys: a time, and where the bone is then, seen from its place at
-//     rest
+//     event_fire 0 0.25                        text events and their times
+//     bone barrel_1                            keys: a time, and where the bone is then, seen from its rest
+//         0
 //         0.05 move 0 -4 0
-//         0.25
-//     bone barrel_2 like barrel_1 later 0.25     the same in turn; mirror x and turn 90 also suit the bone
-//                                                that was copied so (description.h)
+//         0.3
+//     bone barrel_2 like barrel_1 later 0.25   the same in turn; "mirror x" and "turn 90" suit a bone
+//                                              that the model mirrored or turned so
 //
-// A key's words: move X Y Z, turn X Y Z (degrees), size X Y Z, and evenly, to come here at an even speed;
-// otherwise a bone speeds up and slows down between its keys. What a key does not tell is at rest. Before its
-// first key a bone is where that key has it.
+// A key's words: move X Y Z, turn X Y Z (degrees), size X Y Z, and evenly, to come there at an even speed;
+// otherwise a bone speeds up and slows down between its keys. What a key does not tell is at rest.
 //
-// In place of length and bones, "reverse gun_deploy.animation" plays another file backwards.
+// In place of length and bones, "reverse deploy.animation" plays another file backwards, without its events.
 
 namespace modelmaker {
 

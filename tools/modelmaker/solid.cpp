@@ -141,4 +141,24 @@ Surface MakeLathe(const std::vector<ProfilePoint>& profile, bool isClosed, u32 s
     return surface;
 }
 
+void Transform(Surface& surface, const Matrix& matrix) {
+    for (auto& [position, normal] : surface.vertices) {
+        position = TransformPoint(position, matrix);
+        normal = TransformDirection(normal, matrix);
+    }
+    if (Determinant(matrix) < 0) {
+        for (size_t i = 0; i < surface.triangles.size(); i += 3) {
+            std::swap(surface.triangles[i], surface.triangles[i + 1]);
+        }
+    }
+}
+
+void Append(Surface& surface, const Surface& more) {
+    const auto first = static_cast<u32>(surface.vertices.size());
+    surface.vertices.insert(surface.vertices.end(), more.vertices.begin(), more.vertices.end());
+    for (const u32 vertex : more.triangles) {
+        surface.triangles.push_back(first + vertex);
+    }
+}
+
 } // namespace modelmaker

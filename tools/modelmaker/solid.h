@@ -24,7 +24,8 @@ struct Surface {
     std::vector<u32> triangles; // three vertices each, counter-clockwise from outside
 };
 
-// Flat faces around a convex or nearly convex body, each a list of points, counter-clockwise from outside.
+// Flat faces all around a convex or nearly convex body, each a list of points, counter-clockwise from
+// outside.
 Surface MakeSolid(const std::vector<Float4>& points, const std::vector<std::vector<u32>>& faces, f32 bevel);
 
 struct ProfilePoint {
@@ -34,5 +35,8 @@ struct ProfilePoint {
 // A profile turned about the upright axis. Going along it, the outside is on the right. Edges sharper than a
 // third of a right angle are bevelled, others are smooth. A closed profile makes a ring.
 Surface MakeLathe(const std::vector<ProfilePoint>& profile, bool isClosed, u32 slices, f32 bevel);
+
+void Transform(Surface& surface, const Matrix& matrix);
+void Append(Surface& surface, const Surface& more);
 
 } // namespace modelmaker

@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <fstream>
 #include <functional>
+#include <map>
 
 using namespace host::models;
 using testing::ElementsAre;
@@ -51,6 +54,39 @@ TEST(ModelFiles, StandAsInTheModellingProgram) {
     EXPECT_FLOAT_EQ(animation->textTrack[0].time, 0.1f);
     EXPECT_STREQ(animation->textTrack[1].text, "event_fire");
     EXPECT_STREQ(animation->textTrack[2].text, "event_end");
+}
+
+// An armature with a mesh on two bones, an empty, and an action with a property "event_fire", exported while
+// the arm was turned.
+TEST(ModelFiles, ComeFromBlenderAsTheyAre) {
+    std::ifstream stream(TEST_FOLDER "/blender.glb", std::ios::binary);
+    const std::string bytes(std::istreambuf_iterator<char>(stream), {});
+    const FilePtr file(GrannyReadEntireFileFromMemory(bytes.size(), bytes.data()));
+    ASSERT_TRUE(file);
+    const GrannyModel* model = file->info.models[0];
+    const auto count = static_cast<u32>(model->skeleton->bones.size());
+    GrannyModelInstance* instance = GrannyInstantiateModel(model);
+    GrannySetControlClock(GrannyPlayControlledAnimation(0, file->info.animations[0], instance), 1);
+    GrannyLocalPose* local = GrannyNewLocalPose(count);
+    GrannyWorldPose* world = GrannyNewWorldPoseNoComposite(count);
+    const f32 identity[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+    GrannySampleModelAnimationsAccelerated(instance, count, identity, local, world);
+    std::map<std::string, std::vector<int>> places;
+    for (u32 i = 0; i < count; ++i) {
+        const f32* matrix = GrannyGetWorldPose4x4Array(world) + i * 16;
+        for (const u32 value : {12, 13, 14, 0, 5}) { // place, and whether it stands upright
+            places[model->skeleton->bones[i].name].push_back(static_cast<int>(std::lround(matrix[value])));
+        }
+    }
+    EXPECT_THAT(places["l_tip"], ElementsAre(-40, 0, 30, 0, 0)) << "40 ahead at rest, turned to the left";
+    EXPECT_THAT(places["b_root"], ElementsAre(0, 0, 0, 1, 1));
+    EXPECT_THAT(places["l_buildpos"], ElementsAre(5, 6, 7, 1, 1));
+    EXPECT_STREQ(model->meshes[0]->materials[0]->name, "palette");
+    EXPECT_EQ(model->meshes[0]->bones.size(), 2u);
+    EXPECT_EQ(file->info.animations[0]->textTrack.size(), 2u);
+    GrannyFreeWorldPose(world);
+    GrannyFreeLocalPose(local);
+    GrannyFreeModelInstance(instance);
 }
 
 TEST(ModelFiles, ConvertVerticesBetweenLayouts) {

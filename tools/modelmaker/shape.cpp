@@ -1,0 +1,209 @@
+#include "tools/modelmaker/shape.h"
+
+#include <algorithm>
+#include <numbers>
+#include <optional>
+
+namespace modelmaker {
+namespace {
+
+using namespace host::models;
+
+// Ways in which a solid can be told, with what counts when nothing is said.
+struct Shape {
+    std::string kind;
+    std::vector<f32> numbers; // of an outline or profile
+    Float4 size = {1, 1, 1, 0}, place = {}, turn = {}, taper = {1, 1, 0, 0}, lean = {};
+    std::string along = "z";
+    std::optional<Matrix> mirror;
+    f32 hole = 0, bevel = -1;
+    u32 sides = 0, around = 1;
+};
+
+u32 Count(Line& line, const char* what, u32 least, u32 most) {
+    const f32 number = line.Number(what);
+    if (number != std::floor(number) || number < static_cast<f32>(least) || number > static_cast<f32>(most)) {
+        throw Mistake{std::string(what) + " must be a whole number from " + std::to_string(least) + " to " +
+                      std::to_string(most)};
+    }
+    return static_cast<u32>(number);
+}
+
+std::string ReadAxis(Line& line) {
+    const std::string axis = line.Word("x or y");
+    if (axis != "x" && axis != "y") {
+        throw Mistake{"x or y is expected, not \"" + axis + "\""};
+    }
+    return axis;
+}
+
+Shape ReadShape(const std::string& kind, Line& line) {
+    Shape shape;
+    shape.kind = kind;
+    bool hasSize = false;
+    while (!line.IsAtEnd()) {
+        const std::string word = line.Word("");
+        if (word == "size") {
+            shape.size = line.Point("size");
+            hasSize = true;
+        } else if (word == "outline" || word == "profile") {
+            while (line.IsNextNumber()) {
+                shape.numbers.push_back(line.Number(""));
+            }
+        } else if (word == "at") {
+            shape.place = line.Point("place");
+        } else if (word == "turn") {
+            shape.turn = line.Point("turn");
+        } else if (word == "taper" || word == "lean") {
+            const f32 x = line.Number(word.c_str()), y = line.Number(word.c_str());
+            (word == "taper" ? shape.taper : shape.lean) = Float4{x, y, 0, 0};
+        } else if (word == "along") {
+            shape.along = ReadAxis(line);
+        } else if (word == "mirror") {
+            shape.mirror = ReadMirror(line);
+        } else if (word == "hole") {
+            shape.hole = line.Number("hole");
+        } else if (word == "bevel") {
+            shape.bevel = line.Number("bevel");
+        } else if (word == "sides") {
+            shape.sides = Count(line, "sides", 3, 64);
+        } else if (word == "around") {
+            shape.around = Count(line, "around", 1, 64);
+        } else {
+            throw Mistake{"\"" + word + "\" is no word for a solid"};
+        }
+    }
+    if (!hasSize || std::min({shape.size[0], shape.size[1], shape.size[2]}) <= 0) {
+        throw Mistake{"a solid needs a size above 0"};
+    }
+    if (shape.hole >= shape.size[0]) {
+        throw Mistake{"the hole must be smaller than the solid"};
+    }
+    if ((kind == "plate" || kind == "lathe") && (shape.numbers.size() < 6 || shape.numbers.size() % 2 != 0)) {
+        throw Mistake{"a " + kind + " needs three pairs of numbers or more after " +
+                      (kind == "plate" ? "outline" : "profile")};
+    }
+    return shape;
+}
+
+// An outline drawn up to the shape's height.
+Surface MakeExtruded(const Shape& shape, const std::vector<Float4>& outline, f32 bevel) {
+    const auto count = static_cast<u32>(outline.size());
+    std::vector<Float4> points = outline;
+    std::vector<std::vector<u32>> faces(2);
+    for (u32 i = 0; i < count; ++i) {
+        points.push_back(outline[i] * shape.taper + shape.lean + shape.size[2] * cZ);
+        faces[0].insert(faces[0].begin(), i);
+        faces[1].push_back(count + i);
+        faces.push_back({i, (i + 1) % count, count + (i + 1) % count, count + i});
+    }
+    return MakeSolid(points, faces, bevel);
+}
+
+Surface MakeRound(const Shape& shape, const std::vector<ProfilePoint>& profile, bool isClosed, f32 bevel) {
+    const f32 radius = std::ranges::max(profile, {}, &ProfilePoint::radius).radius;
+    const u32 slices = shape.sides ? shape.sides : std::clamp(10 + static_cast<u32>(radius), 12u, 24u);
+    Surface surface = MakeLathe(profile, isClosed, slices, bevel);
+    const Float4 stretch = {1, shape.size[1] / shape.size[0], 1, 0};
+    const Float4 shrink = {1, shape.size[0] / shape.size[1], 1, 0};
+    for (Surface::Vertex& vertex : surface.vertices) {
+        vertex.position *= stretch;
+        vertex.normal = Normalise(vertex.normal * shrink, cZ);
+    }
+    return surface;
+}
+
+Surface MakeUpright(const Shape& shape) {
+    const f32 x = shape.size[0] / 2, y = shape.size[1] / 2, z = shape.size[2];
+    const f32 smallest = std::min({shape.size[0], shape.size[1], z}),
+              largest = std::max({shape.size[0], shape.size[1], z});
+    const f32 bevel = shape.bevel >= 0 ? shape.bevel : std::min(largest * 0.05f, smallest * 0.2f);
+
+    if (shape.kind == "box") {
+        return MakeExtruded(
+            shape, {Float4{-x, -y, 0, 0}, Float4{x, -y, 0, 0}, Float4{x, y, 0, 0}, Float4{-x, y, 0, 0}},
+            bevel);
+    }
+    if (shape.kind == "plate") {
+        std::vector<Float4> outline;
+        for (size_t i = 0; i < shape.numbers.size(); i += 2) {
+            outline.push_back(Float4{shape.numbers[i], shape.numbers[i + 1], 0, 0} * shape.size);
+        }
+        return MakeExtruded(shape, outline, shape.bevel >= 0 ? shape.bevel : std::min(z * 0.2f, 1.f));
+    }
+    if (shape.kind == "prism") {
+        const u32 sides = shape.sides ? shape.sides : 8;
+        const f32 step = 2 * std::numbers::pi_v<f32> / static_cast<f32>(sides);
+        std::vector<Float4> outline;
+        for (u32 i = 0; i < sides; ++i) {
+            const f32 angle = step * (static_cast<f32>(i) + 0.5f), reach = 1 / std::cos(step / 2);
+            outline.push_back(Float4{std::cos(angle) * x, std::sin(angle) * y, 0, 0} * reach);
+        }
+        return MakeExtruded(shape, outline, bevel);
+    }
+    if (shape.kind == "drum") {
+        const f32 top = x * shape.taper[0], hole = shape.hole / 2;
+        if (hole > 0) {
+            return MakeRound(shape, {{hole, 0}, {x, 0}, {top, z}, {std::min(hole, top * 0.9f), z}}, true,
+                             bevel);
+        }
+        return MakeRound(shape, {{0, 0}, {x, 0}, {top, z}, {0, z}}, false, bevel);
+    }
+    std::vector<ProfilePoint> profile;
+    if (shape.kind == "lathe") {
+        for (size_t i = 0; i < shape.numbers.size(); i += 2) {
+            profile.push_back({shape.numbers[i] * shape.size[0], shape.numbers[i + 1] * z});
+        }
+        return MakeRound(shape, profile, false, shape.bevel >= 0 ? shape.bevel : 0.5f);
+    }
+    // A ball from its lowest point, a dome from the middle of its floor.
+    constexpr u32 cSteps = 6;
+    const bool isDome = shape.kind == "dome";
+    for (u32 i = isDome ? cSteps : 0; i <= 2 * cSteps; ++i) {
+        const f32 angle = std::numbers::pi_v<f32> * static_cast<f32>(i) / (2 * cSteps);
+        const f32 height = isDome ? -std::cos(angle) * z : (1 - std::cos(angle)) * z / 2;
+        profile.push_back({i == 2 * cSteps ? 0 : std::sin(angle) * x, height});
+    }
+    if (isDome) {
+        profile.insert(profile.begin(), {0, 0});
+    }
+    return MakeRound(shape, profile, false, bevel);
+}
+
+} // namespace
+
+Matrix ReadMirror(Line& line) {
+    Matrix matrix;
+    matrix.rows[ReadAxis(line) == "x" ? 0 : 1] *= -1.f;
+    return matrix;
+}
+
+Surface ReadSolid(const std::string& kind, Line& line) {
+    constexpr std::string_view cKinds[] = {"box", "drum", "prism", "ball", "dome", "plate", "lathe"};
+    if (std::ranges::find(cKinds, kind) == std::end(cKinds)) {
+        throw Mistake{"\"" + kind + "\" is neither a solid nor bone or mesh"};
+    }
+    const Shape shape = ReadShape(kind, line);
+    Surface surface = MakeUpright(shape);
+    Matrix matrix;
+    if (shape.along != "z") {
+        matrix = shape.along == "y" ? Rotation(cX, -90) : Rotation(cY, 90);
+    }
+    matrix = matrix * Rotation(cX, shape.turn[0]) * Rotation(cY, shape.turn[1]) * Rotation(cZ, shape.turn[2]);
+    matrix.rows[3] += shape.place;
+    Transform(surface, matrix);
+    if (shape.mirror) {
+        Surface other = surface;
+        Transform(other, *shape.mirror);
+        Append(surface, other);
+    }
+    const Surface single = surface;
+    for (u32 i = 1; i < shape.around; ++i) {
+        Surface other = single;
+        Transform(other, Rotation(cZ, 360.f * static_cast<f32>(i) / static_cast<f32>(shape.around)));
+        Append(surface, other);
+    }
+    return surface;
+}
+
+} // namespace modelmaker
