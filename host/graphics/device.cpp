@@ -11,6 +11,15 @@
 #include <bit>
 #include <cstring>
 
+#ifdef __SANITIZE_THREAD__
+// The driver is built without the sanitizer, which then misses how its threads wait for each other.
+extern "C" const char* __tsan_default_suppressions() {
+    return "race:swrast_dri.so\n"
+           "race:libgallium\n"
+           "race:libEGL_mesa.so\n";
+}
+#endif
+
 namespace host::graphics {
 
 static void OnDebugMessage(GLenum, GLenum type, GLuint, GLenum, GLsizei, const GLchar* text,
