@@ -20,7 +20,6 @@ KZJobQueue* gpJobQueue = nullptr;
 
 namespace {
 
-constexpr u32 cMaxJobThreads = 9;
 constexpr u32 cNumThreadTypes = 8;
 constexpr u32 cJobRingBufferSize = 8192;
 constexpr u32 cMostStolen = 256;

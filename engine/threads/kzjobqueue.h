@@ -27,6 +27,8 @@ struct KZJob {
 constexpr u32 cRenderThreadType = 0;
 constexpr u32 cUpdateThreadType = 1;
 
+constexpr u32 cMaxJobThreads = 9;
+
 class KZJobQueue {
 public:
     KZJobQueue();

@@ -5,8 +5,6 @@
 
 KZJobProfiler* gpJobProfiler = nullptr;
 
-KZJobProfiler::KZJobProfiler() : mThreads(KZJobQueue::GetNumJobThreads()) {}
-
 void KZJobProfiler::RegisterJob(KZJobFunction function, const char* name) {
     KZScopedLock lock(mLock);
     mNames[function] = name;

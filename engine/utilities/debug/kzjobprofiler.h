@@ -8,8 +8,6 @@
 
 class KZJobProfiler : public KZTypedClass {
 public:
-    KZJobProfiler();
-
     // Names a job function. A known one only gets the new name.
     void RegisterJob(KZJobFunction function, const char* name);
 
