@@ -7,8 +7,10 @@
 #include "engine/core/kzplaceholders.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/debug/kzinputrecorder.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/debug/kzmemoryprofiler.h"
 #include "host/window/messagebox.h"
 #include "host/window/window.h"
 

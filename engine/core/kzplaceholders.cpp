@@ -1,11 +1,5 @@
 #include "engine/core/kzplaceholders.h"
 
-KZCollisionManager* gpCollisionManager = nullptr;
-KZCheatManager* gpCheatManager = nullptr;
-KZDevelopmentHUD* gpDevelopmentHUD = nullptr;
-KZDebugMenu* gpDebugMenu = nullptr;
-KZMemoryProfiler* gpMemoryProfiler = nullptr;
-KZInputRecorder* gpInputRecorder = nullptr;
 KZGraphicsManager* gpGraphicsManager = nullptr;
 KZLightManager* gpLightManager = nullptr;
 KZAudioManager* gpAudioManager = nullptr;

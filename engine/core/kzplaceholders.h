@@ -209,40 +209,6 @@ public:
     void Play(const KZString& /*fileName*/, bool /*loop*/) {}
 };
 
-class KZCollisionManager : public KZPlaceholderManager {
-    KZ_CLASS(KZCollisionManager, KZManager)
-};
-
-class KZCheatManager : public KZPlaceholderManager {
-    KZ_CLASS(KZCheatManager, KZManager)
-};
-
-class KZDevelopmentHUD : public KZTypedClass {
-    KZ_CLASS(KZDevelopmentHUD, KZTypedClass)
-};
-
-class KZDebugMenu : public KZMessageTarget {
-    KZ_CLASS(KZDebugMenu, KZMessageTarget)
-};
-
-class KZMemoryProfiler {
-public:
-    void Draw() {}
-};
-
-class KZInputRecorder {
-public:
-    explicit KZInputRecorder(f32 seed) : mSeed(seed) {}
-    f32 GetSeed() const { return mSeed; }
-    bool IsPlayingBack() const { return false; }
-    f64 GetGameTime() const { return 0.0; }
-    f32 GetFrameDeltaTime() const { return 0.0f; }
-    void Update() {}
-
-private:
-    f32 mSeed;
-};
-
 // Looks.
 
 class KZDrawable : public KZMessageTarget {
@@ -375,12 +341,6 @@ class ToolMode : public KZApplicationMode {
     KZ_CLASS(ToolMode, KZApplicationMode)
 };
 
-extern KZCollisionManager* gpCollisionManager;
-extern KZCheatManager* gpCheatManager;
-extern KZDevelopmentHUD* gpDevelopmentHUD;
-extern KZDebugMenu* gpDebugMenu;
-extern KZMemoryProfiler* gpMemoryProfiler;
-extern KZInputRecorder* gpInputRecorder;
 extern KZGraphicsManager* gpGraphicsManager;
 extern KZLightManager* gpLightManager;
 extern KZAudioManager* gpAudioManager;

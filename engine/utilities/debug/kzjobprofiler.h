@@ -35,7 +35,7 @@ private:
 
     bool mIsShown = false;
     bool mIsLogWanted = false;
-    KZArray<ThreadRuns> mThreads;             // each written by its own thread
+    ThreadRuns mThreads[cMaxJobThreads];      // each written by its own thread
     KZCriticalSection mLock{"KZJobProfiler"}; // guards the names
     KZHashMap<KZJobFunction, KZString> mNames;
 
