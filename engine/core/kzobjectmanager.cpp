@@ -27,7 +27,11 @@ KZObjectManager::KZObjectManager() {
     SetName("KZObjectManager");
     mGameObjectAdditions.Initialize(512, "mGameObjectAdditions RingBuffer");
     mDeletedTypedClasses.Initialize(2048, "mDeletedTypedClasses RingBuffer");
+    SetSerializableHooks([](const KZClassType* type) { return gpObjectManager->CreateObject(type); },
+                         [](KZTypedClass* object) { gpObjectManager->AddToDeleteList(object); });
 }
+
+KZObjectManager::~KZObjectManager() { SetSerializableHooks(nullptr, nullptr); }
 
 u32 KZObjectManager::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);

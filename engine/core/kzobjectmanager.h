@@ -28,6 +28,7 @@ class KZNetworkObject;
 class KZObjectManager : public KZManager {
 public:
     KZObjectManager();
+    ~KZObjectManager() override;
 
     // A new object of the class, or null when there is none to be had.
     KZTypedClass* CreateObject(const KZClassType* type, const KZString& name = KZString());

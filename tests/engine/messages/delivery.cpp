@@ -1,0 +1,207 @@
+#include "engine/core/kzplaceholders.h"
+#include "engine/messages/kzgamepayloads.h"
+#include "tests/engine/world.h"
+#include "tests/reports.h"
+
+#include <gmock/gmock.h>
+
+#include <functional>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// Notes every message that it gets, and does what the test wants.
+class Listener : public KZMessageTarget {
+public:
+    Listener(std::string name, std::vector<std::string>* notes) : mNoteName(std::move(name)), mpNotes(notes) {
+        gpObjectManager->RegisterObject(this);
+    }
+    void HandleMessage(KZMessage* message) override {
+        mpNotes->push_back(mNoteName);
+        if (mAct)
+            mAct(message);
+        if (!message->IsHandled())
+            KZMessageTarget::HandleMessage(message);
+    }
+
+    std::function<void(KZMessage*)> mAct;
+
+private:
+    std::string mNoteName;
+    std::vector<std::string>* mpNotes;
+};
+
+class Messages : public World {
+protected:
+    ~Messages() override {
+        for (const KZSafePtr<Listener>& listener : mListeners)
+            gpObjectManager->DeleteObject(listener.Get());
+    }
+    Listener* Listen(const char* name, MessageType type = MessageType::MobWave) {
+        auto* listener = new Listener(name, &mNotes);
+        listener->Subscribe(type);
+        mListeners.push_back(listener);
+        return listener;
+    }
+    static void Post(MessageType type, f32 delay = 0.0f, RuntimeHandle destination = cSubscribers) {
+        gpMessageManager->PostMessageData(cNoHandle, destination, type, nullptr, delay);
+    }
+    static void Pause(bool pause) {
+        gpMessageManager->PostMessageData(cNoHandle, cSubscribers, MessageType::EnginePause,
+                                          gpMessageManager->CreateMessageData<bool, bool, bool>(
+                                              MessageType::EnginePause, pause, false, false));
+    }
+    std::vector<std::string> TakeNotes() { return std::exchange(mNotes, {}); }
+
+    std::vector<std::string> mNotes;
+
+private:
+    std::vector<KZSafePtr<Listener>> mListeners;
+};
+
+TEST_F(Messages, ArriveWhenTheirDelayIsOver) {
+    Listen("heard");
+    const struct {
+        f32 mDelay;
+        f32 mFrameTime;
+        int mUpdates;
+    } cases[] = {
+        {0.0f, 1.0f, 0},  {-1.0f, 1.0f, 1}, {-2.0f, 1.0f, 2}, {-0.4f, 1.0f, 1},
+        {-2.3f, 1.0f, 3}, {0.5f, 0.3f, 2},  {0.5f, 0.25f, 4}, // exactly 0 left costs two more
+    };
+    for (const auto& test : cases) {
+        Post(MessageType::MobWave, test.mDelay);
+        int updates = 0;
+        while (TakeNotes().empty() && updates < 10) {
+            gpMessageManager->Update(test.mFrameTime);
+            ++updates;
+        }
+        EXPECT_EQ(updates, test.mUpdates) << test.mDelay << " at " << test.mFrameTime;
+    }
+}
+
+TEST_F(Messages, NestInsideTheSenderAndGoRoundInOrder) {
+    Listener* first = Listen("first");
+    Listener* second = Listen("second");
+    Listener* third = Listen("third");
+    first->mAct = [&](KZMessage* message) {
+        if (message->mType != MessageType::MobWave)
+            return;
+        message->SetHandled(); // keeps nobody else from it
+        Post(MessageType::MobSpawned, 0.0f, third->GetHandle());
+        Post(MessageType::MobSpawned, -1.0f, second->GetHandle());
+        first->Unsubscribe(MessageType::MobWave);
+        third->Unsubscribe(MessageType::MobWave); // counts from the next broadcast on
+    };
+    Post(MessageType::MobWave);
+    EXPECT_THAT(TakeNotes(), ElementsAre("first", "third", "second", "third"));
+    gpMessageManager->Update(0.1f);
+    Post(MessageType::MobWave);
+    EXPECT_THAT(TakeNotes(), ElementsAre("second", "second"));
+
+    gpObjectManager->AddToDeleteList(second);
+    EndFrame();
+    EXPECT_EQ(ReportsOf([&] { Post(MessageType::MobWave); }), "");
+    EXPECT_THAT(ReportsOf([&] { Post(MessageType::MobWave, 0.0f, 5); }),
+                HasSubstr("Tried to send a message to an object that no longer exists!"));
+}
+
+TEST_F(Messages, WaitForTheEndOfAPause) {
+    Listener* early = Listen("early", MessageType::MobSpawned);
+    Listen("late", MessageType::MobDespawn);
+    Post(MessageType::MobSpawned, -1.0f);
+    Pause(true);
+    EXPECT_TRUE(early->IsPaused());
+    TakeNotes();
+    Post(MessageType::MobDespawn, -1.0f);
+    gpMessageManager->Update(0.1f);
+    EXPECT_THAT(TakeNotes(), ElementsAre("late"));
+
+    Post(MessageType::MobDespawn, -1.0f);
+    Pause(false);
+    TakeNotes();
+    gpMessageManager->Update(0.1f);
+    EXPECT_THAT(TakeNotes(), ElementsAre("late", "early"));
+
+    // A pause that arrives among due messages keeps the others back.
+    early->mAct = [](KZMessage* message) {
+        if (message->mType == MessageType::MobSpawned)
+            Pause(true);
+    };
+    Post(MessageType::MobSpawned, -1.0f);
+    Post(MessageType::MobDespawn, -1.0f);
+    gpMessageManager->Update(0.1f);
+    EXPECT_THAT(TakeNotes(), ElementsAre("early", "early", "late")); // the pause itself twice
+}
+
+TEST_F(Messages, CanBeTakenBackWhileTheyWait) {
+    Listener* listener = Listen("heard", MessageType::GenericMessage);
+    const auto post = [](RuntimeHandle sender, const char* text) {
+        gpMessageManager->PostMessageData(
+            sender, cSubscribers, MessageType::GenericMessage,
+            gpMessageManager->CreateMessageData<KZString, KZString>(MessageType::GenericMessage, "", text),
+            -1.0f);
+    };
+    const auto count = [&] {
+        gpMessageManager->Update(0.1f);
+        return TakeNotes().size();
+    };
+    post(7, "a"), post(7, "b"), post(8, "a");
+    gpMessageManager->PostMessageData(
+        7, cMessageManagerHandle, MessageType::ClearGenericMessage,
+        gpMessageManager->CreateMessageData<KZString>(MessageType::ClearGenericMessage, "a"));
+    EXPECT_EQ(count(), 2u);
+
+    post(7, "a"), post(7, "b"), post(8, "a");
+    gpMessageManager->CancelMessages(MessageType::GenericMessage, 7);
+    EXPECT_EQ(count(), 1u);
+    post(7, "a"), post(8, "a");
+    gpMessageManager->CancelMessages(MessageType::GenericMessage, cNoHandle);
+    EXPECT_EQ(count(), 0u);
+    EXPECT_TRUE(listener->Unsubscribe(MessageType::GenericMessage));
+    EXPECT_FALSE(listener->Unsubscribe(MessageType::VideoCompletion));
+}
+
+// Stands for the other machines: takes the messages that are for them alone.
+class NetworkGame : public KZNetworkGame {
+public:
+    void Propagate(KZMessage* message) override {
+        auto* payload = message->GetData<KZMessageData_PropagatedMessage*>()->Value();
+        EXPECT_FALSE(payload->mPropagated);
+        payload->mPropagated = true;
+        ++mCount;
+        if (!mIsForHere)
+            message->SetHandled();
+    }
+
+    int mCount = 0;
+    bool mIsForHere = true;
+};
+
+TEST_F(Messages, PassTheNetworkGameOnce) {
+    Listen("one", MessageType::PowerCoreExited);
+    Listen("two", MessageType::PowerCoreExited);
+    Listen("refresh", MessageType::NetworkObjectRefreshAll);
+    const auto post = [](MessageType type) {
+        KZPropagatedMessage<KZMessageData_PropagatedMessage>(type).Post(cNoHandle, cSubscribers);
+    };
+    // Who plays alone is the authority.
+    post(MessageType::PowerCoreExited);
+    post(MessageType::NetworkObjectRefreshAll);
+    EXPECT_THAT(TakeNotes(), ElementsAre("one", "two"));
+
+    KZNetworkManager manager;
+    NetworkGame game;
+    manager.mpNetworkGame = &game;
+    gpNetworkManager = &manager;
+    post(MessageType::PowerCoreExited);
+    game.mIsForHere = false;
+    post(MessageType::PowerCoreExited);
+    gpNetworkManager = nullptr;
+    EXPECT_EQ(game.mCount, 2);
+    EXPECT_THAT(TakeNotes(), ElementsAre("one", "two"));
+}
+
+} // namespace
