@@ -190,6 +190,7 @@ void HandleKeyMessage(const host::window::Message& message) {
 int KZRunProgram(KZGame* game, int argumentCount, const char* const* arguments) {
     gpAllocTopLevel->Start();
     KZCrashHandler::Install(KZFormat("dump_%s.dmp", cBuildNumber), 2, 1);
+    KZCrashHandler::SetBuild(GetBuildString());
     const int result = Run(game, GetCommandLine(argumentCount, arguments));
     gpAllocTopLevel->Stop();
     return result;

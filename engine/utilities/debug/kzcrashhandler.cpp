@@ -21,8 +21,6 @@
 #define HAVE_DECL_BASENAME 1 // its own declaration contradicts the C library's
 #include <libiberty/demangle.h>
 
-char gBuildString[256] = "";
-
 namespace {
 
 // Long enough for the symbols of a large program; whatever hangs longer ends the program.
@@ -31,6 +29,7 @@ constexpr std::size_t cSignalStackSize = 512 * 1024;
 constexpr int cFaults[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
 
 char sDumpName[512];
+char sBuild[256];
 std::atomic<i32> sMinidumpType = 0;
 std::atomic<const char*> sReason = nullptr;
 std::atomic<bool> sHasFault = false;
@@ -107,7 +106,7 @@ void WriteMemoryMap(int file) {
     sCallStack.Capture();
     const int dump = open(sDumpName, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
     for (int file : {dump, STDERR_FILENO}) {
-        Print(file, "Build %s\nSIG%s: %s\n", gBuildString, sigabbrev_np(signal),
+        Print(file, "Build %s\nSIG%s: %s\n", sBuild, sigabbrev_np(signal),
               reason ? reason : sigdescr_np(signal));
         if (signal != SIGABRT)
             Print(file, "Address %p\n", info->si_addr);
@@ -225,6 +224,10 @@ void KZCrashHandler::SetMinidumpType(i32 dumpSize) {
 
 void KZCrashHandler::SetDumpFolder(const KZString& name, u32 /*flag*/) {
     std::snprintf(sDumpName, sizeof sDumpName, "%s", name.GetUtf8Ptr());
+}
+
+void KZCrashHandler::SetBuild(const KZString& build) {
+    std::snprintf(sBuild, sizeof sBuild, "%s", build.GetUtf8Ptr());
 }
 
 void KZCrashHandler::Crash(const char* reason) {

@@ -5,13 +5,13 @@
 
 #include "engine/utilities/kzstring.h"
 
-// Which build this is, as the dump and the log name it.
-extern char gBuildString[256];
-
 class KZCrashHandler {
 public:
     // Handles signals and exceptions that nobody catches, from now on. The dump goes into the working folder.
     static void Install(const KZString& dumpName, i32 dumpSize, u32 flag);
+
+    // The dump says which build it is of.
+    static void SetBuild(const KZString& build);
 
     // Threads call this first, so that a fault by their overflowing stack is handled too.
     static void PrepareThread();

@@ -15,6 +15,8 @@ namespace {
 using testing::HasSubstr;
 using testing::KilledBySignal;
 
+char sGarbage[64];
+
 struct Tower {
     [[gnu::noinline]] static int Aim(volatile int* target) { return *target + 1; }
     [[gnu::noinline]] static int Circle(int depth) {
@@ -46,12 +48,12 @@ TEST(CrashHandler, LeavesADumpWithACallStack) {
          SIGSEGV, "SIGSEGV", "Tower::Circle(int)"},
         {[] { // inside the C library's heap, which may hold its locks
              void (*volatile release)(void*) = std::free;
-             release(gBuildString);
+             release(sGarbage);
          },
          SIGABRT, "SIGABRT", "main"},
     };
     const std::string dump = testing::TempDir() + "ground_test.dmp";
-    std::snprintf(gBuildString, sizeof gBuildString, "42 test");
+    KZCrashHandler::SetBuild("42 test");
     for (const auto& test : cases) {
         std::filesystem::remove(dump);
         const auto crash = [&] {
