@@ -75,29 +75,27 @@ f64 KZAsset::GetTotalLoadTime() const {
 }
 
 void KZAsset::LoadNow() {
-    KZ_ASSERT(mStream, "We should have a valid data stream now in %s!", mFileName.GetUtf8Ptr());
     bool loadComplete = true;
-    Load(&loadComplete);
+    if (mPackFile && !ReadPackedStream())
+        mLoadSucceeded = false;
+    else if (KZ_ASSERT(mStream, "We should have a valid data stream now in %s!", mFileName.GetUtf8Ptr()))
+        Load(&loadComplete);
     if (loadComplete)
         AssetLoadComplete();
 }
 
 // Takes the asset's bytes out of its pack. False when the pack does not hold them as its map says.
 bool KZAsset::ReadPackedStream() {
-    if (!KZ_ASSERT(mPackFile, "We shouldn't call this if we don't have a pack file asset!"))
-        return false;
     KZStream* pack = mPackFile->GetStream();
-    KZStream* packed = KZStream::CreateChildStream(pack, mPackOffset, mPackedSize);
-    if (!KZ_ASSERT(packed, "We need a valid child stream!"))
+    if (mPackedSize == mUnpackedSize) {
+        SetStream(KZStream::CreateChildStream(pack, mPackOffset, mPackedSize));
+        return KZ_ASSERT(mStream, "We need a valid child stream!");
+    }
+    if (!KZ_ASSERT(u64(mPackOffset) + mPackedSize <= pack->GetSize(), "We need a valid child stream!"))
         return false;
-    SetStream(packed);
-    if (mPackedSize == mUnpackedSize)
-        return true;
-
     SetStream(KZStream::Create());
     if (!mStream || !mStream->AllocateBuffer(mUnpackedSize, mMemoryCategory)) {
-        KZ_FAIL("Failed to create a memory stream for uncompressing a resource (%s)!",
-                mFileName.GetUtf8Ptr());
+        KZ_FAIL("Failed to create a memory stream for uncompressing a resource (%s)!", mFileName.GetUtf8Ptr());
         return false;
     }
     uLongf size = mUnpackedSize;

@@ -10,8 +10,9 @@
 //     if (gpAssetManager->GetLoadedAsset("Towers/laser.tower", &asset, true))
 //         mDescription = KZCheckedCast<TowerDescription>(asset->GetObject());
 //
-// An asset advances once per frame at most: Update tells the loaders, then a job of its own begins loads,
-// waits for packs and dependencies, and queues the parsing, each asset as a job.
+// Files are read on a thread of their own. Once a frame a job moves every asset on as far as it can go: it
+// waits for packs and dependencies and queues the parsing, each asset as a job. The next Update tells the
+// loaders.
 
 #include "engine/assets/kzasset.h"
 #include "engine/core/kzmanager.h"

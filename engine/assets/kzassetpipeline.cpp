@@ -216,8 +216,7 @@ bool KZAssetManager::Advance(u32 id) {
             BeginAssetLoad(asset);
         if (asset->GetState() == KZAssetState::WaitingForPackFile) {
             if (asset->mPackFile->IsLoaded())
-                asset->SetState(asset->ReadPackedStream() ? KZAssetState::FileIOComplete
-                                                          : KZAssetState::Failed);
+                asset->SetState(KZAssetState::FileIOComplete);
             else if (asset->mPackFile->GetState() == KZAssetState::Failed)
                 asset->SetState(KZAssetState::Failed);
         }

@@ -176,7 +176,8 @@ bool KZAssetManager::WaitForPack(KZAsset* asset) {
     PackedFile file;
     if (!FindPackedFile(asset->GetFileName(), &file) || !ShouldUsePack(*asset, file.mFileTime))
         return false;
-    if (!KZFile::Exists(file.mPackName)) {
+    const RadEntry* packEntry = GetRADEntry(FindAssetId(file.mPackName));
+    if (!packEntry || (!packEntry->mAsset && !KZFile::Exists(file.mPackName))) {
         KZLogPrintf(
             KZLogCategory::AssetLoading, KZLogLevel::Error,
             "We are missing a pack file (%s) for %s! We will try to load from compiled assets instead.",

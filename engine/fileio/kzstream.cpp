@@ -19,6 +19,14 @@ u8* AllocateBytes(u64 size, KZAllocationCategory category) {
     return static_cast<u8*>(gpAllocTopLevel->Allocate(size, static_cast<u32>(category), __FILE__, __LINE__));
 }
 
+// Most names exist as they are written; only the others are looked for.
+int OpenForReading(const KZFileName& fileName) {
+    std::string path(fileName.GetView());
+    std::replace(path.begin(), path.end(), '\\', '/');
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    return file >= 0 ? file : open(KZFile::GetNativeName(fileName).c_str(), O_RDONLY | O_CLOEXEC);
+}
+
 bool ReadAll(int file, u8* data, u64 size) {
     while (size > 0) {
         const ssize_t count = read(file, data, size);
@@ -103,7 +111,7 @@ bool KZStream::Open(const KZFileName& fileName, bool writing) {
 
 bool KZStream::OpenAndReadAll(const KZFileName& fileName, KZAllocationCategory category) {
     FreeBuffer();
-    const int file = open(KZFile::GetNativeName(fileName).c_str(), O_RDONLY | O_CLOEXEC);
+    const int file = OpenForReading(fileName);
     struct stat status;
     bool ok = file >= 0 && fstat(file, &status) == 0 && S_ISREG(status.st_mode);
     if (ok) {
