@@ -95,7 +95,8 @@ bool KZAsset::ReadPackedStream() {
         return false;
     SetStream(KZStream::Create());
     if (!mStream || !mStream->AllocateBuffer(mUnpackedSize, mMemoryCategory)) {
-        KZ_FAIL("Failed to create a memory stream for uncompressing a resource (%s)!", mFileName.GetUtf8Ptr());
+        KZ_FAIL("Failed to create a memory stream for uncompressing a resource (%s)!",
+                mFileName.GetUtf8Ptr());
         return false;
     }
     uLongf size = mUnpackedSize;

@@ -1,5 +1,12 @@
 #include "engine/fileio/kzclasstypes.h"
 
+#include "engine/assets/kzdataassets.h"
+#include "engine/assets/kzdlcmanager.h"
+#include "engine/assets/kzfeaturevectorasset.h"
+#include "engine/assets/kzfontasset.h"
+#include "engine/assets/kzgraphicsassets.h"
+#include "engine/assets/kzpackfileasset.h"
+#include "engine/assets/kzstringtableasset.h"
 #include "engine/core/auras/kzauradescription.h"
 #include "engine/core/gameobjecteditorproperties.h"
 #include "engine/core/kzenginesettings.h"
@@ -36,6 +43,11 @@
 
 // The classes of the engine that can be made. A class joins when it exists.
 void KZClassTypes::InstallEngineFactories() {
+    InstallFactories<KZBinaryDataAsset, KZLuaScriptAsset, KZXmlAsset, KZMapFileAsset, KZSerializedDataAsset,
+                     KZBehaviorTreeAsset, KZFeatureVectorAsset, KZStringTableAsset, KZPackFileAsset>();
+    InstallFactories<KZEffectAsset, KZTextureAsset, KZTextureArrayAsset, KZCubeTextureAsset,
+                     KZVolumeTextureAsset>();
+    InstallFactories<KZFontAsset, KZDLCItem>();
     InstallFactories<KZAuraTriggerEffectDescription, KZAuraPersistentEffectDescription,
                      KZAuraParticleEffectDescription, KZAuraDescription, KZAuraReference>();
     InstallFactories<GameObjectEditorProperties>();
