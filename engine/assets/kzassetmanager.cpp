@@ -4,6 +4,7 @@
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzbackgroundfileloader.h"
 #include "engine/fileio/kzfile.h"
+#include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -55,6 +56,7 @@ u32 KZAssetManager::Initialize(const KZManagerInitParams* params) {
     KZLogPrintf(
         KZLogCategory::AssetLoading, KZLogLevel::Info, "Compiled assets will be loaded from %s",
         mCompiledAssetDirectory.IsEmpty() ? "the current directory" : mCompiledAssetDirectory.GetUtf8Ptr());
+    gpJobProfiler->RegisterJob(&AssetLoadJob, "AssetLoad");
     StartLoad();
     return typeHash;
 }

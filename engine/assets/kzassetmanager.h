@@ -150,6 +150,7 @@ private:
     void RequestDependencies(const KZAsset& asset);
     void OnUnreferenced(u32 id);
     void BeginAssetLoad(KZAsset* asset);
+    static void AssetLoadJob(void* asset, void*);
     void Activate(u32 id);
     bool Advance(u32 id);
     KZAssetState GetStateOfDependencies(u32 id) const;

@@ -2,6 +2,7 @@
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzpackfileasset.h"
+#include "engine/core/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzbackgroundfileloader.h"
@@ -15,10 +16,6 @@
 namespace {
 
 constexpr f64 cSecondsPerPass = 0.05;
-
-void AssetLoadJob(void* asset, void*) {
-    KZCheckedCast<KZAsset>(static_cast<KZAsset*>(asset))->LoadNow();
-}
 
 } // namespace
 
@@ -200,6 +197,10 @@ void KZAssetManager::AsyncUpdate(f32) {
     mActiveIds.insert(mActiveIds.end(), ids.begin(), ids.end());
 }
 
+void KZAssetManager::AssetLoadJob(void* asset, void*) {
+    KZCheckPointerValue(static_cast<KZAsset*>(asset))->LoadNow();
+}
+
 // With the lock held.
 void KZAssetManager::Activate(u32 id) {
     if (!std::exchange(mRadEntries[id].mIsActive, true))
@@ -335,7 +336,9 @@ void KZAssetManager::StartPendingReloads() {
     }
 }
 
-u32 KZAssetManager::UnloadUnusedAssets(bool) {
+u32 KZAssetManager::UnloadUnusedAssets(bool fromEndFrame) {
+    KZ_ASSERT(!fromEndFrame || gFrameJob == KZFrameJob::EndFrame,
+              "We should only be unloading unused assets in the end frame job!");
     KZArray<u32> ids;
     {
         KZScopedLock lock(mLock);

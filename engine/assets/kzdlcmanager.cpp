@@ -7,6 +7,8 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/utilities/debug/kzlog.h"
 
+KZDLCManager* gpDLCManager = nullptr;
+
 namespace {
 
 const char* const cSettingsFile = "dlcsettings.userbin";

@@ -43,3 +43,5 @@ private:
 
     KZ_CLASS(KZDLCManager, KZManager)
 };
+
+extern KZDLCManager* gpDLCManager;

@@ -1,6 +1,7 @@
 #include "engine/core/kzgamemanager.h"
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/assets/kzdlcmanager.h"
 #include "engine/assets/kzstringtableasset.h"
 #include "engine/core/kzframejob.h"
 #include "engine/core/kzglobalsettings.h"

@@ -10,7 +10,6 @@ KZUserManager* gpUserManager = nullptr;
 KZInputTable* gpInputTable = nullptr;
 KZInputBindingTable* gpInputBindingTable = nullptr;
 KZUIManagerScaleform* gpUIManager = nullptr;
-KZDLCManager* gpDLCManager = nullptr;
 KZOnlineManager* gpOnlineManager = nullptr;
 KZNetworkManager* gpNetworkManager = nullptr;
 KZDebugChannel* gpDebugChannel = nullptr;

@@ -146,10 +146,6 @@ public:
     KZ_CLASS(KZUIManagerScaleform, KZManager)
 };
 
-class KZDLCManager : public KZPlaceholderManager {
-    KZ_CLASS(KZDLCManager, KZManager)
-};
-
 class KZOnlineManager : public KZPlaceholderManager {
     KZ_CLASS(KZOnlineManager, KZManager)
 };
@@ -351,7 +347,6 @@ extern KZUserManager* gpUserManager;
 extern KZInputTable* gpInputTable;
 extern KZInputBindingTable* gpInputBindingTable;
 extern KZUIManagerScaleform* gpUIManager;
-extern KZDLCManager* gpDLCManager;
 extern KZOnlineManager* gpOnlineManager;
 extern KZNetworkManager* gpNetworkManager;
 extern KZDebugChannel* gpDebugChannel;

@@ -1,0 +1,164 @@
+#pragma once
+
+// The asset manager at work, without window, graphics or game: its database and files in a folder of their
+// own, which is the working folder, and a frame that does nothing but assets.
+//     AssetWorld world;
+//     world.Write("a.txt", "bytes", KZBinaryDataAsset::cTypeHash);
+//     world.Start();
+
+#include "engine/assets/kzassetmanager.h"
+#include "engine/core/kzframejob.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzobjectmanager.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/debug/kzjobprofiler.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "tools/kzassets/bytes.h"
+
+#include <condition_variable>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <mutex>
+
+class AssetWorld {
+public:
+    AssetWorld() {
+        std::filesystem::create_directories(mFolder);
+        std::filesystem::current_path(mFolder);
+    }
+
+    ~AssetWorld() {
+        Stop();
+        std::filesystem::current_path(mBefore);
+        std::filesystem::remove_all(mFolder);
+    }
+
+    static void WriteFile(const std::string& name, const std::string& bytes) {
+        std::ofstream(name, std::ios::binary) << bytes;
+    }
+
+    // An asset for the database, with its loose file. Dependencies are ids, counted in the order of these
+    // calls.
+    void Add(const std::string& name, const std::string& bytes, u32 classHash,
+             std::vector<u32> dependencies = {}) {
+        AppendText(&mEntries, name);
+        Append(&mEntries, classHash);
+        Append(&mEntries, static_cast<u32>(dependencies.size()));
+        for (const u32 id : dependencies)
+            Append(&mEntries, id);
+        ++mNumEntries;
+        WriteFile(name + "bin", bytes);
+    }
+
+    void WriteDatabase() const {
+        std::string database;
+        Append(&database, 1u);
+        Append(&database, mNumEntries);
+        database += mEntries;
+        AppendDigest(&database);
+        WriteFile("rad.radbin", database);
+    }
+
+    // The options are those of the command line.
+    void Start(const char* options = "") {
+        gpCommandLineArgs->Initialize(options);
+        KZLog::InitializeGlobalLog();
+        KZClassTypes::Create();
+        gpGameManager = new KZGameManager(nullptr);
+        gpObjectManager = new KZObjectManager;
+        gpMessageManager = new KZMessageManager;
+        gpAssetManager = new KZAssetManager;
+        gpJobProfiler = new KZJobProfiler;
+        gpJobQueue = new KZJobQueue;
+        gpJobQueue->StartThreads();
+        const KZManagerInitParams params;
+        gpObjectManager->Initialize(&params);
+        gpObjectManager->RegisterMessageTarget(gpAssetManager, cAssetManagerHandle);
+        gpMessageManager->Initialize(&params);
+        gpAssetManager->Initialize(&params);
+        gpJobQueue->Start(&EndFrame, this, nullptr);
+    }
+
+    void Stop() {
+        if (!gpJobQueue)
+            return;
+        gpJobQueue->Stop();
+        gpJobQueue->RunOnThreadType(
+            cUpdateThreadType, [](void*, void*) { gpAssetManager->Shutdown(); }, nullptr, nullptr, true);
+        gpObjectManager->Shutdown();
+        gpMessageManager->Shutdown();
+        Delete(gpJobQueue);
+        Delete(gpJobProfiler);
+        Delete(gpAssetManager);
+        Delete(gpObjectManager);
+        Delete(gpMessageManager);
+        Delete(gpGameManager);
+        KZClassTypes::Destroy();
+        KZLog::ShutdownGlobalLog();
+    }
+
+    // Requests read loose files from the working folder, wherever the program's own content lies.
+    static KZAsset* Request(const char* name, KZAssetLoader* loader = nullptr) {
+        return gpAssetManager->RequestAsset(name, loader, 0, nullptr, KZAllocationCategory::Default, false);
+    }
+
+    // Runs the function in the next frame's Update job and waits for it.
+    void InUpdate(std::function<void()> function) {
+        std::unique_lock lock(mMutex);
+        mFunction = std::move(function);
+        mHasRun.wait(lock, [this] { return !mFunction; });
+    }
+
+    void WaitFrames(u32 count) {
+        for (; count > 0; --count)
+            InUpdate([] {});
+    }
+
+    // Waits until the condition holds in an Update job; false after ten seconds.
+    bool WaitUntil(const std::function<bool()>& condition) {
+        bool holds = false;
+        for (const KZTimer timer; !holds && timer.GetSeconds() < 10.0;)
+            InUpdate([&] { holds = condition(); });
+        return holds;
+    }
+
+private:
+    template <class T>
+    static void Delete(T*& object) {
+        delete object;
+        object = nullptr;
+    }
+
+    static void EndFrame(void* world, void*) {
+        const KZFrameJobScope scope(KZFrameJob::EndFrame);
+        gpObjectManager->ProcessDeleteList(false);
+        gpAssetManager->StartPendingReloads();
+        gpAssetManager->UnloadUnusedAssets(true);
+        gpJobQueue->AddJobToThread(cUpdateThreadType, &Update, world, nullptr);
+    }
+
+    static void Update(void* argument, void*) {
+        const KZFrameJobScope scope(KZFrameJob::Update);
+        gpMessageManager->Update(0.0f);
+        gpAssetManager->Update(0.0f);
+        auto* world = static_cast<AssetWorld*>(argument);
+        const std::lock_guard lock(world->mMutex);
+        if (!world->mFunction)
+            return;
+        world->mFunction();
+        world->mFunction = nullptr;
+        world->mHasRun.notify_all();
+    }
+
+    const std::filesystem::path mBefore = std::filesystem::current_path();
+    const std::filesystem::path mFolder =
+        std::filesystem::temp_directory_path() / ("kzassets" + std::to_string(getpid()));
+    std::string mEntries;
+    u32 mNumEntries = 0;
+
+    std::mutex mMutex;
+    std::condition_variable mHasRun;
+    std::function<void()> mFunction;
+};

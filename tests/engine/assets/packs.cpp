@@ -1,0 +1,79 @@
+#include "tests/engine/assets/assetworld.h"
+#include "tests/engine/assets/packwriter.h"
+
+#include "engine/assets/kzdataassets.h"
+#include "engine/assets/kzpackfileasset.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+constexpr u64 cOldTime = 100000000000000000; // before any file of today
+constexpr u64 cNewTime = 200000000000000000; // after all of them
+
+// What the asset holds once it is loaded; "failed" when it is not to be had.
+std::string Load(AssetWorld* world, const char* name) {
+    KZAsset* asset = nullptr;
+    world->InUpdate([&] { asset = AssetWorld::Request(name); });
+    if (!asset)
+        return "unknown";
+    EXPECT_TRUE(
+        world->WaitUntil([&] { return asset->IsLoaded() || asset->GetState() == KZAssetState::Failed; }));
+    std::string text = "failed";
+    world->InUpdate([&] {
+        const auto* data = KZCheckedCast<KZBinaryDataAsset>(asset);
+        if (asset->IsLoaded())
+            text.assign(reinterpret_cast<const char*>(data->GetData()), data->GetStreamSize());
+        gpAssetManager->ReleaseAsset(asset->GetRadId());
+    });
+    return text;
+}
+
+TEST(Packs, OptionsChooseBetweenPackAndLooseFile) {
+    const struct {
+        const char* options;
+        u64 packTime;
+        const char* expected;
+    } cases[] = {
+        {"", cNewTime, "loose"},
+        {"-preferpackfiles", cOldTime, "packed"},
+        {"-preferpackfiles -preferlocalfiles", cNewTime, "loose"},
+        {"-preferlatestfiles", cNewTime, "packed"},
+        {"-preferlatestfiles", cOldTime, "loose"},
+    };
+    for (const auto& c : cases) {
+        AssetWorld world;
+        world.WriteDatabase();
+        WritePack("data",
+                  {{"both", "packed", 6, c.packTime}, {"packed", Compress("only packed"), 11, c.packTime}});
+        AssetWorld::WriteFile("bothbin", "loose");
+        world.Start(c.options);
+        EXPECT_EQ(Load(&world, "both"), c.expected) << c.options;
+        EXPECT_EQ(Load(&world, "packed"), "only packed") << c.options;
+    }
+}
+
+TEST(Packs, DamageFailsTheAssetsAlone) {
+    AssetWorld world;
+    world.Add("loose", "loose", KZBinaryDataAsset::cTypeHash);
+    world.WriteDatabase();
+    WritePack("short", {{"short", Compress("text"), 5, cOldTime},
+                        {"noise", "noise", 50, cOldTime},
+                        {"fine", "fine", 4, cOldTime}});
+    WritePack("tampered", {{"tampered", "text", 4, cOldTime}});
+    AssetWorld::WriteFile("tampered0001.kzz", std::string(24, 'x'));
+    WritePack("missing", {{"missing", "text", 4, cOldTime}});
+    std::filesystem::remove("missing0001.kzz");
+    WritePack("map", {{"map", "text", 4, cOldTime}});
+    std::filesystem::resize_file("map0000.kzz", 30);
+    world.Start();
+    EXPECT_EQ(Load(&world, "short"), "failed");
+    EXPECT_EQ(Load(&world, "noise"), "failed");
+    EXPECT_EQ(Load(&world, "fine"), "fine");
+    EXPECT_EQ(Load(&world, "tampered"), "failed");
+    EXPECT_EQ(Load(&world, "missing"), "failed");
+    EXPECT_EQ(Load(&world, "map"), "unknown");
+    EXPECT_EQ(Load(&world, "loose"), "loose");
+}
+
+} // namespace
