@@ -100,10 +100,14 @@ Surface MakeExtruded(const Shape& shape, const std::vector<Float4>& outline, f32
     return MakeSolid(points, faces, bevel);
 }
 
+// How many flat pieces look like a circle: fewer for small things, which are also many.
+u32 CountSides(const Shape& shape, f32 radius) {
+    return shape.sides ? shape.sides : std::clamp(8 + static_cast<u32>(radius), 8u, 24u);
+}
+
 Surface MakeRound(const Shape& shape, const std::vector<ProfilePoint>& profile, bool isClosed, f32 bevel) {
     const f32 radius = std::ranges::max(profile, {}, &ProfilePoint::radius).radius;
-    const u32 slices = shape.sides ? shape.sides : std::clamp(10 + static_cast<u32>(radius), 12u, 24u);
-    Surface surface = MakeLathe(profile, isClosed, slices, bevel);
+    Surface surface = MakeLathe(profile, isClosed, CountSides(shape, radius), bevel);
     const Float4 stretch = {1, shape.size[1] / shape.size[0], 1, 0};
     const Float4 shrink = {1, shape.size[0] / shape.size[1], 1, 0};
     for (Surface::Vertex& vertex : surface.vertices) {
@@ -157,12 +161,12 @@ Surface MakeUpright(const Shape& shape) {
         return MakeRound(shape, profile, false, shape.bevel >= 0 ? shape.bevel : 0.5f);
     }
     // A ball from its lowest point, a dome from the middle of its floor.
-    constexpr u32 cSteps = 6;
+    const u32 steps = CountSides(shape, x) / 4; // of a quarter circle
     const bool isDome = shape.kind == "dome";
-    for (u32 i = isDome ? cSteps : 0; i <= 2 * cSteps; ++i) {
-        const f32 angle = std::numbers::pi_v<f32> * static_cast<f32>(i) / (2 * cSteps);
+    for (u32 i = isDome ? steps : 0; i <= 2 * steps; ++i) {
+        const f32 angle = std::numbers::pi_v<f32> * static_cast<f32>(i) / (2 * steps);
         const f32 height = isDome ? -std::cos(angle) * z : (1 - std::cos(angle)) * z / 2;
-        profile.push_back({i == 2 * cSteps ? 0 : std::sin(angle) * x, height});
+        profile.push_back({i == 2 * steps ? 0 : std::sin(angle) * x, height});
     }
     if (isDome) {
         profile.insert(profile.begin(), {0, 0});
