@@ -39,6 +39,11 @@ public:
         std::ofstream(name, std::ios::binary) << bytes;
     }
 
+    static std::string ReadFile(const std::string& name) {
+        std::ifstream file(name, std::ios::binary);
+        return {std::istreambuf_iterator<char>(file), {}};
+    }
+
     // An asset for the database, with its loose file. Dependencies are ids, counted in the order of these
     // calls.
     void Add(const std::string& name, const std::string& bytes, u32 classHash,
