@@ -27,12 +27,12 @@ void Atlas::AddPage() {
     const std::vector<u32> white(cWhiteCorner * cWhiteCorner, 0xFFFFFFFF);
     mLastPage->Write(0, 0, cWhiteCorner, cWhiteCorner, white.data());
     mShelfX = cWhiteCorner + 1;
-    mShelfY = 0;
+    mShelfY = 1;
     mShelfHeight = cWhiteCorner;
 }
 
 void Atlas::StartShelf() {
-    mShelfX = 0;
+    mShelfX = 1;
     mShelfY += mShelfHeight + 1;
     mShelfHeight = 0;
 }
@@ -111,8 +111,8 @@ const AtlasPicture& Atlas::FindCorner(f32 radius, f32 thickness, f32 softness) {
 }
 
 void Atlas::Place(AtlasPicture& picture, u32 width, u32 height, const std::vector<u8>& pixels) {
-    // A pixel stays free between pictures, which smooth sampling may touch.
-    if (width >= cPageSize || height >= cPageSize - cWhiteCorner - 2)
+    // A pixel stays free around each picture, which smooth sampling may touch.
+    if (width + 2 > cPageSize || height + cWhiteCorner + 3 > cPageSize)
         return;
     if (mShelfX + width + 1 > cPageSize)
         StartShelf();

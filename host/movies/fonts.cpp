@@ -1,8 +1,10 @@
 #include "host/movies/fonts.h"
 
+#include "host/movies/document.h"
+
 #include <ft2build.h>
 #include FT_FREETYPE_H
-#include <json/json.h>
+#include <hb.h>
 
 #include <algorithm>
 
@@ -13,25 +15,17 @@ Fonts::Fonts() {
 }
 
 Fonts::~Fonts() {
-    for (const auto& face : mFaces)
+    for (const auto& face : mFaces) {
+        hb_font_destroy(face->mShaper);
         FT_Done_Face(face->handle);
+    }
     FT_Done_FreeType(mLibrary);
 }
 
 bool Fonts::AddFontsFrom(FileOpener& files, Log& log, const std::string& url) {
-    const std::optional<File> document = files.OpenFile(url);
-    if (!document)
-        return false;
-    Json::CharReaderBuilder builder;
-    Json::CharReaderBuilder::strictMode(&builder.settings_);
-    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
-    const std::string_view text = document->GetText();
     Json::Value root;
-    std::string error;
-    if (!reader->parse(text.data(), text.data() + text.size(), &root, &error)) {
-        log.LogMessage(LogParse | LogError, "%s: %s", url.c_str(), error.c_str());
+    if (!OpenDocument(files, log, url, root))
         return false;
-    }
     bool isComplete = true;
     for (const Json::Value& entry : root["fonts"]) {
         const auto getFlag = [&](const char* name) { return entry[name].isBool() && entry[name].asBool(); };
@@ -62,6 +56,12 @@ Face* Fonts::AddFace(File file) {
     auto face = std::make_unique<Face>();
     face->id = u8(mFaces.size());
     face->handle = handle;
+    hb_blob_t* blob = hb_blob_create(reinterpret_cast<const char*>(file.data), unsigned(file.size),
+                                     HB_MEMORY_MODE_READONLY, nullptr, nullptr);
+    hb_face_t* shaped = hb_face_create(blob, 0);
+    face->mShaper = hb_font_create(shaped);
+    hb_face_destroy(shaped);
+    hb_blob_destroy(blob);
     face->file = std::move(file);
     face->name = handle->family_name ? handle->family_name : "";
     face->ascent = f32(handle->ascender) / f32(handle->units_per_EM);
@@ -133,9 +133,24 @@ const Glyph& Fonts::FindGlyph(Face& face, char32_t character) {
     return glyph;
 }
 
-std::string ResolvePath(const std::string& file, const std::string& path) {
-    const size_t folderEnd = file.find_last_of("/\\");
-    return folderEnd == std::string::npos ? path : file.substr(0, folderEnd + 1) + path;
+f32 Fonts::FindKerning(Face& face, char32_t left, char32_t right) {
+    const auto [entry, isNew] = face.mKerning.try_emplace(u64(left) << 32 | right, 0.0f);
+    if (!isNew)
+        return entry->second;
+    hb_buffer_t* buffer = hb_buffer_create();
+    const u32 pair[] = {left, right};
+    hb_buffer_add_utf32(buffer, pair, 2, 0, 2);
+    hb_buffer_guess_segment_properties(buffer);
+    const hb_feature_t features[] = {{HB_TAG('l', 'i', 'g', 'a'), 0, 0, ~0u},
+                                     {HB_TAG('c', 'a', 'l', 't'), 0, 0, ~0u}};
+    hb_shape(face.mShaper, buffer, features, 2);
+    unsigned count = 0;
+    const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer, &count);
+    if (count == 2)
+        entry->second =
+            f32(positions[0].x_advance) / f32(face.handle->units_per_EM) - FindGlyph(face, left).advance;
+    hb_buffer_destroy(buffer);
+    return entry->second;
 }
 
 } // namespace host::movies

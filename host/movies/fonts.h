@@ -13,6 +13,7 @@
 
 struct FT_FaceRec_;
 struct FT_LibraryRec_;
+struct hb_font_t;
 
 namespace host::movies {
 
@@ -41,6 +42,8 @@ private:
     friend class Fonts;
     std::array<Glyph, 256> mCommon;
     std::unordered_map<char32_t, Glyph> mOthers;
+    std::unordered_map<u64, f32> mKerning;
+    hb_font_t* mShaper = nullptr;
 };
 
 class Fonts {
@@ -62,6 +65,8 @@ public:
     // The nearest face; the first of all when the key means nothing. Null without any.
     Face* FindFace(const std::string& key, bool isBold, bool isItalic);
     const Glyph& FindGlyph(Face& face, char32_t character);
+    // How much nearer (negative) or further apart two letters of a face stand than their widths say.
+    f32 FindKerning(Face& face, char32_t left, char32_t right);
 
 private:
     Face* AddFace(File file);
@@ -75,8 +80,5 @@ private:
     };
     std::map<std::string, Mapping, std::less<>> mMappings;
 };
-
-// A path relative to the file that names it.
-std::string ResolvePath(const std::string& file, const std::string& path);
 
 } // namespace host::movies

@@ -5,6 +5,8 @@
 #include "host/movies/drawlist.h"
 #include "host/movies/geometry.h"
 
+#include <algorithm>
+
 namespace host::movies {
 
 constexpr u32 cWhite = 0xFFFFFFFF;
@@ -14,7 +16,7 @@ constexpr f32 cPlain = 1.0f / 512.0f;
 
 // Multiplies the alpha of a colour.
 inline u32 Fade(u32 color, f32 alpha) {
-    return (color & 0xFFFFFF) | u32(f32(color >> 24) * alpha + 0.5f) << 24;
+    return (color & 0xFFFFFF) | u32(f32(color >> 24) * std::clamp(alpha, 0.0f, 1.0f) + 0.5f) << 24;
 }
 
 struct Mesh {

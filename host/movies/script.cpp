@@ -2,6 +2,7 @@
 
 #include "host/movies/stage.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -60,6 +61,20 @@ duk_ret_t CallHandler(duk_context* context) {
     return 1;
 }
 
+// Leaves out of an error's trace where it passed through C++.
+std::string KeepScriptLines(std::string_view trace) {
+    std::string kept(trace.substr(0, trace.find('\n')));
+    for (size_t at = kept.size(); at < trace.size();) {
+        const size_t end = std::min(trace.find('\n', at + 1), trace.size());
+        const std::string_view line = trace.substr(at, end - at);
+        const bool isNative = line.find(".c:") != line.npos || line.find(".cpp:") != line.npos;
+        if (!isNative && line.find("()") == line.npos)
+            kept += line.substr(0, line.rfind(')') + 1);
+        at = end;
+    }
+    return kept;
+}
+
 } // namespace
 
 Machine::Machine(Stage& stage, std::shared_ptr<Log> log) : mStage(stage), mLog(std::move(log)) {
@@ -115,7 +130,7 @@ void Machine::ReportError() {
     duk_dup_top(mContext);
     duk_safe_call(mContext, getTrace, nullptr, 1, 1);
     const char* trace = duk_get_string(mContext, -1);
-    mLog->LogMessage(LogScript | LogError, "%s", trace ? trace : "unknown error");
+    mLog->LogMessage(LogScript | LogError, "%s", trace ? KeepScriptLines(trace).c_str() : "unknown error");
     duk_pop(mContext);
 }
 

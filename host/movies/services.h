@@ -26,7 +26,7 @@ struct File {
 class FileOpener {
 public:
     virtual ~FileOpener() = default;
-    // The path is that of the movie that asks, joined with what it asks for; "." and ".." are left in it.
+    // Paths have "/" between their folders. What a movie asks for is joined with the movie's own path.
     virtual std::optional<File> OpenFile(const std::string& url) = 0;
 };
 

@@ -23,6 +23,9 @@ f32 Dot(Point a, Point b) {
     return a.x * b.x + a.y * b.y;
 }
 
+// The largest corner, border and soft edge that get a picture.
+constexpr f32 cMostPixels = 200.0f;
+
 u32 MixColors(u32 from, u32 to, f32 share) {
     if (from == to)
         return from;
@@ -112,9 +115,9 @@ void AddStroke(Tessellator& tessellator, f32 outer, f32 thickness, u32 color) {
 }
 
 void AddCorner(std::vector<Point>& outline, Point center, f32 radius, f32 startAngle) {
-    constexpr int cSteps = 8;
-    for (int i = 0; i <= cSteps; ++i) {
-        const f32 angle = startAngle + std::numbers::pi_v<f32> / 2.0f * f32(i) / f32(cSteps);
+    const int steps = int(std::clamp(std::sqrt(radius) * 2.0f, 4.0f, 64.0f));
+    for (int i = 0; i <= steps; ++i) {
+        const f32 angle = startAngle + std::numbers::pi_v<f32> / 2.0f * f32(i) / f32(steps);
         const Point point = center + Point{std::cos(angle), std::sin(angle)} * radius;
         if (outline.empty() || (IsApart(point, outline.back()) && IsApart(point, outline.front())))
             outline.push_back(point);
@@ -184,11 +187,16 @@ void Figure::BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const {
         const Box box(*this, matrix);
         if (box.IsEmpty())
             return;
-        if (fill)
-            AddFrame(box, 0.0f, *fill, fillEnd.value_or(*fill), atlas, mesh);
-        if (stroke)
-            AddFrame(box, std::max(std::round(strokeWidth * box.scale), 1.0f), *stroke, *stroke, atlas, mesh);
-        return;
+        // Larger corners would fill the atlas; they are drawn as polygons.
+        if (box.radius <= cMostPixels) {
+            if (fill)
+                AddFrame(box, 0.0f, *fill, fillEnd.value_or(*fill), atlas, mesh);
+            if (stroke) {
+                const f32 thickness = std::clamp(std::round(strokeWidth * box.scale), 1.0f, cMostPixels);
+                AddFrame(box, thickness, *stroke, *stroke, atlas, mesh);
+            }
+            return;
+        }
     }
 
     std::vector<Point> outline = GetOutline(matrix);
@@ -203,10 +211,10 @@ void Figure::BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const {
         kind == Kind::Polygon || (outline.size() > 3 && !IsApart(outline.front(), outline.back()));
     if (isClosed && outline.size() > 3 && !IsApart(outline.front(), outline.back()))
         outline.pop_back();
-    if (outline.size() < (kind == Kind::Polygon ? 3 : 2))
+    if (outline.size() < (kind == Kind::Line ? 2 : 3))
         return;
     Tessellator tessellator(mesh, outline, isClosed);
-    if (fill && kind == Kind::Polygon) {
+    if (fill && kind != Kind::Line) {
         const u32 edge = tessellator.AddPoints(0.5f, Fade(*fill, 0.0f));
         const u32 inside = tessellator.AddPoints(-0.5f, *fill);
         tessellator.AddBand(edge, inside);
@@ -223,7 +231,7 @@ void Figure::BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const {
 // Nine quads: the corners show the picture of one, mirrored, and what lies between them its last row and
 // column.
 void Figure::AddFrame(const Box& box, f32 thickness, u32 from, u32 to, Atlas& atlas, Mesh& mesh) const {
-    const f32 soft = std::max(softness * box.scale, 1.0f);
+    const f32 soft = std::clamp(softness * box.scale, 1.0f, cMostPixels);
     const bool isPlain = thickness == 0.0f && box.radius <= 0.0f && soft == 1.0f && box.isUpright;
     if (isPlain && from == to) {
         mesh.AddQuad({box.from, {box.to.x, box.from.y}, box.to, {box.from.x, box.to.y}}, {cPlain, cPlain},

@@ -2,12 +2,13 @@
 
 // Everything that one movie is made of: its display tree, scripts, time, input and pictures.
 
-#include "host/movies/displayobject.h"
 #include "host/movies/atlas.h"
+#include "host/movies/displayobject.h"
 #include "host/movies/movie.h"
 #include "host/movies/script.h"
 
 #include <map>
+#include <set>
 
 namespace host::movies {
 
@@ -81,6 +82,7 @@ private:
     void AdvanceTweens(f32 seconds);
     void RunFrame();
     void Capture();
+    void DropFrameHandler(const DisplayObject& object);
 
     // Calls a handler of the object, if it has one of that name.
     bool Send(DisplayObject& object, const char* handler, std::span<const Value> arguments = {},
@@ -103,7 +105,7 @@ private:
 
     std::vector<PendingLoad> mLoads;
     std::vector<std::shared_ptr<Tween>> mTweens;
-    std::vector<std::string> mLibraries; // already run
+    std::set<std::string> mLibraries; // already run
     std::map<std::string, std::weak_ptr<const Image>> mImages;
     f32 mFrameTime = 0.0f;
     bool mIsAdvancing = false;

@@ -4,6 +4,7 @@
 #include "host/movies/stage.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cmath>
 
@@ -15,6 +16,11 @@ constexpr char32_t cEllipsis = 0x2026;
 
 bool AllowsBreakAfter(char32_t character) {
     return character == ' ' || character == '-' || character >= 0x2E80; // the last: Chinese, Japanese, Korean
+}
+
+// Figures keep their equal widths.
+bool IsFigure(char32_t character) {
+    return character >= '0' && character <= '9';
 }
 
 f32 GetShare(Alignment alignment) {
@@ -161,9 +167,13 @@ void TextObject::ReadMarkup(std::string_view text) {
         AddLetters(plain, open.back().style);
         plain.clear();
     };
+    bool hasTags = true;
     while (!text.empty()) {
-        const size_t end = text[0] == '<' ? text.find('>') : std::string_view::npos;
+        const bool isTag =
+            hasTags && text[0] == '<' && text.size() > 1 && (std::isalpha(u8(text[1])) || text[1] == '/');
+        const size_t end = isTag ? text.find('>') : std::string_view::npos;
         if (end == std::string_view::npos) {
+            hasTags &= !isTag; // no tag can end any more
             if (text[0] != '&' || !TakeEntity(text, plain)) {
                 plain += text[0];
                 text.remove_prefix(1);
@@ -200,14 +210,19 @@ void TextObject::ReadMarkup(std::string_view text) {
 }
 
 void TextObject::AddLetters(std::string_view text, u32 style) {
+    Fonts& fonts = stage.GetFonts();
     Face* face = mStyles[style].face;
+    char32_t last = 0;
     while (!text.empty()) {
         const char32_t character = TakeCharacter(text);
         if (character == '\r')
             continue;
-        const bool hasGlyph = face && character >= ' ';
-        mLetters.push_back(
-            {character, style, hasGlyph ? stage.GetFonts().FindGlyph(*face, character) : Glyph()});
+        const Glyph glyph = face && character >= ' ' ? fonts.FindGlyph(*face, character) : Glyph();
+        const bool isKerned = glyph.face == face && !IsFigure(character) && last > ' ' && !IsFigure(last);
+        if (isKerned && face && mLetters.back().glyph.face == face)
+            mLetters.back().glyph.advance += fonts.FindKerning(*face, last, character);
+        mLetters.push_back({character, style, glyph});
+        last = character;
     }
 }
 
@@ -297,8 +312,63 @@ Point TextObject::GetLineStart(u32 line) const {
     return {(width - mLines[line].width) * GetShare(alignment), top + mLines[line].ascent};
 }
 
+namespace {
+
+class GlyphWriter {
+public:
+    GlyphWriter(const Matrix& matrix, Atlas& atlas, Mesh& mesh)
+        : mMatrix(matrix), mAtlas(atlas), mMesh(mesh), mIsUpright(matrix.IsUpright()) {
+        const f32 scale = matrix.GetScale();
+        mScale = mIsUpright ? Point{matrix.a, matrix.d} : Point{scale, scale};
+    }
+
+    void Add(const Glyph& glyph, Point pen, f32 size, u32 color) {
+        const u32 width = ToHalves(size * mScale.x);
+        const u32 height = ToHalves(size * mScale.y);
+        if (!glyph.face || width == 0 || height == 0)
+            return;
+        pen.x += glyph.shift * size;
+        const Point pixel = mMatrix.Apply(pen);
+        if (std::abs(pixel.x) > 1e6f)
+            return;
+        // Upright text stands on whole pixels, and between them sideways at quarters: evenly spaced, yet
+        // crisp.
+        const i32 quarters = mIsUpright ? i32(std::floor(pixel.x * 4.0f + 0.5f)) : 0;
+        const AtlasPicture& picture = mAtlas.FindGlyph(glyph, width, height, u32(quarters & 3));
+        if (picture.width == 0)
+            return;
+        // What is turned shows the empty pixel around the picture too, into which its edges fade.
+        const f32 rim = mIsUpright ? 0.0f : 1.0f;
+        const Point from = {picture.left - rim, -picture.top - rim};
+        const Point to = {picture.left + picture.width + rim, picture.height - picture.top + rim};
+        Point corners[4] = {from, {to.x, from.y}, to, {from.x, to.y}};
+        const Point start = {f32(quarters >> 2), std::round(pixel.y)};
+        for (Point& corner : corners) {
+            corner = mIsUpright ? Point{start.x + corner.x, start.y + corner.y}
+                                : mMatrix.Apply({pen.x + corner.x / mScale.x, pen.y + corner.y / mScale.y});
+        }
+        mMesh.AddQuad(
+            corners, {picture.x * Atlas::cPixel, picture.y * Atlas::cPixel},
+            {(picture.x + picture.width) * Atlas::cPixel, (picture.y + picture.height) * Atlas::cPixel},
+            color);
+        mMesh.FinishPart(mAtlas.GetPage(picture.page));
+    }
+
+private:
+    static u32 ToHalves(f32 pixels) { return u32(std::clamp(pixels, 0.0f, 500.0f) * 2.0f + 0.5f); }
+
+    const Matrix& mMatrix;
+    Atlas& mAtlas;
+    Mesh& mMesh;
+    const bool mIsUpright;
+    Point mScale;
+};
+
+} // namespace
+
 void TextObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
     Layout();
+    GlyphWriter writer(matrix, stage.GetAtlas(), mesh);
     u32 line = ~0u;
     Point start;
     for (const Letter& letter : mLetters) {
@@ -307,44 +377,8 @@ void TextObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
             start = GetLineStart(line);
         }
         const Style& style = mStyles[letter.style];
-        AddGlyph(letter.glyph, {start.x + letter.x, start.y}, style.size, style.color, matrix, mesh);
+        writer.Add(letter.glyph, {start.x + letter.x, start.y}, style.size, style.color);
     }
-}
-
-void TextObject::AddGlyph(const Glyph& glyph, Point pen, f32 glyphSize, u32 glyphColor, const Matrix& matrix,
-                          Mesh& mesh) {
-    if (!glyph.face)
-        return;
-    Atlas& atlas = stage.GetAtlas();
-    pen.x += glyph.shift * glyphSize;
-    const Point pixel = matrix.Apply(pen);
-    const bool isUpright = matrix.IsUpright();
-    const Point scale = isUpright ? Point{matrix.a, matrix.d} : Point{matrix.GetScale(), matrix.GetScale()};
-    const u32 widthInHalves = u32(std::lround(std::min(glyphSize * scale.x, 500.0f) * 2.0f));
-    const u32 heightInHalves = u32(std::lround(std::min(glyphSize * scale.y, 500.0f) * 2.0f));
-    if (widthInHalves == 0 || heightInHalves == 0)
-        return;
-    // Upright text stands on whole pixels, and between them sideways at quarters: evenly spaced, yet crisp.
-    const i32 quarters = isUpright ? i32(std::floor(pixel.x * 4.0f + 0.5f)) : 0;
-    const AtlasPicture& picture = atlas.FindGlyph(glyph, widthInHalves, heightInHalves, u32(quarters & 3));
-    if (picture.width == 0)
-        return;
-
-    Point corners[4];
-    const f32 left = picture.left;
-    const f32 top = -f32(picture.top);
-    const Point box[4] = {{left, top},
-                          {left + picture.width, top},
-                          {left + picture.width, top + picture.height},
-                          {left, top + picture.height}};
-    for (int i = 0; i < 4; ++i) {
-        corners[i] = isUpright ? Point{f32(quarters >> 2) + box[i].x, std::round(pixel.y) + box[i].y}
-                               : matrix.Apply({pen.x + box[i].x / scale.x, pen.y + box[i].y / scale.y});
-    }
-    constexpr f32 cPixel = Atlas::cPixel;
-    mesh.AddQuad(corners, {picture.x * cPixel, picture.y * cPixel},
-                 {(picture.x + picture.width) * cPixel, (picture.y + picture.height) * cPixel}, glyphColor);
-    mesh.FinishPart(atlas.GetPage(picture.page));
 }
 
 InputObject::InputObject(Stage& owner) : TextObject(owner, cType) {
@@ -434,10 +468,11 @@ void InputObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
     start.x = std::max(start.x, 0.0f);
     if (mIsTyping)
         start.x = std::min(start.x, width - caretX);
+    GlyphWriter writer(matrix, stage.GetAtlas(), mesh);
     for (const Letter& letter : mLetters) {
         const Point pen = {start.x + letter.x, start.y};
         if (pen.x >= -0.5f && pen.x + letter.glyph.advance * size <= width + 0.5f)
-            AddGlyph(letter.glyph, pen, size, color, matrix, mesh);
+            writer.Add(letter.glyph, pen, size, color);
     }
     if (!mIsTyping)
         return;

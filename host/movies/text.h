@@ -60,8 +60,6 @@ protected:
 
     void Layout();
     Point GetLineStart(u32 line) const; // the pen at the line's baseline
-    void AddGlyph(const Glyph& glyph, Point pen, f32 glyphSize, u32 glyphColor, const Matrix& matrix,
-                  Mesh& mesh);
 
     std::string mSource;
     std::vector<Letter> mLetters;

@@ -250,6 +250,7 @@ define('Slider', extend({
 
 // {type: 'TextField', width, hint, text, onChange, onEnter}
 define('TextField', {
+    isLit: false,
     create: function () {
         this.height = 40;
         this.frame = this.add({type: 'shape'});
@@ -257,8 +258,9 @@ define('TextField', {
             verticalAlign: 'center', color: '#6F7B88'});
         this.input = this.add({type: 'input', x: 12, width: this.width - 24, height: 40, size: 16,
             verticalAlign: 'center', color: style.ink});
-        this.input.onTyping = this.input.onOver = this.input.onOut = this.input.onFocus = this.input.onBlur =
-            this.paint.bind(this);
+        this.input.onTyping = this.paint.bind(this);
+        this.input.onFocus = function () { this.light(true); }.bind(this);
+        this.input.onBlur = function () { this.light(false); }.bind(this);
         this.input.onChange = function () {
             this.paint();
             this.onChange(this.text);
@@ -273,10 +275,15 @@ define('TextField', {
         this.input.text = text;
         this.paint();
     },
+    light: function (isLit) {
+        this.isLit = isLit;
+        this.paint();
+    },
     paint: function () {
+        var isLit = this.isLit || this.input.typing;
         this.hintText.visible = !this.input.text;
         this.frame.draw([{rect: [0, 0, this.width, 40], radius: style.radius, fill: style.field,
-            stroke: this.input.typing ? style.accent : '#FFFFFF33', strokeWidth: this.input.typing ? 2 : 1}]);
+            stroke: isLit ? style.accent : '#FFFFFF33', strokeWidth: isLit ? 2 : 1}]);
     },
     onChange: function () {},
     onEnter: function () {}

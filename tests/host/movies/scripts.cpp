@@ -264,11 +264,58 @@ TEST_F(MovieTest, ClosedScreensLeaveNoMemoryBehind) {
     EXPECT_EQ(log->errors, "");
 }
 
+// Whatever a script does, it harms only itself.
+TEST_F(MovieTest, ScriptsCannotHarmTheProgram) {
+    const char* const cScripts[] = {
+        "Object.getPrototypeOf(root).x;",
+        "Object.getOwnPropertyDescriptor(Object.getPrototypeOf(root.label), 'text').set.call(root, 'x');",
+        "for (var i = 0; i < 100; ++i) Object.create(root.a).x = 1;",
+        "root.a.add(root.b); root.b.add(root.a);",
+        "var c = root; for (;;) c = c.add({});",
+        "var c = root.a; for (var i = 0; i < 1000; ++i) { var d = root.add({}); d.add(c); c = d; }",
+        "root.a.onFrame = function () { root.clear(); root.add({name: 'label', type: 'text'}); };",
+        "Object.defineProperty(root.a, 'onPress', {get: function () { root.a.remove(); }}); "
+        "root.a.interactive = true;",
+        "root.a.onOut = root.a.onOver = function () { root.clear(); }; root.a.interactive = true;",
+        "root.a.onFocus = function () { root.a.remove(); }; root.a.focusable = true; setFocus(1, root.a);",
+        "root.a.tween({x: 1}, 0.01, function () { root.clear(); }); root.a.tween({y: 1}, 0.01, root.clear);",
+        "root.label.size = 1e9; root.label.text = 'big'; root.a.x = 0 / 0;",
+        "root.label.width = -5; root.label.wrap = true; root.label.text = 'narrow <font "
+        "size=\"-1\">x</font>';",
+        "root.a.mask = {rect: [0, 0, -10, -10], radius: 50}; root.a.mask = {line: [1, 1]};",
+        "root.a.add({type: 'shape', draw: [{rect: [0, 0, 1e9, 1e9], radius: 1e8, soft: 1e8, fill: 0, stroke: "
+        "0}]});",
+        "root.a.add({type: 'shape', draw: [{polygon: [1, 1], fill: 0}, {line: [2], stroke: 0}, {arc: [0, 0, "
+        "0, 0, 0]}]});",
+        "define('T', {create: function () { this.remove(); }}); root.add({type: 'T', children: [{}]}); "
+        "define(1, 2);",
+        "delete root.children; root.parent = 1; root = null; setFocus(1, {}); navigate(1, 2, 3, 4);",
+        "root.remove(); root.add(root);",
+        "throw null;",
+        "throw {toString: function () { throw 1; }};",
+        "root.a.load('movie.gfx'); root.b.load('../../../../etc/passwd');",
+    };
+    for (const char* script : cScripts) {
+        SCOPED_TRACE(script);
+        Play(R"({"name": "a", "width": 50, "height": 50}, {"name": "b"}, {"name": "label", "type": "text"})",
+             script);
+        for (int i = 0; i < 3; ++i) {
+            Click(10, 10);
+            Click(90, 90);
+            Advance(2);
+            movie->CollectGarbage();
+        }
+        EXPECT_EQ(root.GetKind(), Kind::Display);
+    }
+}
+
 // Damaged movies fail with a message, or play what is left of them.
 TEST_F(MovieTest, DamagedMoviesDoNoHarm) {
     const std::string document(files->OpenFile("UI/Engine/ComponentGallery.gfx")->GetText());
     const std::string script(files->OpenFile("UI/Engine/Components.js")->GetText());
     files->texts["UI/Engine/ComponentGallery.js"] = "";
+    files->texts["deep.gfx"] = std::string(5000, '[');
+    EXPECT_FALSE(Movie::Create(services, "deep.gfx"));
     u32 random = 1;
     const auto damage = [&random](std::string text) {
         for (int i = 0; i < 3; ++i) {

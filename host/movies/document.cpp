@@ -1,0 +1,36 @@
+#include "host/movies/document.h"
+
+#include <json/reader.h>
+
+#include <algorithm>
+#include <filesystem>
+
+namespace host::movies {
+
+std::optional<File> OpenDocument(FileOpener& files, Log& log, const std::string& url, Json::Value& document) {
+    std::optional<File> file = files.OpenFile(url);
+    if (!file) {
+        log.LogMessage(LogGeneral | LogError, "%s: no such movie", url.c_str());
+        return std::nullopt;
+    }
+    Json::CharReaderBuilder builder;
+    Json::CharReaderBuilder::strictMode(&builder.settings_);
+    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
+    const std::string_view text = file->GetText();
+    std::string error;
+    try {
+        if (reader->parse(text.data(), text.data() + text.size(), &document, &error) && document.isObject())
+            return file;
+    } catch (const Json::Exception& exception) { // nested too deeply
+        error = exception.what();
+    }
+    log.LogMessage(LogParse | LogError, "%s: %s", url.c_str(), error.c_str());
+    return std::nullopt;
+}
+
+std::string ResolvePath(const std::string& file, std::string path) {
+    std::replace(path.begin(), path.end(), '\\', '/');
+    return (std::filesystem::path(file).parent_path() / path).lexically_normal().generic_string();
+}
+
+} // namespace host::movies

@@ -1,0 +1,239 @@
+// How mouse, keys and pads reach the display objects.
+
+#include "host/movies/stage.h"
+#include "host/movies/text.h"
+
+#include <algorithm>
+
+namespace host::movies {
+
+bool Stage::Send(DisplayObject& object, const char* handler, std::span<const Value> arguments,
+                 Value* result) {
+    bool hasHandler = false;
+    mMachine->Call(object.scriptObject, handler, arguments, result, &hasHandler);
+    return hasHandler;
+}
+
+DisplayObject* Stage::SendUp(DisplayObject* object, const char* handler, std::span<const Value> arguments) {
+    while (object) {
+        const Value kept = GetValue(*object); // whatever scripts do
+        if (Send(*object, handler, arguments))
+            return object->onStage ? object : nullptr;
+        object = object->parent;
+    }
+    return nullptr;
+}
+
+Value Stage::GetValue(const DisplayObject& object) {
+    Value value;
+    mMachine->Run([&] {
+        duk_push_heapptr(mMachine->GetContext(), object.scriptObject);
+        value = mMachine->Get(-1);
+    });
+    return value;
+}
+
+DisplayObject* Stage::Find(const Value& value) {
+    DisplayObject* object = nullptr;
+    mMachine->Run([&] {
+        mMachine->Push(value);
+        object = GetDisplayObject(mMachine->GetContext(), -1);
+    });
+    return object;
+}
+
+namespace {
+
+bool IsWithin(const DisplayObject* object, const DisplayObject& container) {
+    while (object && object != &container)
+        object = object->parent;
+    return object != nullptr;
+}
+
+DisplayObject* FindAt(DisplayObject& object, Point point) {
+    if (!object.visible)
+        return nullptr;
+    const Point local = object.GetMatrix().ApplyInverse(point);
+    if (object.mask && !IsInside(object.mask->GetOutline({}), local))
+        return nullptr;
+    for (auto child = object.children.rbegin(); child != object.children.rend(); ++child) {
+        if (DisplayObject* found = FindAt(**child, local))
+            return found;
+    }
+    return object.interactive && object.Contains(local) ? &object : nullptr;
+}
+
+} // namespace
+
+DisplayObject* Stage::FindUnderMouse() const {
+    return mHasMouse ? FindAt(*mRoot, mMouse) : nullptr;
+}
+
+void Stage::UpdateHover() {
+    DisplayObject* object = FindUnderMouse();
+    if (object == mHovered)
+        return;
+    DisplayObject* last = std::exchange(mHovered, object);
+    if (last)
+        Send(*last, "onOut");
+    if (mHovered && mHovered == object)
+        Send(*object, "onOver");
+}
+
+void Stage::HandleEvent(const InputEvent& event) {
+    if (event.type <= InputEvent::MouseWheel) {
+        mMouse = GetViewMatrix().ApplyInverse({event.x, event.y});
+        mHasMouse = true;
+        UpdateHover();
+    }
+    switch (event.type) {
+        case InputEvent::MouseMove:
+            if (mPressed)
+                Send(*mPressed, "onDrag");
+            break;
+        case InputEvent::MouseDown:
+            mPressed = Press(FindUnderMouse());
+            if (mTyping)
+                mTyping->SetCaretAt(mTyping->GetStageMatrix().ApplyInverse(mMouse));
+            break;
+        case InputEvent::MouseUp:
+            if (DisplayObject* released = std::exchange(mPressed, nullptr)) {
+                const Value isInside = IsWithin(FindUnderMouse(), *released);
+                Send(*released, "onRelease", {&isInside, 1});
+            }
+            break;
+        case InputEvent::MouseWheel: {
+            const Value delta = event.wheelDelta;
+            SendUp(FindUnderMouse(), "onWheel", {&delta, 1});
+            break;
+        }
+        case InputEvent::KeyDown:
+            if (!mTyping)
+                break;
+            if (event.keyCode == '\r')
+                Send(*mTyping, "onEnter");
+            else if (mTyping->PressKey(event.keyCode))
+                Send(*mTyping, "onChange");
+            break;
+        case InputEvent::Character:
+            if (mTyping && mTyping->TypeCharacter(event.character))
+                Send(*mTyping, "onChange");
+            break;
+        case InputEvent::KeyUp:
+            break;
+    }
+}
+
+DisplayObject* Stage::Press(DisplayObject* object) {
+    const bool isInput = object && object->type == DisplayObject::Type::Input;
+    SetTyping(isInput ? static_cast<InputObject*>(object) : nullptr);
+    return isInput ? nullptr : SendUp(object, "onPress");
+}
+
+void Stage::SetTyping(InputObject* input) {
+    if (input == mTyping)
+        return;
+    InputObject* last = std::exchange(mTyping, input);
+    if (last) {
+        last->SetTyping(false);
+        Send(*last, "onTyping");
+    }
+    if (mTyping && mTyping == input) {
+        mTyping->SetTyping(true);
+        Send(*mTyping, "onTyping");
+    }
+}
+
+DisplayObject* Stage::GetFocus(i32 player) const {
+    const auto focus = mFocus.find(player);
+    return focus == mFocus.end() ? nullptr : focus->second;
+}
+
+void Stage::SetFocus(i32 player, DisplayObject* object) {
+    DisplayObject* last = GetFocus(player);
+    if (object == last || (object && !object->onStage))
+        return;
+    const Value argument = player;
+    if (object)
+        mFocus[player] = object;
+    else
+        mFocus.erase(player);
+    if (last)
+        Send(*last, "onBlur", {&argument, 1});
+    if (object && GetFocus(player) == object)
+        Send(*object, "onFocus", {&argument, 1});
+}
+
+namespace {
+
+void CollectFocusable(DisplayObject& object, std::vector<DisplayObject*>& found) {
+    if (!object.visible)
+        return;
+    if (object.focusable)
+        found.push_back(&object);
+    for (DisplayObject* child : object.children)
+        CollectFocusable(*child, found);
+}
+
+Point GetCenter(const DisplayObject& object) {
+    return object.GetStageMatrix().Apply({object.width / 2.0f, object.height / 2.0f});
+}
+
+// The nearest object that way, where going sideways counts more than going on; without a start, the first in
+// reading order.
+DisplayObject* FindNeighbour(DisplayObject& container, const DisplayObject* from, u32 direction) {
+    std::vector<DisplayObject*> candidates;
+    CollectFocusable(container, candidates);
+    DisplayObject* best = nullptr;
+    f32 bestDistance = 1e30f;
+    const Point start = from ? GetCenter(*from) : Point{-1000.0f, -1000.0f};
+    for (DisplayObject* candidate : candidates) {
+        const Point center = GetCenter(*candidate);
+        const Point way = {center.x - start.x, center.y - start.y};
+        const bool isVertical = !from || direction < 2;
+        const f32 ahead = (isVertical ? way.y : way.x) * (from && direction % 2 == 0 ? -1.0f : 1.0f);
+        const f32 aside = std::abs(isVertical ? way.x : way.y);
+        const f32 distance = from ? ahead + 3.0f * aside : 1000.0f * ahead + aside;
+        if (candidate != from && ahead > 1.0f && distance < bestDistance) {
+            best = candidate;
+            bestDistance = distance;
+        }
+    }
+    return best;
+}
+
+} // namespace
+
+bool Stage::Navigate(i32 player, u32 direction, bool isPressed, DisplayObject& container) {
+    constexpr u32 cSelect = 4;
+    DisplayObject* focus = GetFocus(player);
+    if (!IsWithin(focus, container) || !focus->IsShown())
+        focus = nullptr;
+    if (focus) {
+        const Value arguments[] = {i32(direction), isPressed};
+        Value isTaken;
+        Send(*focus, "onNavigate", arguments, &isTaken);
+        if (isTaken.GetBool())
+            return true;
+        focus = GetFocus(player);
+    }
+    if (direction >= cSelect) {
+        if (!focus)
+            return false;
+        if (isPressed) {
+            Press(focus);
+        } else {
+            const Value isInside = true;
+            SendUp(focus, "onRelease", {&isInside, 1});
+        }
+        return true;
+    }
+    if (!isPressed)
+        return focus != nullptr;
+    DisplayObject* next = FindNeighbour(container, focus, direction);
+    if (next)
+        SetFocus(player, next);
+    return next != nullptr;
+}
+
+} // namespace host::movies
