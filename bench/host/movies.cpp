@@ -37,7 +37,7 @@ constexpr const char cMovieGauge[] = R"(
             {type: 'shape', x: 8, y: 40, draw: [{rect: [0, 0, 102, 4], fill: '#FFFFFF26'}]},
             {type: 'shape', name: 'bar', x: 8, y: 40, draw: [{rect: [0, 0, 102, 4], fill: '#2FB5A6'}]},
             {type: 'text', x: 8, y: 8, text: 'Power', size: 14},
-            {type: 'text', name: 'count', x: 50, y: 8, width: 60, align: 'end', size: 14}
+            {type: 'text', name: 'count', x: 42, y: 8, width: 68, align: 'end', size: 14}
         ]});
     };
 )";

@@ -40,6 +40,7 @@ void Atlas::StartShelf() {
 void Atlas::Clear() {
     mPages.clear();
     mPictures.clear();
+    mRecent.fill({});
     AddPage();
     ++mGeneration;
 }
@@ -48,9 +49,7 @@ bool Atlas::IsPage(const Image* image) const {
     return std::any_of(mPages.begin(), mPages.end(), [&](const auto& page) { return page.get() == image; });
 }
 
-const AtlasPicture& Atlas::FindGlyph(const Glyph& glyph, u32 width, u32 height, u32 quarter) {
-    const u64 key = u64(glyph.face->id) << 48 | u64(glyph.index & 0xFFFF) << 32 | u64(width & 0x7FFF) << 17 |
-                    u64(height & 0x7FFF) << 2 | quarter;
+const AtlasPicture& Atlas::LoadGlyph(u64 key, const Glyph& glyph, u32 width, u32 height, u32 quarter) {
     const auto [entry, isNew] = mPictures.try_emplace(key);
     AtlasPicture& picture = entry->second;
     if (!isNew)

@@ -29,7 +29,14 @@ public:
     Atlas();
 
     // Sizes are in half pixels; `quarter` is how many quarters of a pixel the glyph is moved to the right.
-    const AtlasPicture& FindGlyph(const Glyph& glyph, u32 width, u32 height, u32 quarter);
+    const AtlasPicture& FindGlyph(const Glyph& glyph, u32 width, u32 height, u32 quarter) {
+        const u64 key = u64(glyph.face->id) << 48 | u64(glyph.index & 0xFFFF) << 32 |
+                        u64(width & 0x7FFF) << 17 | u64(height & 0x7FFF) << 2 | quarter;
+        Recent& recent = mRecent[(glyph.index * 4 + quarter) % mRecent.size()];
+        if (recent.key != key)
+            recent = {key, &LoadGlyph(key, glyph, width, height, quarter)};
+        return *recent.picture;
+    }
 
     // The upper left corner of a rectangle, in pixels. A thickness of 0 fills it; edges fade over `softness`,
     // half of it outside, for which the picture has a margin. Its last row and column continue along the
@@ -47,6 +54,12 @@ public:
     u32 GetGeneration() const { return mGeneration; }
 
 private:
+    struct Recent {
+        u64 key = 0;
+        const AtlasPicture* picture = nullptr;
+    };
+
+    const AtlasPicture& LoadGlyph(u64 key, const Glyph& glyph, u32 width, u32 height, u32 quarter);
     void AddPage();
     void StartShelf();
     // Takes the strength of each pixel.
@@ -55,6 +68,7 @@ private:
     std::vector<std::shared_ptr<const Image>> mPages;
     std::shared_ptr<Image> mLastPage;
     std::unordered_map<u64, AtlasPicture> mPictures;
+    std::array<Recent, 512> mRecent; // in front of them, since text asks for every letter
     // Pictures stand on shelves of the last page.
     u32 mShelfX = 0;
     u32 mShelfY = 0;

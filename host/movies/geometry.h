@@ -15,6 +15,12 @@ struct Point {
     bool operator==(const Point&) const = default;
 };
 
+// As std::floor, for numbers that fit; much quicker where the processor has no instruction for it.
+inline i32 Floor(f32 value) {
+    const i32 whole = i32(value);
+    return whole - (value < f32(whole));
+}
+
 // Maps a point to (a·x + c·y + tx, b·x + d·y + ty).
 struct Matrix {
     f32 a = 1.0f;

@@ -8,6 +8,7 @@
 #include <stdexcept>
 
 #define DUK_USE_CPP_EXCEPTIONS
+#define DUK_USE_FASTINT
 #define DUK_USE_INTERRUPT_COUNTER
 #define DUK_USE_EXEC_TIMEOUT_CHECK(machine) ((machine) && MoviesScriptIsOverdue(machine))
 

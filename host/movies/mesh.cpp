@@ -17,11 +17,13 @@ void Mesh::FinishPart(const std::shared_ptr<const Image>& image) {
 
 void Mesh::AddQuad(const Point (&corners)[4], Point from, Point to, u32 color) {
     const u32 first = u32(vertices.size());
-    vertices.push_back({corners[0].x, corners[0].y, from.x, from.y, color});
-    vertices.push_back({corners[1].x, corners[1].y, to.x, from.y, color});
-    vertices.push_back({corners[2].x, corners[2].y, to.x, to.y, color});
-    vertices.push_back({corners[3].x, corners[3].y, from.x, to.y, color});
-    indices.insert(indices.end(), {first, first + 1, first + 2, first, first + 2, first + 3});
+    const Vertex quad[] = {{corners[0].x, corners[0].y, from.x, from.y, color},
+                           {corners[1].x, corners[1].y, to.x, from.y, color},
+                           {corners[2].x, corners[2].y, to.x, to.y, color},
+                           {corners[3].x, corners[3].y, from.x, to.y, color}};
+    const u32 triangles[] = {first, first + 1, first + 2, first, first + 2, first + 3};
+    vertices.insert(vertices.end(), std::begin(quad), std::end(quad));
+    indices.insert(indices.end(), std::begin(triangles), std::end(triangles));
 }
 
 } // namespace host::movies

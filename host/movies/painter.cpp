@@ -93,9 +93,12 @@ void Painter::Add(const Mesh& mesh, f32 alpha) {
         SetImage(part.image);
         if (isWhole) {
             const size_t first = mList.indices.size();
-            mList.indices.resize(first + part.indexEnd - begin);
-            for (size_t i = begin; i < part.indexEnd; ++i)
-                mList.indices[first + i - begin] = base + mesh.indices[i];
+            const size_t count = part.indexEnd - begin;
+            mList.indices.resize(first + count);
+            const u32* from = mesh.indices.data() + begin;
+            u32* to = mList.indices.data() + first;
+            for (size_t i = 0; i < count; ++i)
+                to[i] = base + from[i];
         } else {
             AddCut(mesh, begin, part.indexEnd, alpha);
         }

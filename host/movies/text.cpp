@@ -145,7 +145,11 @@ void TextObject::Layout() {
         AddLetters(mSource, 0);
     } else {
         std::string translated;
-        ReadMarkup(stage.Translate(mSource, translated) ? translated : mSource);
+        const std::string& text = stage.Translate(mSource, translated) ? translated : mSource;
+        if (text.find_first_of("<&") == std::string::npos)
+            AddLetters(text, 0);
+        else
+            ReadMarkup(text);
     }
     BreakLines();
     if (!isWrapped && width > 0.0f && type != Type::Input)
@@ -268,9 +272,12 @@ void TextObject::BreakLines() {
         fitted.ascent = std::max(fitted.ascent, (style.face->ascent + air / 2.0f) * style.size);
         fitted.height = std::max(fitted.height, (own + air) * style.size);
     };
+    const Letter* last = nullptr;
     for (const Letter& letter : mLetters) {
         Line& fitted = mLines[letter.line];
-        fit(fitted, mStyles[letter.style]);
+        if (!last || last->line != letter.line || last->style != letter.style)
+            fit(fitted, mStyles[letter.style]);
+        last = &letter;
         if (letter.character != ' ' || type == Type::Input)
             fitted.width =
                 std::max(fitted.width, letter.x + letter.glyph.advance * mStyles[letter.style].size);
@@ -323,36 +330,47 @@ public:
     }
 
     void Add(const Glyph& glyph, Point pen, f32 size, u32 color) {
-        const u32 width = ToHalves(size * mScale.x);
-        const u32 height = ToHalves(size * mScale.y);
-        if (!glyph.face || width == 0 || height == 0)
+        const u32 widthInHalves = ToHalves(size * mScale.x);
+        const u32 heightInHalves = ToHalves(size * mScale.y);
+        if (!glyph.face || widthInHalves == 0 || heightInHalves == 0)
             return;
         pen.x += glyph.shift * size;
         const Point pixel = mMatrix.Apply(pen);
-        if (std::abs(pixel.x) > 1e6f)
+        if (std::abs(pixel.x) > 1e6f || std::abs(pixel.y) > 1e6f)
             return;
         // Upright text stands on whole pixels, and between them sideways at quarters: evenly spaced, yet
         // crisp.
-        const i32 quarters = mIsUpright ? i32(std::floor(pixel.x * 4.0f + 0.5f)) : 0;
-        const AtlasPicture& picture = mAtlas.FindGlyph(glyph, width, height, u32(quarters & 3));
+        const i32 quarters = mIsUpright ? Floor(pixel.x * 4.0f + 0.5f) : 0;
+        const AtlasPicture& picture =
+            mAtlas.FindGlyph(glyph, widthInHalves, heightInHalves, u32(quarters & 3));
         if (picture.width == 0)
             return;
-        // What is turned shows the empty pixel around the picture too, into which its edges fade.
-        const f32 rim = mIsUpright ? 0.0f : 1.0f;
-        const Point from = {picture.left - rim, -picture.top - rim};
-        const Point to = {picture.left + picture.width + rim, picture.height - picture.top + rim};
-        Point corners[4] = {from, {to.x, from.y}, to, {from.x, to.y}};
-        const Point start = {f32(quarters >> 2), std::round(pixel.y)};
-        for (Point& corner : corners) {
-            corner = mIsUpright ? Point{start.x + corner.x, start.y + corner.y}
-                                : mMatrix.Apply({pen.x + corner.x / mScale.x, pen.y + corner.y / mScale.y});
+        if (mPage != picture.page)
+            Finish();
+        mPage = picture.page;
+        const f32 u = picture.x * Atlas::cPixel;
+        const f32 v = picture.y * Atlas::cPixel;
+        const f32 width = picture.width;
+        const f32 height = picture.height;
+        if (mIsUpright) {
+            const f32 left = f32((quarters >> 2) + picture.left);
+            const f32 top = f32(Floor(pixel.y + 0.5f) - picture.top);
+            mMesh.AddQuad(
+                {{left, top}, {left + width, top}, {left + width, top + height}, {left, top + height}},
+                {u, v}, {u + width * Atlas::cPixel, v + height * Atlas::cPixel}, color);
+            return;
         }
-        mMesh.AddQuad(
-            corners, {picture.x * Atlas::cPixel, picture.y * Atlas::cPixel},
-            {(picture.x + picture.width) * Atlas::cPixel, (picture.y + picture.height) * Atlas::cPixel},
-            color);
-        mMesh.FinishPart(mAtlas.GetPage(picture.page));
+        // What is turned shows the empty pixel around the picture too, into which its edges fade.
+        const auto turn = [&](f32 right, f32 down) {
+            return mMatrix.Apply(
+                {pen.x + (picture.left + right) / mScale.x, pen.y + (down - picture.top) / mScale.y});
+        };
+        mMesh.AddQuad({turn(-1, -1), turn(width + 1, -1), turn(width + 1, height + 1), turn(-1, height + 1)},
+                      {u - Atlas::cPixel, v - Atlas::cPixel},
+                      {u + (width + 1) * Atlas::cPixel, v + (height + 1) * Atlas::cPixel}, color);
     }
+
+    void Finish() { mMesh.FinishPart(mAtlas.GetPage(mPage)); }
 
 private:
     static u32 ToHalves(f32 pixels) { return u32(std::clamp(pixels, 0.0f, 500.0f) * 2.0f + 0.5f); }
@@ -362,12 +380,15 @@ private:
     Mesh& mMesh;
     const bool mIsUpright;
     Point mScale;
+    u32 mPage = 0;
 };
 
 } // namespace
 
 void TextObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
     Layout();
+    mesh.vertices.reserve(mLetters.size() * 4);
+    mesh.indices.reserve(mLetters.size() * 6);
     GlyphWriter writer(matrix, stage.GetAtlas(), mesh);
     u32 line = ~0u;
     Point start;
@@ -379,6 +400,7 @@ void TextObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
         const Style& style = mStyles[letter.style];
         writer.Add(letter.glyph, {start.x + letter.x, start.y}, style.size, style.color);
     }
+    writer.Finish();
 }
 
 InputObject::InputObject(Stage& owner) : TextObject(owner, cType) {
@@ -474,6 +496,7 @@ void InputObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
         if (pen.x >= -0.5f && pen.x + letter.glyph.advance * size <= width + 0.5f)
             writer.Add(letter.glyph, pen, size, color);
     }
+    writer.Finish();
     if (!mIsTyping)
         return;
     Figure bar;
