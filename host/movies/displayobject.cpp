@@ -47,6 +47,8 @@ void DisplayObject::Reshape() {
 }
 
 void DisplayObject::Changed() {
+    for (DisplayObject* object = this; object && !object->mHasChanged; object = object->parent)
+        object->mHasChanged = true;
     if (onStage)
         stage.Changed();
 }

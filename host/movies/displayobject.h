@@ -64,10 +64,25 @@ public:
 private:
     friend class Painter;
 
+    // Where the object and all in it lie in a draw list, if in a single batch.
+    struct Passage {
+        u64 list = 0;
+        u32 generation = 0; // of the atlas
+        Matrix matrix;
+        f32 alpha = 0.0f;
+        u32 batch = 0;
+        u32 vertexBegin = 0;
+        u32 vertexEnd = 0;
+        u32 indexBegin = 0;
+        u32 indexEnd = 0;
+    };
+
     Mesh mMesh;
     Matrix mMeshMatrix;
     u32 mMeshGeneration = 0;
     bool mMeshIsValid = false;
+    bool mHasChanged = true; // or something in it, since it was last painted
+    Passage mPassage;
 };
 
 class ShapeObject : public DisplayObject {

@@ -61,7 +61,8 @@ struct DrawBatch {
 };
 
 struct DrawList {
-    u32 width = 0; // of the picture, in pixels
+    u64 number = 0; // grows with each list of a movie
+    u32 width = 0;  // of the picture, in pixels
     u32 height = 0;
     std::vector<Vertex> vertices;
     std::vector<u32> indices; // three for each triangle

@@ -3,6 +3,7 @@
 #include "host/movies/atlas.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace host::movies {
 
@@ -45,14 +46,31 @@ void Cut(std::vector<Vertex>& polygon, const std::vector<Point>& outline, std::v
 
 } // namespace
 
+Painter::Painter(DrawList& list, std::shared_ptr<const DrawList> last, Atlas& atlas)
+    : mList(list), mLast(std::move(last)), mAtlas(atlas) {
+    list.number = 1;
+    if (!mLast)
+        return;
+    list.number += mLast->number;
+    list.vertices.reserve(mLast->vertices.size() * 5 / 4);
+    list.indices.reserve(mLast->indices.size() * 5 / 4);
+}
+
 void Painter::Paint(DisplayObject& object, const Matrix& parentMatrix, f32 parentAlpha) {
+    const bool hasChanged = std::exchange(object.mHasChanged, false);
     const f32 alpha = parentAlpha * object.alpha;
     if (!object.visible || alpha <= 0.0f)
         return;
     const Matrix matrix = parentMatrix * object.GetMatrix();
+    if (!hasChanged && CopyFromLast(object, matrix, alpha))
+        return;
+
+    const bool isMasked = !mMasks.empty();
+    const u32 vertexBegin = u32(mList.vertices.size());
+    const u32 indexBegin = u32(mList.indices.size());
+    const size_t batches = mList.batches.size();
     if (object.mask)
         mMasks.push_back(object.mask->GetOutline(matrix));
-
     if (object.type != DisplayObject::Type::Clip) {
         if (!object.mMeshIsValid || object.mMeshMatrix != matrix ||
             object.mMeshGeneration != mAtlas.GetGeneration()) {
@@ -66,9 +84,54 @@ void Painter::Paint(DisplayObject& object, const Matrix& parentMatrix, f32 paren
     }
     for (DisplayObject* child : object.children)
         Paint(*child, matrix, alpha);
-
     if (object.mask)
         mMasks.pop_back();
+
+    object.mPassage.list = 0;
+    if (!isMasked && !object.children.empty() && batches > 0 && batches == mList.batches.size()) {
+        object.mPassage = {mList.number,
+                           mAtlas.GetGeneration(),
+                           matrix,
+                           alpha,
+                           u32(batches) - 1,
+                           vertexBegin,
+                           u32(mList.vertices.size()),
+                           indexBegin,
+                           u32(mList.indices.size())};
+    }
+}
+
+bool Painter::CopyFromLast(DisplayObject& object, const Matrix& matrix, f32 alpha) {
+    DisplayObject::Passage& passage = object.mPassage;
+    if (!mLast || passage.list != mLast->number || passage.generation != mAtlas.GetGeneration() ||
+        passage.matrix != matrix || passage.alpha != alpha || !mMasks.empty())
+        return false;
+    SetImage(mLast->batches[passage.batch].image);
+    const u32 vertexBegin = u32(mList.vertices.size());
+    const u32 indexBegin = u32(mList.indices.size());
+    mList.vertices.insert(mList.vertices.end(), mLast->vertices.begin() + passage.vertexBegin,
+                          mLast->vertices.begin() + passage.vertexEnd);
+    AddIndices(mLast->indices.data() + passage.indexBegin, passage.indexEnd - passage.indexBegin,
+               vertexBegin - passage.vertexBegin);
+    passage = {mList.number,
+               passage.generation,
+               matrix,
+               alpha,
+               u32(mList.batches.size()) - 1,
+               vertexBegin,
+               u32(mList.vertices.size()),
+               indexBegin,
+               u32(mList.indices.size())};
+    return true;
+}
+
+void Painter::AddIndices(const u32* indices, size_t count, u32 offset) {
+    const size_t first = mList.indices.size();
+    mList.indices.resize(first + count);
+    u32* added = mList.indices.data() + first;
+    for (size_t i = 0; i < count; ++i)
+        added[i] = indices[i] + offset;
+    mList.batches.back().indexCount += u32(count);
 }
 
 void Painter::Add(const Mesh& mesh, f32 alpha) {
@@ -92,17 +155,10 @@ void Painter::Add(const Mesh& mesh, f32 alpha) {
     for (const Mesh::Part& part : mesh.parts) {
         SetImage(part.image);
         if (isWhole) {
-            const size_t first = mList.indices.size();
-            const size_t count = part.indexEnd - begin;
-            mList.indices.resize(first + count);
-            const u32* from = mesh.indices.data() + begin;
-            u32* to = mList.indices.data() + first;
-            for (size_t i = 0; i < count; ++i)
-                to[i] = base + from[i];
+            AddIndices(mesh.indices.data() + begin, part.indexEnd - begin, base);
         } else {
             AddCut(mesh, begin, part.indexEnd, alpha);
         }
-        mList.batches.back().indexCount = u32(mList.indices.size()) - mList.batches.back().firstIndex;
         if (mList.batches.back().indexCount == 0)
             mList.batches.pop_back();
         begin = part.indexEnd;
@@ -123,8 +179,10 @@ void Painter::AddCut(const Mesh& mesh, size_t indexBegin, size_t indexEnd, f32 a
             vertex.color = Fade(vertex.color, alpha);
             mList.vertices.push_back(vertex);
         }
-        for (u32 corner = 2; corner < polygon.size(); ++corner)
-            mList.indices.insert(mList.indices.end(), {first, first + corner - 1, first + corner});
+        for (u32 corner = 2; corner < polygon.size(); ++corner) {
+            const u32 triangle[] = {0, corner - 1, corner};
+            AddIndices(triangle, 3, first);
+        }
     }
 }
 

@@ -11,16 +11,19 @@ class Atlas;
 
 class Painter {
 public:
-    Painter(DrawList& list, Atlas& atlas) : mList(list), mAtlas(atlas) {}
+    Painter(DrawList& list, std::shared_ptr<const DrawList> last, Atlas& atlas);
 
     void Paint(DisplayObject& object, const Matrix& parentMatrix, f32 parentAlpha);
 
 private:
+    bool CopyFromLast(DisplayObject& object, const Matrix& matrix, f32 alpha);
     void Add(const Mesh& mesh, f32 alpha);
     void AddCut(const Mesh& mesh, size_t indexBegin, size_t indexEnd, f32 alpha);
+    void AddIndices(const u32* indices, size_t count, u32 offset);
     void SetImage(const std::shared_ptr<const Image>& image);
 
     DrawList& mList;
+    std::shared_ptr<const DrawList> mLast;
     Atlas& mAtlas;
     std::vector<std::vector<Point>> mMasks; // convex outlines in pixels
 };

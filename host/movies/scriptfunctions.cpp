@@ -58,6 +58,7 @@ void Detach(duk_context* context, DisplayObject& object) {
         object.stage.Leave(object);
     std::erase(parent->children, &object);
     object.parent = nullptr;
+    parent->Changed();
 
     // The last reference moves into the gap.
     PushReferences(context, *parent);
@@ -106,6 +107,7 @@ void Attach(duk_context* context, DisplayObject& parent, DisplayObject& object) 
     }
     if (parent.onStage)
         object.stage.Enter(object);
+    parent.Changed();
 }
 
 duk_ret_t Remove(duk_context* context) {

@@ -167,7 +167,6 @@ void Stage::Enter(DisplayObject& object) {
         mFrameHandlers.push_back(&object);
     for (DisplayObject* child : object.children)
         Enter(*child);
-    Changed();
 }
 
 void Stage::Leave(DisplayObject& object) {
@@ -183,7 +182,6 @@ void Stage::Leave(DisplayObject& object) {
     mHasLeftovers |= object.isMovie;
     for (DisplayObject* child : object.children)
         Leave(*child);
-    Changed();
 }
 
 void Stage::SetFrameHandler(DisplayObject& object, bool hasOne) {
@@ -289,15 +287,10 @@ void Stage::Capture() {
     constexpr u32 cMostPages = 4;
     if (mAtlas.GetPageCount() > cMostPages)
         mAtlas.Clear();
-    const std::shared_ptr<const DrawList> last = mDisplay->GetNewest();
     auto list = std::make_shared<DrawList>();
     list->width = mPixelWidth;
     list->height = mPixelHeight;
-    if (last) {
-        list->vertices.reserve(last->vertices.size() * 5 / 4);
-        list->indices.reserve(last->indices.size() * 5 / 4);
-    }
-    Painter(*list, mAtlas).Paint(*mRoot, GetViewMatrix(), 1.0f);
+    Painter(*list, mDisplay->GetNewest(), mAtlas).Paint(*mRoot, GetViewMatrix(), 1.0f);
     mDisplay->Publish(std::move(list));
 }
 

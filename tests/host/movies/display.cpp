@@ -57,6 +57,46 @@ TEST_F(DisplayTest, ShapesLieOnWholePixelsWithinTheirMasks) {
     EXPECT_EQ(before->vertices.size(), vertices);
 }
 
+// Whatever changes, the picture is that of a movie painted from scratch.
+TEST_F(DisplayTest, KeptPartsOfThePictureStayRight) {
+    Play("", R"(
+        var seed = 1, clips = [this];
+        function random(below) {
+            seed = (seed * 16807) % 2147483647;
+            return Math.floor(seed / 4096) % below;
+        }
+        this.change = function () {
+            var clip = clips[random(clips.length)];
+            switch (clip === this ? 0 : random(8)) {
+                case 0:
+                    if (clips.length > 12)
+                        clips.splice(1 + random(12), 1)[0].remove();
+                    clips.push(clip.add({x: random(60), y: random(30), children: [
+                        {type: 'shape', draw: [{rect: [0, 0, 30, 20], radius: random(9), fill: random(0xFFFFFF)}]},
+                        {type: 'text', name: 'label', text: 'ab', size: 12}]}));
+                    break;
+                case 1: clip.x = random(60); break;
+                case 2: clip.alpha = (1 + random(3)) / 3; break;
+                case 3: clip.visible = random(4) > 0; break;
+                case 4: if (clip.label) clip.label.text = 'text ' + random(100); break;
+                case 5: clip.mask = random(4) === 0 ? {rect: [5, 5, 40, 30]} : null; break;
+                case 6: clip.remove(); break;
+                case 7: try { clips[random(clips.length)].add(clip); } catch (e) {}
+            }
+        };
+    )");
+    for (int round = 0; round < 100; ++round) {
+        for (int i = 0; i < 8; ++i) {
+            EXPECT_TRUE(root.Invoke("change"));
+            Advance();
+        }
+        const Picture kept = Draw();
+        movie->SetViewport(100, 100);
+        movie->SetViewport(200, 100);
+        ASSERT_EQ(kept.pixels, Draw().pixels) << "round " << round;
+    }
+}
+
 class Words : public Translator {
 public:
     bool Translate(const std::string& key, std::string& text) override {
@@ -82,6 +122,7 @@ TEST_F(DisplayTest, TextIsTranslatedMarkedUpAndBroken) {
     EXPECT_GT(measure("plainText", "$EXIT"), exit);
     EXPECT_EQ(measure("text", "1111"), measure("text", "8080"));
     // Damaged UTF-8 and characters of no face show something and break nothing.
+    EXPECT_NE(measure("plainText", "א"), measure("plainText", "\U000F0000")); // the former from another face
     EXPECT_GT(measure("plainText", "\xC3(\xE2\x82 \xF0\x9F\x98\x80"), 0.0);
 
     // Parts of a line may have colours, sizes and faces of their own.
