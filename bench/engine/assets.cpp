@@ -59,7 +59,6 @@ int main() {
     std::vector<PackedFile> files;
     for (u32 i = 0; i < cNumAssets; ++i) {
         const std::string bytes(cAssetSize, static_cast<char>('a' + i % 26));
-        std::filesystem::create_directories(std::filesystem::path(GetName(i)).parent_path());
         world.Add(GetName(i), bytes, KZBinaryDataAsset::cTypeHash);
         files.push_back({GetName(i), Compress(bytes), cAssetSize, 0});
     }

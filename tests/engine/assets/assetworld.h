@@ -36,6 +36,9 @@ public:
     }
 
     static void WriteFile(const std::string& name, const std::string& bytes) {
+        const std::filesystem::path folder = std::filesystem::path(name).parent_path();
+        if (!folder.empty())
+            std::filesystem::create_directories(folder);
         std::ofstream(name, std::ios::binary) << bytes;
     }
 

@@ -130,8 +130,6 @@ TEST(AssetTypes, SmallFormats) {
 
 TEST(AssetTypes, ContentPacksBringTheirAssets) {
     AssetWorld world;
-    std::filesystem::create_directories("DLC/DLC1");
-    std::filesystem::create_directories("DLC/Other");
     const std::string dusk = "<Manifest id='dlc1'><Name>Dusk</Name><Name/></Manifest>";
     const std::string unknown = "<Manifest id='unknown'/>";
     world.Add("DLC/DLC1/manifest.xml", dusk, KZXmlAsset::cTypeHash);
