@@ -1,5 +1,6 @@
 #include "tools/kzassets/build.h"
 
+#include "engine/assets/kzassetmanager.h"
 #include "tools/kzassets/cache.h"
 #include "tools/kzassets/compilers.h"
 #include "tools/kzassets/database.h"
@@ -97,6 +98,11 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     }
     if (!CheckNames(assets))
         return 1;
+    if (assets.size() >= KZAssetManager::cMaxNumRADEntries) {
+        std::fprintf(stderr, "%s: %zu assets are more than the game can hold\n", contentFolder.c_str(),
+                     assets.size());
+        return 1;
+    }
     for (const auto& [source, asset] : known)
         fs::remove(getOutputPath(source), error);
 

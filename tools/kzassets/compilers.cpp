@@ -89,6 +89,10 @@ void CompileStringTable(const fs::path& path, CompiledAsset* asset) {
     if (!source.Read(path, &asset->mErrors))
         return;
     const Json::Value& root = source.GetRoot();
+    if (!root.isObject()) {
+        asset->mErrors.push_back(source.MakeError(root, "must be an object with \"texts\""));
+        return;
+    }
     const Json::Value& sortKey = root["sortKey"];
     const Json::Value& texts = root["texts"];
     if (!sortKey.isNull() && !sortKey.isInt64())
