@@ -84,7 +84,7 @@ void KZAllocTopLevel::Start() {
             sHeap.SetUp(region, cRegionSize);
     }
     sHasStarted = true;
-    for (u32 i = 0; i < std::min(sEarlyBlocks.load(), cMostEarlyBlocks); ++i)
+    for (u32 i = 0; i < sEarlyBlocks; ++i)
         sOnText.load()("Memory was allocated before the allocator was initialized. It will not be tracked!");
     for (u32 category = 0; category < cAllocationCategoryCount; ++category)
         sBytesAtStart[category] = GetAllocatedBytes(category);
@@ -109,7 +109,7 @@ void* KZAllocTopLevel::Allocate(std::size_t size, u32 flags, const char* sourceF
                 static_cast<unsigned long long>(total));
         return nullptr;
     }
-    if (!sHasStarted.load(std::memory_order_relaxed))
+    if (!sHasStarted.load(std::memory_order_relaxed) && sEarlyBlocks < cMostEarlyBlocks)
         ++sEarlyBlocks;
     if (flags & cAllocateZeroFilled)
         std::memset(block, 0, size);

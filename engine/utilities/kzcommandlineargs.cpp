@@ -94,6 +94,7 @@ constexpr Description cDescriptions[] = {
     {KZOption::NoFlythrough, "noflythrough", 0},
 };
 
+// An id without a name counts as the last option, which takes no values.
 const Description& Describe(KZOption option) {
     return *std::find_if(std::begin(cDescriptions), std::end(cDescriptions) - 1,
                          [option](const Description& description) { return description.mOption == option; });

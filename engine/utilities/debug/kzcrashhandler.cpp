@@ -28,6 +28,21 @@ constexpr u32 cMostSeconds = 30;
 constexpr std::size_t cSignalStackSize = 512 * 1024;
 constexpr int cFaults[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
 
+// Return addresses, innermost first.
+class KZCallStack {
+public:
+    void Capture();
+    // One line a frame: module and offset, functions, source files and lines. Begins at the address, if it is
+    // there.
+    void Write(int file, u64 fromAddress) const;
+
+private:
+    static constexpr u32 cMostFrames = 128;
+
+    u64 mFrames[cMostFrames];
+    u32 mCount = 0;
+};
+
 char sDumpName[512];
 char sBuild[256];
 std::atomic<i32> sMinidumpType = 0;
@@ -92,48 +107,6 @@ void WriteMemoryMap(int file) {
     close(map);
 }
 
-// Runs with all faults blocked, so that one in here ends the program at once.
-[[maybe_unused]] void OnFault(int signal, siginfo_t* info, void* context) {
-    alarm(cMostSeconds);
-    if (sHasFault.exchange(true)) {
-        for (;;)
-            pause(); // another thread was first, and ends the program
-    }
-    std::signal(SIGPIPE, SIG_IGN);
-
-    const greg_t* registers = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
-    const char* reason = sReason;
-    sCallStack.Capture();
-    const int dump = open(sDumpName, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
-    for (int file : {dump, STDERR_FILENO}) {
-        Print(file, "Build %s\nSIG%s: %s\n", sBuild, sigabbrev_np(signal),
-              reason ? reason : sigdescr_np(signal));
-        if (signal != SIGABRT)
-            Print(file, "Address %p\n", info->si_addr);
-        if (file == dump)
-            WriteRegisters(file, registers);
-        Print(file, "\nCall stack\n");
-        sCallStack.Write(file, static_cast<u64>(registers[REG_RIP]));
-        if (file == dump && sMinidumpType != 0)
-            WriteMemoryMap(dump);
-    }
-    close(dump);
-    std::signal(signal, SIG_DFL);
-    raise(signal); // takes effect when this returns
-}
-
-[[noreturn]] void OnTerminate() {
-    if (!std::current_exception())
-        KZCrashHandler::Crash("std::terminate");
-    try {
-        throw;
-    } catch (const std::exception& exception) {
-        KZCrashHandler::Crash(exception.what());
-    } catch (...) {
-        KZCrashHandler::Crash("An exception of an unknown type");
-    }
-}
-
 void IgnoreError(void*, const char*, int) {}
 
 // Demangles without allocating.
@@ -194,6 +167,66 @@ void WriteFrame(int file, u64 address) {
     Print(file, "\n");
 }
 
+void KZCallStack::Capture() {
+    mCount = 0;
+    const auto add = [](void* data, uintptr_t address) -> int {
+        KZCallStack* stack = static_cast<KZCallStack*>(data);
+        if (address + 1 != 0) // the unwinder's mark of the end
+            stack->mFrames[stack->mCount++] = address;
+        return stack->mCount == cMostFrames;
+    };
+    backtrace_simple(sSymbols, 0, add, IgnoreError, this);
+}
+
+void KZCallStack::Write(int file, u64 fromAddress) const {
+    const u64* end = mFrames + mCount;
+    const u64* first = std::find(mFrames, end, fromAddress);
+    for (const u64* frame = first == end ? mFrames : first; frame != end; ++frame)
+        WriteFrame(file, *frame);
+}
+
+// Runs with all faults blocked, so that one in here ends the program at once.
+void OnFault(int signal, siginfo_t* info, void* context) {
+    alarm(cMostSeconds);
+    if (sHasFault.exchange(true)) {
+        for (;;)
+            pause(); // another thread was first, and ends the program
+    }
+    std::signal(SIGPIPE, SIG_IGN);
+
+    const greg_t* registers = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
+    const char* reason = sReason;
+    sCallStack.Capture();
+    const int dump = open(sDumpName, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644);
+    for (int file : {dump, STDERR_FILENO}) {
+        Print(file, "Build %s\nSIG%s: %s\n", sBuild, sigabbrev_np(signal),
+              reason ? reason : sigdescr_np(signal));
+        if (signal != SIGABRT)
+            Print(file, "Address %p\n", info->si_addr);
+        if (file == dump)
+            WriteRegisters(file, registers);
+        Print(file, "\nCall stack\n");
+        sCallStack.Write(file, static_cast<u64>(registers[REG_RIP]));
+        if (file == dump && sMinidumpType != 0)
+            WriteMemoryMap(dump);
+    }
+    close(dump);
+    std::signal(signal, SIG_DFL);
+    raise(signal); // takes effect when this returns
+}
+
+[[noreturn]] void OnTerminate() {
+    if (!std::current_exception())
+        KZCrashHandler::Crash("std::terminate");
+    try {
+        throw;
+    } catch (const std::exception& exception) {
+        KZCrashHandler::Crash(exception.what());
+    } catch (...) {
+        KZCrashHandler::Crash("An exception of an unknown type");
+    }
+}
+
 } // namespace
 
 void KZCrashHandler::Install(const KZString& dumpName, i32 dumpSize, u32 flag) {
@@ -233,22 +266,4 @@ void KZCrashHandler::SetBuild(const KZString& build) {
 void KZCrashHandler::Crash(const char* reason) {
     sReason = reason;
     std::abort();
-}
-
-void KZCallStack::Capture() {
-    mCount = 0;
-    const auto add = [](void* data, uintptr_t address) -> int {
-        KZCallStack* stack = static_cast<KZCallStack*>(data);
-        if (address + 1 != 0) // the unwinder's mark of the end
-            stack->mFrames[stack->mCount++] = address;
-        return stack->mCount == cMostFrames;
-    };
-    backtrace_simple(sSymbols, 0, add, IgnoreError, this);
-}
-
-void KZCallStack::Write(int file, u64 fromAddress) const {
-    const u64* end = mFrames + mCount;
-    const u64* first = std::find(mFrames, end, fromAddress);
-    for (const u64* frame = first == end ? mFrames : first; frame != end; ++frame)
-        WriteFrame(file, *frame);
 }

@@ -23,18 +23,3 @@ public:
     // Ends the program as a fault does, for this reason.
     [[noreturn]] static void Crash(const char* reason);
 };
-
-// Return addresses, innermost first.
-class KZCallStack {
-public:
-    void Capture();
-
-    // One line a frame: function, module and offset, source file and line. With a fault's address, from there on.
-    void Write(int file, u64 fromAddress = 0) const;
-
-private:
-    static constexpr u32 cMostFrames = 128;
-
-    u64 mFrames[cMostFrames];
-    u32 mCount = 0;
-};
