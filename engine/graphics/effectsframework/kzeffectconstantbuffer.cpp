@@ -3,6 +3,7 @@
 #include "engine/fileio/kzstream.h"
 #include "engine/graphics/device/kzgraphicsdevice.h"
 
+#include <algorithm>
 #include <cstring>
 
 KZCriticalSection KZEffectConstantBuffer::sLock("KZEffect");
@@ -49,7 +50,7 @@ bool KZEffectConstantBuffer::Read(const KZString& name, u16 slot, KZStream* stre
     const u8* source = defaults.data();
     for (const KZEffectConstant& constant : constants) {
         if (constant.mOffset + constant.mSize <= size)
-            std::memcpy(mValues.data() + constant.mOffset, source, constant.mSize);
+            std::copy_n(source, constant.mSize, mValues.data() + constant.mOffset);
         source += constant.mSize;
     }
     mIsDirty = true;

@@ -73,7 +73,7 @@ TEST(EffectCompiler, NamesFileAndLineOfAMistake) {
         {"V v) : SV_Target0 {", "V v, float2 second : TEXCOORD0) : SV_Target0 { v.uv += second;",
          "two values have the semantic TEXCOORD0"},
         // The HLSL front end dies of this.
-        {"Texture2D", "struct S { float x; }; float S;\nTexture2D", "died of signal"},
+        {"Texture2D", "struct S { float x; }; float S;\nTexture2D", "most likely over the latest change"},
     };
     const Folder folder;
     for (const auto& [from, to, error] : cCases) {
