@@ -60,6 +60,7 @@ void ImmediateContext::SetBaseState() {
     glUseProgram(mProgram = 0);
     glBindVertexArray(mVertexArray = mEmptyVertexArray);
     glBindFramebuffer(GL_FRAMEBUFFER, mFramebuffer = 0);
+    mTargets = {};
 
     for (u32 slot = 0; slot < cMaxTextures; ++slot) {
         for (const auto& [target, name] : mZeroTextures)
@@ -95,12 +96,18 @@ static bool HasStencil(Format format) {
     return FindGlFormat(format)->layout == GL_DEPTH_STENCIL;
 }
 
+ImmediateContext::Targets ImmediateContext::GetIds(std::span<const TextureViewRef> colors,
+                                                   const TextureViewRef& depthStencil) {
+    Targets ids = {};
+    for (u32 i = 0; i < colors.size() && i < cMaxTargets; ++i)
+        ids[i] = colors[i] ? colors[i]->mHandle.id : 0;
+    ids[cMaxTargets] = depthStencil ? depthStencil->mHandle.id : 0;
+    return ids;
+}
+
 u32 ImmediateContext::GetFramebuffer(std::span<const TextureViewRef> colors,
                                      const TextureViewRef& depthStencil) {
-    Targets targets = {};
-    for (u32 i = 0; i < colors.size() && i < cMaxTargets; ++i)
-        targets[i] = colors[i] ? colors[i]->GetHandle().id : 0;
-    targets[cMaxTargets] = depthStencil ? depthStencil->GetHandle().id : 0;
+    const Targets targets = GetIds(colors, depthStencil);
     if (targets == Targets{})
         return 0;
     u32& name = mFramebuffers[targets];
@@ -125,11 +132,11 @@ u32 ImmediateContext::GetFramebuffer(std::span<const TextureViewRef> colors,
 
 void ImmediateContext::SetTargets(std::span<const TextureViewRef> colors,
                                   const TextureViewRef& depthStencil) {
-    const u32 framebuffer = GetFramebuffer(colors, depthStencil);
-    if (framebuffer == mFramebuffer)
+    const Targets targets = GetIds(colors, depthStencil);
+    if (targets == mTargets)
         return;
-    mFramebuffer = framebuffer;
-    glBindFramebuffer(GL_FRAMEBUFFER, framebuffer);
+    mTargets = targets;
+    glBindFramebuffer(GL_FRAMEBUFFER, mFramebuffer = GetFramebuffer(colors, depthStencil));
 }
 
 void ImmediateContext::SetViewport(const Viewport& viewport) {
@@ -400,26 +407,31 @@ void ImmediateContext::DrawIndexedInstanced(u32 indexCount, u32 instanceCount, u
 }
 
 void ImmediateContext::ClearColor(const TextureViewRef& view, const std::array<f32, 4>& color) {
-    const u32 framebuffer = GetFramebuffer({&view, 1}, {});
+    // Through the bound framebuffer where it has the view: changing framebuffers costs.
+    const auto place = std::find(mTargets.begin(), mTargets.begin() + cMaxTargets, view->mHandle.id);
+    const bool isBound = place != mTargets.begin() + cMaxTargets;
+    const u32 framebuffer = isBound ? mFramebuffer : GetFramebuffer({&view, 1}, {});
+    const auto index = static_cast<GLint>(isBound ? place - mTargets.begin() : 0);
     // OpenGL's clears heed the write masks.
-    const u8 mask = mGlBlend.targets[0].writeMask;
+    const u8 mask = mGlBlend.targets[static_cast<u32>(index)].writeMask;
     if (mask != 15)
-        glColorMaski(0, GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
+        glColorMaski(index, GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
     const GLenum layout = FindGlFormat(view->GetFormat())->layout;
     if (layout == GL_RGBA_INTEGER || layout == GL_RG_INTEGER || layout == GL_RED_INTEGER) {
         const GLuint integers[] = {static_cast<GLuint>(color[0]), static_cast<GLuint>(color[1]),
                                    static_cast<GLuint>(color[2]), static_cast<GLuint>(color[3])};
-        glClearNamedFramebufferuiv(framebuffer, GL_COLOR, 0, integers);
+        glClearNamedFramebufferuiv(framebuffer, GL_COLOR, index, integers);
     } else {
-        glClearNamedFramebufferfv(framebuffer, GL_COLOR, 0, color.data());
+        glClearNamedFramebufferfv(framebuffer, GL_COLOR, index, color.data());
     }
     if (mask != 15)
-        glColorMaski(0, mask & 1, mask & 2, mask & 4, mask & 8);
+        glColorMaski(index, mask & 1, mask & 2, mask & 4, mask & 8);
 }
 
 void ImmediateContext::ClearDepthStencil(const TextureViewRef& view, bool clearsDepth, bool clearsStencil,
                                          f32 depth, u8 stencil) {
-    const u32 framebuffer = GetFramebuffer({}, view);
+    const u32 framebuffer =
+        mTargets[cMaxTargets] == view->mHandle.id ? mFramebuffer : GetFramebuffer({}, view);
     if (!mGlDepthStencil.isWritten)
         glDepthMask(GL_TRUE);
     const GLint integer = stencil;
@@ -530,8 +542,10 @@ void ImmediateContext::CollectGarbage() {
                 std::erase_if(mFramebuffers, [&, id = handle.id](const auto& entry) {
                     if (std::ranges::find(entry.first, id) == entry.first.end())
                         return false;
-                    if (mFramebuffer == entry.second)
+                    if (mFramebuffer == entry.second) {
                         glBindFramebuffer(GL_FRAMEBUFFER, mFramebuffer = 0);
+                        mTargets = {};
+                    }
                     glDeleteFramebuffers(1, &entry.second);
                     return true;
                 });

@@ -63,6 +63,7 @@ private:
     };
 
     void SetBaseState();
+    static Targets GetIds(std::span<const TextureViewRef> colors, const TextureViewRef& depthStencil);
     u32 GetFramebuffer(std::span<const TextureViewRef> colors, const TextureViewRef& depthStencil);
     u32 LinkProgram();
     bool PrepareDraw();
@@ -98,6 +99,7 @@ private:
     u32 mProgram = 0;
     u32 mVertexArray = 0;
     u32 mFramebuffer = 0;
+    Targets mTargets = {}; // of the framebuffer
     std::array<BoundTexture, cMaxTextures> mTextures;
     std::array<u32, cMaxTextures> mSamplers = {};
     std::array<u32, cMaxConstantBuffers> mConstantBuffers = {};

@@ -196,6 +196,28 @@ TEST_F(Textures, LevelsCubesAndVolumes) {
     EXPECT_EQ(Read(array->GetHostTexture(), 3, 1), (Pixel{50, 50, 50, 50}));
 }
 
+TEST_F(Textures, EveryFormatCanBeFilledAndDrawnInto) {
+    for (u32 value = 0; value <= 14; ++value) {
+        const auto format = static_cast<KZTextureFormat>(value);
+        const std::vector<u8> data(4 * 4 * KZTexture::GetBytesPerPixel(format));
+        for (const u32 mode : {0u, cSampleSRGB, cRenderSRGB, cSampleSRGB | cRenderSRGB}) {
+            const auto texture = Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
+            EXPECT_TRUE(texture->Create2D(4, 4, format, mode, 1, "flat", data.data())) << value;
+            mContext->SetTexture(texture, 0);
+
+            const bool isDepth = value >= 5 && value <= 7;
+            const auto targets = Adopt(gpGraphicsDevice->CreateRenderTargetSet());
+            targets->SetSize(4, 4);
+            isDepth ? targets->CreateDepthTarget(format, mode) : targets->CreateColorTarget(0, format, mode);
+            mContext->SetRenderTargetSet(targets);
+            mContext->Clear(cClearColor | cClearDepth, {1, 0, 0, 1}, 1, 0);
+            if (!isDepth && format != KZTextureFormat::R32Uint) {
+                EXPECT_EQ(Read(targets->GetColorTarget(0)->GetHostTexture(), 3, 3).r, 255) << value;
+            }
+        }
+    }
+}
+
 TEST_F(Textures, DamageIsRefused) {
     const std::vector<u8> whole =
         Pack({.width = 4, .height = 4, .mips = 3, .pixels = std::vector<u8>(21 * 4, 1)});
