@@ -28,6 +28,10 @@ elseif(HOUSE_SANITIZE STREQUAL "thread")
     add_compile_definitions(KZ_SANITIZER=1)
 endif()
 
+if(HOUSE_SANITIZE AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    add_compile_options(-Wno-maybe-uninitialized) # wrong alarms in the standard library under the sanitizers
+endif()
+
 find_program(HOUSE_CCACHE ccache)
 if(HOUSE_CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${HOUSE_CCACHE})

@@ -4,9 +4,10 @@
 // and is the one that everybody asks. They must have loaded before it, which its dependencies in the asset
 // database see to.
 
-#include "engine/assets/kzdataassets.h"
+#include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
 
+class KZSerializedDataAsset;
 struct KZEngineSettings;
 
 struct KZGlobalSettings : KZSerializable {
@@ -20,7 +21,6 @@ struct KZGlobalSettings : KZSerializable {
     KZEngineSettings* GetEngineSettings() const;
     KZSerializable* GetGameSettings() const;
     KZSerializable* GetNetworkSettings() const;
-    void ReleaseAssetReferences();
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
@@ -28,9 +28,7 @@ struct KZGlobalSettings : KZSerializable {
               mNetworkSettingsFileName)
 
 private:
-    KZSafePtr<KZSerializedDataAsset> mEngineSettingsAsset; // each with a reference
-    KZSafePtr<KZSerializedDataAsset> mGameSettingsAsset;
-    KZSafePtr<KZSerializedDataAsset> mNetworkSettingsAsset;
+    KZAssetReference<KZSerializedDataAsset> mEngineSettings, mGameSettings, mNetworkSettings;
 };
 
 // Null until the settings have been read.

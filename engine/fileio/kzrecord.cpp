@@ -23,6 +23,7 @@ constexpr u32 cMessageTarget = KZClassTable::cRows[KZClassTable::Find("KZMessage
 bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, bool isWriting,
                      void* member);
 
+// Records have one base each, so that all of them start at one address.
 void* GetAddress(KZSerializable* record, const KZMember& member) {
     return reinterpret_cast<u8*>(record) + member.mOffset;
 }
@@ -53,11 +54,9 @@ bool SerializeBool(KZStream* stream, bool isWriting, bool* member) {
     return true;
 }
 
-// The fewest bytes that one element can take in a stream.
-u32 GetLeastSize(KZStoredForm form) {
-    switch (form) {
-        case KZStoredForm::U64:
-        case KZStoredForm::F64:
+// The fewest bytes that a value can take in a stream.
+u32 GetLeastSize(const KZStoredType& type) {
+    switch (type.mForm) {
         case KZStoredForm::Vector2:
         case KZStoredForm::Pointer:
         case KZStoredForm::SafePointer:
@@ -65,7 +64,7 @@ u32 GetLeastSize(KZStoredForm form) {
         case KZStoredForm::Vector3:
             return 12;
         default:
-            return 4;
+            return type.mForm <= KZStoredForm::F64 ? type.mSize : 4;
     }
 }
 
@@ -116,7 +115,7 @@ bool SerializeArray(const KZStoredType& type, KZSerializeContext* context, KZStr
         // A false count must not cost memory: neither more elements than the stream can hold, nor a few bytes
         // that stand for elements of thousands.
         const u64 bytesLeft = stream->GetBytesLeft();
-        if (count > bytesLeft / GetLeastSize(element.mForm) ||
+        if (count > bytesLeft / GetLeastSize(element) ||
             u64{count} * element.mSize > bytesLeft * cMaxGrowth + cFreeGrowth) {
             KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
                         "An array of %u elements does not fit into %s.", count,

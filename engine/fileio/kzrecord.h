@@ -13,8 +13,9 @@
 // list. The version and the layout hash open the record's block; blocks with others are skipped. The members
 // of a base record follow in a block of their own.
 //
-// A member may be a number, an enumeration, KZString, KZVector2, KZVector3, KZVector3Int<i32>, KZColor,
-// KZRectInt, XX
+// A member may be a number, an enumeration of KZ_ENUM or KZ_FLAGS, KZString, KZVector2, KZVector3,
+// KZVector3Int<i32>, KZColor, KZRectInt, KZParticleValue, another record, a KZOwned object, a KZSafePtr, or a
+// KZArray of these.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzserializable.h"
@@ -153,8 +154,10 @@ constexpr KZStoredForm KZGetNumberForm() {
                : sizeof(T) == 2 ? KZStoredForm::U16
                : sizeof(T) == 4 ? KZStoredForm::U32
                                 : KZStoredForm::U64;
-    else
+    else {
+        static_assert(sizeof(T) <= 4, "a type without a stored form");
         return sizeof(T) == 1 ? KZStoredForm::I8 : sizeof(T) == 2 ? KZStoredForm::I16 : KZStoredForm::I32;
+    }
 }
 
 template <class T>

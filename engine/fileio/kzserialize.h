@@ -1,8 +1,8 @@
 #pragma once
 
 // The stored form of one value, for serialisers written by hand:
-//     return KZSerialize(context, stream, isWriting, &mVersion) && KZSerialize(context, stream, isWriting,
-//     &mName);
+//     return KZSerialize(context, stream, isWriting, &mName) &&
+//            KZSerialize(context, stream, isWriting, &mCount);
 // It serves every type that a record may hold (kzrecord.h). A value that cannot be read stays as it was,
 // except that arrays and records keep what they got.
 

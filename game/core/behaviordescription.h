@@ -4,8 +4,12 @@
 
 #include "engine/core/auras/kzauradescription.h"
 #include "engine/fileio/kzrecord.h"
+#include "game/core/describedclass.h"
 
 struct BehaviorDescription : KZSerializable {
+    // Of the component that is made for the description.
+    const KZClassType* GetComponentClassType() const { return FindDescribedClass(*this); }
+
     KZ_RECORD(BehaviorDescription, KZSerializable, 0, 0x15D7DE5B)
 };
 

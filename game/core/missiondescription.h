@@ -3,6 +3,7 @@
 // A mission.
 
 #include "engine/fileio/kzenum.h"
+#include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzvector.h"
 #include "game/camera/camerasettings.h"
@@ -10,6 +11,9 @@
 
 KZ_ENUM(MultiplayerMode, u8, SinglePlayer, TwoPlayers, OfflineTwoPlayers);
 KZ_ENUM(TowerTypeArrayMeaning, u8, NoRestriction, Allowed, Excluded);
+
+class KZSerializedDataAsset;
+struct ScoreSystemSettings;
 
 struct MissionDescription : KZSerializable {
     KZString mName;
@@ -45,6 +49,11 @@ struct MissionDescription : KZSerializable {
     KZVector2 mUIMissionLocation;
     bool mUseAlienInfoText = false;
 
+    // Null when they were not loaded before the mission.
+    ScoreSystemSettings* GetScoreSettings() const;
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
+
     KZ_RECORD(MissionDescription, KZSerializable, 15, 0x5E4AF377, mAllowedCommandersAssets, mAmbientSoundName,
               mBronzeScoreThreshold, mChapterId, mDescStringTableId, mDisabled, mEventsFileNames,
               mGoldScoreThreshold, mItemAssets, mItemIndex, mJournalStringTableId, mMapFileName,
@@ -52,4 +61,7 @@ struct MissionDescription : KZSerializable {
               mMultiplayerMode, mName, mNameStringTableId, mScoreSettingsAsset, mScriptFileName,
               mSilverScoreThreshold, mSortOrder, mStartingPowerCoreCount, mStartingResourceCount, mThumbnail,
               mTowerTypeArrayMeaning, mTowerTypes, mUIMissionLocation, mUseAlienInfoText)
+
+private:
+    KZAssetReference<KZSerializedDataAsset> mScoreSettings;
 };

@@ -2,6 +2,7 @@
 
 // A road: its materials, and the models that make up its length.
 
+#include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzenum.h"
 #include "engine/fileio/kzrecord.h"
 
@@ -14,10 +15,23 @@ struct RoadSegment : KZSerializable {
 
 KZ_ENUM(RoadSequenceMode, u8, Random, NeverTwiceInARow, InOrder);
 
+class KZSerializedDataAsset;
+struct KZMaterialListDescription;
+
 struct RoadDescription : KZSerializable {
     KZString mMaterialListName;
     KZArray<RoadSegment> mRoadSegments;
     RoadSequenceMode mSequenceMode{};
 
+    // Null when it was not loaded before the road.
+    KZMaterialListDescription* GetMaterialList() const;
+    f32 GetTotalWeight() const { return mTotalWeight; }
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
+
     KZ_RECORD(RoadDescription, KZSerializable, 0, 0x514971DF, mMaterialListName, mRoadSegments, mSequenceMode)
+
+private:
+    KZAssetReference<KZSerializedDataAsset> mMaterialList;
+    f32 mTotalWeight = 0.0f;
 };

@@ -4,6 +4,7 @@
 
 #include "engine/core/auras/kzauradescription.h"
 #include "engine/fileio/kzrecord.h"
+#include "game/core/describedclass.h"
 #include "engine/math/kzcolor.h"
 #include "engine/utilities/kzstringpair.h"
 #include "game/core/controllers/towercontrollerdescription.h"
@@ -14,6 +15,9 @@ struct SpecialWeaponControllerDescription : KZSerializable {
     TargetTypeFlags mTargetTypeFlags{};
     KZArray<KZOwned<KZAuraReference>> mWeaponAuras;
     f32 mWeaponDamage = 0.0f;
+
+    // Of the component that is made for the description.
+    const KZClassType* GetComponentClassType() const { return FindDescribedClass(*this); }
 
     KZ_RECORD(SpecialWeaponControllerDescription, KZSerializable, 1, 0xA0673C5C, mEventMap, mMaximumRange,
               mTargetTypeFlags, mWeaponAuras, mWeaponDamage)

@@ -2,6 +2,7 @@
 
 // The looks of what the game draws over the world: health bars, reticles and the rings around towers.
 
+#include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
 
@@ -27,6 +28,10 @@ struct MobHealthBarDescription : KZSerializable {
               mHealthBarHeightAboveMob, mHealthBarLength, mHealthBarsEnabled)
 };
 
+class KZTextureAsset;
+
+enum class ReticleState : u8 { Inactive, Busy, PathBlock, UsableEmpty, UsableOccupied };
+
 struct ReticleSettings : KZSerializable {
     f32 mReticleRadius = 20.0f;
     f32 mReticleHeight = 100.0f;
@@ -41,11 +46,19 @@ struct ReticleSettings : KZSerializable {
     KZString mTextureFilenameUsableEmpty1, mTextureFilenameUsableEmpty2;
     KZString mTextureFilenameUsableOccupied1, mTextureFilenameUsableOccupied2;
 
+    // Layer 0 or 1. Null when it was not loaded before the settings.
+    KZTextureAsset* GetTexture(ReticleState state, u32 layer) const;
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
+
     KZ_RECORD(ReticleSettings, KZSerializable, 3, 0xC277F39B, mFadeStartHeightRatio, mLightBarColor,
               mReticleHeight, mReticleRadius, mRotationSpeed1, mRotationSpeed2, mTextureFilenameBusy1,
               mTextureFilenameBusy2, mTextureFilenameInactive1, mTextureFilenameInactive2,
               mTextureFilenamePathBlock1, mTextureFilenamePathBlock2, mTextureFilenameUsableEmpty1,
               mTextureFilenameUsableEmpty2, mTextureFilenameUsableOccupied1, mTextureFilenameUsableOccupied2)
+
+private:
+    KZAssetReference<KZTextureAsset> mTextures[5][2];
 };
 
 struct TowerRingSettings : KZSerializable {

@@ -5,6 +5,7 @@
 #include "engine/core/auras/kzauradescription.h"
 #include "engine/fileio/kzenum.h"
 #include "engine/fileio/kzrecord.h"
+#include "game/core/describedclass.h"
 #include "engine/math/kzcolor.h"
 
 // Which of the targets in range a weapon prefers. On an item 0 leaves the weapon's own choice alone.
@@ -31,6 +32,9 @@ struct TowerControllerDescription : KZSerializable {
     f32 mWeaponCoolDown = 0.0f;   // seconds after a volley
     KZArray<KZOwned<KZAuraReference>> mWeaponAuras;
     KZString mFireProjectileTypeName; // the ProjectileDescription that it fires
+
+    // Of the component that is made for the description.
+    const KZClassType* GetComponentClassType() const { return FindDescribedClass(*this); }
 
     KZ_RECORD(TowerControllerDescription, KZSerializable, 5, 0x5B471976, mAreaOfContinuousFiring,
               mContinueFiringBetweenTargets, mDoTargetLOS, mFireProjectileTypeName,
