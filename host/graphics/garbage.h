@@ -13,16 +13,15 @@ namespace host::graphics {
 
 class Garbage {
 public:
-    enum class Kind { Buffer, Texture, Sampler, Shader, VertexArray };
     struct Item {
-        Kind kind;
+        ObjectKind kind;
         Handle handle;
     };
 
     u32 TakeId() { return mNextId.fetch_add(1, std::memory_order_relaxed); }
 
     // Any thread.
-    void Add(Kind kind, const Handle& handle) {
+    void Add(ObjectKind kind, const Handle& handle) {
         if (handle.name == 0)
             return;
         std::scoped_lock lock(mMutex);

@@ -535,10 +535,10 @@ std::vector<u8> ImmediateContext::ReadTexture(const TextureRef& texture, Format 
 void ImmediateContext::CollectGarbage() {
     for (const auto& [kind, handle] : mGarbage->Take()) {
         switch (kind) {
-            case Garbage::Kind::Buffer:
+            case ObjectKind::Buffer:
                 glDeleteBuffers(1, &handle.name);
                 break;
-            case Garbage::Kind::Texture:
+            case ObjectKind::Texture:
                 std::erase_if(mFramebuffers, [&, id = handle.id](const auto& entry) {
                     if (std::ranges::find(entry.first, id) == entry.first.end())
                         return false;
@@ -551,10 +551,10 @@ void ImmediateContext::CollectGarbage() {
                 });
                 glDeleteTextures(1, &handle.name);
                 break;
-            case Garbage::Kind::Sampler:
+            case ObjectKind::Sampler:
                 glDeleteSamplers(1, &handle.name);
                 break;
-            case Garbage::Kind::Shader:
+            case ObjectKind::Shader:
                 std::erase_if(mPrograms, [id = handle.id](const auto& entry) {
                     if (std::ranges::find(entry.first, id) == entry.first.end())
                         return false;
@@ -563,7 +563,7 @@ void ImmediateContext::CollectGarbage() {
                 });
                 glDeleteShader(handle.name);
                 break;
-            case Garbage::Kind::VertexArray:
+            case ObjectKind::VertexArray:
                 if (mVertexArray == handle.name) {
                     glBindVertexArray(mVertexArray = mEmptyVertexArray);
                     mAreInputsChanged = true;

@@ -10,15 +10,17 @@
 
 namespace host::graphics {
 
-Buffer::Buffer(const BufferDescription& description, const void* data, std::shared_ptr<Garbage> garbage)
-    : mDescription(description), mGarbage(std::move(garbage)) {
-    if (data)
-        mData.assign(static_cast<const u8*>(data), static_cast<const u8*>(data) + description.size);
-    mHandle.id = mGarbage->TakeId();
+Resource::Resource(ObjectKind kind, std::shared_ptr<Garbage> garbage)
+    : mKind(kind), mHandle{0, garbage->TakeId()}, mGarbage(std::move(garbage)) {}
+
+Resource::~Resource() {
+    mGarbage->Add(mKind, mHandle);
 }
 
-Buffer::~Buffer() {
-    mGarbage->Add(Garbage::Kind::Buffer, mHandle);
+Buffer::Buffer(const BufferDescription& description, const void* data, std::shared_ptr<Garbage> garbage)
+    : Resource(ObjectKind::Buffer, std::move(garbage)), mDescription(description) {
+    if (data)
+        mData.assign(static_cast<const u8*>(data), static_cast<const u8*>(data) + description.size);
 }
 
 const Handle& Buffer::GetHandle() {
@@ -50,13 +52,7 @@ static void ApplySwizzle(u32 name, const GlFormat& format) {
 
 Texture::Texture(const TextureDescription& description, std::vector<u8> data,
                  std::shared_ptr<Garbage> garbage)
-    : mDescription(description), mData(std::move(data)), mGarbage(std::move(garbage)) {
-    mHandle.id = mGarbage->TakeId();
-}
-
-Texture::~Texture() {
-    mGarbage->Add(Garbage::Kind::Texture, mHandle);
-}
+    : Resource(ObjectKind::Texture, std::move(garbage)), mDescription(description), mData(std::move(data)) {}
 
 u32 Texture::GetTarget() const {
     if (mDescription.kind == TextureKind::Volume)
@@ -127,13 +123,10 @@ void Texture::Upload(u32 layer, u32 mip, const u8* data) {
 }
 
 TextureView::TextureView(std::shared_ptr<Texture> texture, Format format, u32 mips)
-    : mTexture(std::move(texture)), mFormat(format), mMips(std::min(mips, mTexture->GetDescription().mips)) {
-    mHandle.id = mTexture->mGarbage->TakeId();
-}
-
-TextureView::~TextureView() {
-    mTexture->mGarbage->Add(Garbage::Kind::Texture, mHandle);
-}
+    : Resource(ObjectKind::Texture, texture->mGarbage),
+      mTexture(std::move(texture)),
+      mFormat(format),
+      mMips(std::min(mips, mTexture->GetDescription().mips)) {}
 
 const Handle& TextureView::GetHandle() {
     if (mHandle.name)
@@ -149,13 +142,7 @@ const Handle& TextureView::GetHandle() {
 }
 
 Sampler::Sampler(const SamplerDescription& description, std::shared_ptr<Garbage> garbage)
-    : mDescription(description), mGarbage(std::move(garbage)) {
-    mHandle.id = mGarbage->TakeId();
-}
-
-Sampler::~Sampler() {
-    mGarbage->Add(Garbage::Kind::Sampler, mHandle);
-}
+    : Resource(ObjectKind::Sampler, std::move(garbage)), mDescription(description) {}
 
 const Handle& Sampler::GetHandle() {
     if (mHandle.name)
@@ -181,13 +168,10 @@ const Handle& Sampler::GetHandle() {
 
 Shader::Shader(ShaderStage stage, std::string text, std::vector<ShaderInput> inputs,
                std::shared_ptr<Garbage> garbage)
-    : mStage(stage), mText(std::move(text)), mInputs(std::move(inputs)), mGarbage(std::move(garbage)) {
-    mHandle.id = mGarbage->TakeId();
-}
-
-Shader::~Shader() {
-    mGarbage->Add(Garbage::Kind::Shader, mHandle);
-}
+    : Resource(ObjectKind::Shader, std::move(garbage)),
+      mStage(stage),
+      mText(std::move(text)),
+      mInputs(std::move(inputs)) {}
 
 const Handle& Shader::GetHandle() {
     if (mHandle.name)
@@ -202,13 +186,7 @@ const Handle& Shader::GetHandle() {
 }
 
 InputLayout::InputLayout(std::vector<InputElement> elements, std::shared_ptr<Garbage> garbage)
-    : mElements(std::move(elements)), mGarbage(std::move(garbage)) {
-    mHandle.id = mGarbage->TakeId();
-}
-
-InputLayout::~InputLayout() {
-    mGarbage->Add(Garbage::Kind::VertexArray, mHandle);
-}
+    : Resource(ObjectKind::VertexArray, std::move(garbage)), mElements(std::move(elements)) {}
 
 const Handle& InputLayout::GetHandle() {
     if (mHandle.name)

@@ -16,11 +16,28 @@ namespace host::graphics {
 
 class Garbage;
 
+enum class ObjectKind { Buffer, Texture, Sampler, Shader, VertexArray };
+
 // An OpenGL object: its name, 0 until the render thread has made it, and a number that is never used again,
 // by which contexts remember what is bound.
 struct Handle {
     u32 name = 0;
     u32 id = 0;
+};
+
+// Owns an OpenGL object.
+class Resource {
+public:
+    Resource(const Resource&) = delete;
+    Resource& operator=(const Resource&) = delete;
+
+protected:
+    Resource(ObjectKind kind, std::shared_ptr<Garbage> garbage);
+    ~Resource();
+
+    const ObjectKind mKind;
+    Handle mHandle;
+    std::shared_ptr<Garbage> mGarbage;
 };
 
 enum class BufferKind { Vertex, Index, Constant, Structured };
@@ -31,12 +48,9 @@ struct BufferDescription {
     bool isStatic = false; // never written after it was made
 };
 
-class Buffer {
+class Buffer : public Resource {
 public:
     Buffer(const BufferDescription& description, const void* data, std::shared_ptr<Garbage> garbage);
-    ~Buffer();
-    Buffer(const Buffer&) = delete;
-    Buffer& operator=(const Buffer&) = delete;
 
     const BufferDescription& GetDescription() const { return mDescription; }
 
@@ -46,8 +60,6 @@ private:
 
     BufferDescription mDescription;
     std::vector<u8> mData; // the first content, until the OpenGL object has it
-    std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
 };
 
 enum class TextureKind { Flat, Cube, Volume };
@@ -72,12 +84,9 @@ struct TextureDescription {
     u64 GetSurfaceBytes(u32 mip) const { return GetSliceBytes(mip) * GetDepth(mip); }
 };
 
-class Texture {
+class Texture : public Resource {
 public:
     Texture(const TextureDescription& description, std::vector<u8> data, std::shared_ptr<Garbage> garbage);
-    ~Texture();
-    Texture(const Texture&) = delete;
-    Texture& operator=(const Texture&) = delete;
 
     const TextureDescription& GetDescription() const { return mDescription; }
 
@@ -91,17 +100,12 @@ private:
     TextureDescription mDescription;
     std::vector<u8> mData;   // the first content, until the OpenGL object has it
     std::vector<u8> mMapped; // what Map hands out
-    std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
 };
 
 // How a texture is read or drawn into: which format its bits have, and how many of its levels are seen.
-class TextureView {
+class TextureView : public Resource {
 public:
     TextureView(std::shared_ptr<Texture> texture, Format format, u32 mips);
-    ~TextureView();
-    TextureView(const TextureView&) = delete;
-    TextureView& operator=(const TextureView&) = delete;
 
     const std::shared_ptr<Texture>& GetTexture() const { return mTexture; }
     Format GetFormat() const { return mFormat; }
@@ -113,7 +117,6 @@ private:
     std::shared_ptr<Texture> mTexture;
     Format mFormat;
     u32 mMips;
-    Handle mHandle;
 };
 
 enum class Filter { Point, Linear };
@@ -130,12 +133,9 @@ struct SamplerDescription {
     std::array<f32, 4> border = {1, 1, 1, 1};
 };
 
-class Sampler {
+class Sampler : public Resource {
 public:
     Sampler(const SamplerDescription& description, std::shared_ptr<Garbage> garbage);
-    ~Sampler();
-    Sampler(const Sampler&) = delete;
-    Sampler& operator=(const Sampler&) = delete;
 
     const SamplerDescription& GetDescription() const { return mDescription; }
 
@@ -144,8 +144,6 @@ private:
     const Handle& GetHandle();
 
     SamplerDescription mDescription;
-    std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
 };
 
 enum class Blend {
@@ -209,13 +207,10 @@ struct ShaderInput {
     u32 index = 0;
 };
 
-class Shader {
+class Shader : public Resource {
 public:
     Shader(ShaderStage stage, std::string text, std::vector<ShaderInput> inputs,
            std::shared_ptr<Garbage> garbage);
-    ~Shader();
-    Shader(const Shader&) = delete;
-    Shader& operator=(const Shader&) = delete;
 
     ShaderStage GetStage() const { return mStage; }
     const std::vector<ShaderInput>& GetInputs() const { return mInputs; }
@@ -227,8 +222,6 @@ private:
     ShaderStage mStage;
     std::string mText;
     std::vector<ShaderInput> mInputs;
-    std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
 };
 
 enum class ElementType { Float, Half, UnsignedByte, NormalizedByte, ColorByte, UnsignedInt };
@@ -244,12 +237,9 @@ struct InputElement {
     u32 count = 4;
 };
 
-class InputLayout {
+class InputLayout : public Resource {
 public:
     InputLayout(std::vector<InputElement> elements, std::shared_ptr<Garbage> garbage);
-    ~InputLayout();
-    InputLayout(const InputLayout&) = delete;
-    InputLayout& operator=(const InputLayout&) = delete;
 
 private:
     friend class ImmediateContext;
@@ -262,8 +252,6 @@ private:
     const Handle& GetHandle();
 
     std::vector<InputElement> mElements;
-    std::shared_ptr<Garbage> mGarbage;
-    Handle mHandle;
     // What the vertex array object has bound.
     std::array<Stream, cMaxStreams> mStreams;
     u32 mIndexBufferId = 0;

@@ -7,7 +7,9 @@
 
 #include <algorithm>
 #include <cctype>
+#include <cstring>
 #include <set>
+#include <sstream>
 
 using host::graphics::ShaderStage;
 
@@ -40,17 +42,19 @@ i32 GetVaryingLocation(const Semantic& semantic) {
     return -1;
 }
 
-// glslang's log with one error a line, each "FILE:LINE: text".
+// Only a warning to glslang, but the shader would read zeros.
+constexpr std::string_view cIgnoredDefaults = "struct-member initializers ignored";
+
+// The errors of glslang's log, each "FILE:LINE: text".
 std::string TidyLog(const std::string& log) {
     std::string errors;
-    for (std::size_t begin = 0; begin < log.size();) {
-        const std::size_t end = std::min(log.find('\n', begin), log.size());
-        std::string line = log.substr(begin, end - begin);
-        begin = end + 1;
-        if (!line.starts_with("ERROR: ") ||
-            line.find("compilation errors.  No code generated") != std::string::npos)
-            continue;
-        errors += line.substr(7) + "\n";
+    std::istringstream lines(log);
+    for (std::string line; std::getline(lines, line);) {
+        if (const std::size_t ignored = line.find(cIgnoredDefaults); ignored != std::string::npos)
+            errors += line.substr(std::strlen("WARNING: "), line.find(" '") - std::strlen("WARNING: ")) +
+                      " constants have their defaults in the effect's description\n";
+        else if (line.starts_with("ERROR: ") && line.find("No code generated") == std::string::npos)
+            errors += line.substr(std::strlen("ERROR: ")) + "\n";
     }
     return errors.empty() ? log : errors;
 }
@@ -191,6 +195,8 @@ bool CompileHlsl(const std::string& source, const std::string& entryPoint, Shade
     glslang::TShader glslangShader(language);
     const char* text = source.c_str();
     glslangShader.setStrings(&text, 1);
+    // glslang's own takes the sign of the divisor.
+    glslangShader.setPreamble("#define fmod(x, y) ((x) - (y) * trunc((x) / (y)))\n");
     glslangShader.setEntryPoint(entryPoint.c_str());
     glslangShader.setSourceEntryPoint(entryPoint.c_str());
     glslangShader.setEnvInput(glslang::EShSourceHlsl, language, glslang::EShClientVulkan, 100);
@@ -198,8 +204,10 @@ bool CompileHlsl(const std::string& source, const std::string& entryPoint, Shade
     glslangShader.setEnvTarget(glslang::EShTargetSpv, glslang::EShTargetSpv_1_0);
     glslangShader.setEnvTargetHlslFunctionality1(); // keeps the semantics
     glslangShader.setDxPositionW(true);
-    if (!glslangShader.parse(GetDefaultResources(), 500, false, cMessages)) {
-        *errors = TidyLog(glslangShader.getInfoLog());
+    const bool isParsed = glslangShader.parse(GetDefaultResources(), 500, false, cMessages);
+    if (const std::string log = glslangShader.getInfoLog();
+        !isParsed || log.find(cIgnoredDefaults) != std::string::npos) {
+        *errors = TidyLog(log);
         return false;
     }
     glslang::TProgram program;

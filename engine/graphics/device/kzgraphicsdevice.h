@@ -108,7 +108,6 @@ private:
     host::graphics::TextureViewRef mDefaultDepthStencilView;
     u32 mPresentInterval = 0;
     bool mIsReady = false;
-    bool mIsOccluded = false;
     bool mSupportsDepthBounds = false;
     bool mSupportsStructuredBuffers = false;
 

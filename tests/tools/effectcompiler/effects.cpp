@@ -70,6 +70,7 @@ TEST(EffectCompiler, NamesFileAndLineOfAMistake) {
         {"register(s0)", "register(s1)", "must be in the same slot"},
         {" : register(b1)", "", "has no register"},
         {"{ float4 gTint; }", "{ float a; float2 gPair; float4 gTint; }", "gPair begins at byte 4"},
+        {"gTint;", "gTint = 1;", "plain.fx:11: constants have their defaults in the effect's description"},
         {"V v) : SV_Target0 {", "V v, float2 second : TEXCOORD0) : SV_Target0 { v.uv += second;",
          "two values have the semantic TEXCOORD0"},
         // The HLSL front end dies of this.

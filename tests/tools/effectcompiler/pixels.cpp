@@ -73,7 +73,7 @@ TEST_F(Pixels, TheUpperLeftIsWherePositiveYAndNegativeXAre) {
 
     // And the pixel's position in the shader.
     Begin();
-    Draw(mEffect, "Constant_5", MakeScreen());
+    Draw(mEffect, "Constant_6", MakeScreen());
     EXPECT_EQ(Read(10, 40), (Pixel{10, 40, 0, 1}));
 }
 
@@ -265,9 +265,9 @@ TEST_F(Pixels, ConstantsArriveInTheirPlaces) {
     GetParameter<KZShaderParameterMatrix>("gMatrix")->mValue = {0, 0.2f, 0.4f, 0.6f, 1, 1, 1, 1,
                                                                 1, 1,    1,    1,    1, 1, 1, 1};
     mBundle.Apply(mContext, mEffect);
-    const Pixel cExpected[] = {
-        {255, 128, 0, 64}, {255, 100, 200, 255}, {64, 128, 191, 255}, {0, 255, 0, 128}, {0, 51, 102, 153}};
-    for (i32 which = 0; which < 5; ++which) {
+    const Pixel cExpected[] = {{255, 128, 0, 64}, {255, 100, 200, 255}, {64, 128, 191, 255},
+                               {0, 255, 0, 128},  {0, 51, 102, 153},    {191, 191, 191, 191}};
+    for (i32 which = 0; which < 6; ++which) {
         Begin();
         const i32 technique = mEffect->FindTechniqueVariant("Constant", {which});
         ASSERT_GE(technique, 0);

@@ -21,7 +21,7 @@
           "states": "Flat" },
         { "name": "Skinned", "vertex": "SkinnedVertex", "pixel": "ColorPixel", "layout": "GrannyPwnt3432",
           "states": "Flat" },
-        { "name": "Constant", "variants": [{ "WHICH": [0, 1, 2, 3, 4, 5] }], "vertex": "PictureVertex",
+        { "name": "Constant", "variants": [{ "WHICH": [0, 1, 2, 3, 4, 5, 6] }], "vertex": "PictureVertex",
           "pixel": "ConstantPixel", "layout": "PosUV", "states": "Flat" },
         { "name": "Structured", "vertex": "StructuredVertex", "pixel": "ColorPixel", "layout": "Pos", "states": "Flat" },
         { "name": "Geometry", "vertex": "ColorVertex", "geometry": "DoubleGeometry", "pixel": "ColorPixel",
@@ -96,6 +96,8 @@ float4 ConstantPixel(Varyings v) : SV_Target0 {
     return gArray[1];
 #elif WHICH == 4
     return mul(float4(1, 0, 0, 0), gMatrix);
+#elif WHICH == 5
+    return fmod(float4(7, -7, 7, -7), float4(4, 4, -4, -4)) / float4(4, -4, 4, -4); // signed as the first
 #else
     return v.position / 255.0; // of the pixel
 #endif
