@@ -3,6 +3,7 @@
 #   engine, game         libraries engine, game
 #   tools/NAME           program NAME
 #   tests/TOP/NAME/      program test_TOP_NAME, one row in ctest; fuzz_*.cpp are fuzz targets of their own
+#   tests/play/NAME.sh   one row in ctest, play_NAME, that drives the whole game over the compiled content
 #   bench/TOP/NAME.cpp   program bench_TOP_NAME
 
 option(HOUSE_FUZZ "Build the fuzz targets (clang only)" OFF)
@@ -111,6 +112,20 @@ function(house_add_tests)
                 target_link_options(${fuzzer} PRIVATE -fsanitize=fuzzer)
             endforeach()
         endif()
+    endforeach()
+endfunction()
+
+function(house_add_plays)
+    if(NOT TARGET vorlune2 OR NOT TARGET kzassets)
+        return()
+    endif()
+    add_test(NAME content COMMAND kzassets build ${CMAKE_SOURCE_DIR}/content ${CMAKE_BINARY_DIR}/bin)
+    set_tests_properties(content PROPERTIES FIXTURES_SETUP content)
+    file(GLOB scripts CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/play/*.sh)
+    foreach(script ${scripts})
+        get_filename_component(name ${script} NAME_WE)
+        add_test(NAME play_${name} COMMAND ${script} $<TARGET_FILE:vorlune2>)
+        set_tests_properties(play_${name} PROPERTIES FIXTURES_REQUIRED content TIMEOUT 300)
     endforeach()
 endfunction()
 

@@ -215,8 +215,8 @@ bool KZGameManager::IsLoaded() {
 
 void KZGameManager::Shutdown() {
     mIsShuttingDown = true;
-    KZManager::Shutdown();
     gpJobQueue->Stop();
+    KZManager::Shutdown();
     mFunctions.clear();
     mGame->ShutdownSystems();
     if (mCurrentMode)

@@ -188,6 +188,7 @@ void HandleKeyMessage(const host::window::Message& message) {
 } // namespace
 
 int KZRunProgram(KZGame* game, int argumentCount, const char* const* arguments) {
+    host::window::EndOnSignals();
     gpAllocTopLevel->Start();
     KZCrashHandler::Install(KZFormat("dump_%s.dmp", cBuildNumber), 2, 1);
     KZCrashHandler::SetBuild(GetBuildString());

@@ -31,7 +31,9 @@ KZObjectManager::KZObjectManager() {
                          [](KZTypedClass* object) { gpObjectManager->AddToDeleteList(object); });
 }
 
-KZObjectManager::~KZObjectManager() { SetSerializableHooks(nullptr, nullptr); }
+KZObjectManager::~KZObjectManager() {
+    SetSerializableHooks(nullptr, nullptr);
+}
 
 u32 KZObjectManager::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);

@@ -19,15 +19,7 @@ constexpr Size cRestoredSize = {1280, 720};
 constexpr Size cHeadlessDesktop = {1920, 1080};
 constexpr long cLongestText = 1024;
 
-volatile std::sig_atomic_t sIsEndAsked = 0;
-
-void EndOnSignals() {
-    struct sigaction action = {};
-    action.sa_handler = [](int) { sIsEndAsked = 1; };
-    action.sa_flags = SA_RESTART;
-    sigaction(SIGTERM, &action, nullptr);
-    sigaction(SIGINT, &action, nullptr);
-}
+std::atomic<bool> sIsEndAsked = false; // by a signal, on any thread
 
 bool HasDisplay() {
     for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
@@ -82,8 +74,15 @@ bool ReadProperty(const XPropertyEvent& event, Message* out) {
 
 } // namespace
 
+void EndOnSignals() {
+    struct sigaction action = {};
+    action.sa_handler = [](int) { sIsEndAsked = true; };
+    action.sa_flags = SA_RESTART;
+    sigaction(SIGTERM, &action, nullptr);
+    sigaction(SIGINT, &action, nullptr);
+}
+
 std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* error) {
-    EndOnSignals();
     std::unique_ptr<Window> window(new Window);
     window->mSize = settings.mIsFullDesktop ? cHeadlessDesktop : settings.mSize;
     if (!HasDisplay())
@@ -127,10 +126,8 @@ bool Window::NextMessage(Message* out) {
     ServeMessageBoxes();
     if (const Size size = mRequestedSize.exchange({}); size != Size())
         SetSize(size);
-    if (sIsEndAsked) {
-        sIsEndAsked = 0;
+    if (sIsEndAsked.exchange(false))
         Post(cQuit);
-    }
     SDL_Event event;
     while (mMessages.empty() && mpWindow && SDL_PollEvent(&event))
         Translate(event);

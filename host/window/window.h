@@ -63,6 +63,9 @@ struct Settings {
     u64 mParent = 0;             // an X11 window to live in and fill
 };
 
+// From now on the signals that ask the program to end (SIGTERM, SIGINT) become the window's cQuit.
+void EndOnSignals();
+
 class Window {
 public:
     // Null, and the reason, when there is a display but no window to be had on it. The window shows with

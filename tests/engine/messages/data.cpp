@@ -106,7 +106,7 @@ TEST_F(MessageData, MustFitItsTypeAndBePosted) {
     message->mData = gpMessageManager->CreateMessageData<u32>(MessageType::MobWave, 1);
     EXPECT_THAT(ReportsOf([] {
                     KZMessageManager other;
-                    other.CreateMessage()->mFlags = 0;
+                    const std::unique_ptr<KZMessage> forgotten(other.CreateMessage());
                     other.Shutdown();
                 }),
                 HasSubstr("Left over message pointers."));
