@@ -1,6 +1,8 @@
 #include "game/vorlune.h"
 
 #include "game/assets/gameassetmanager.h"
+#include "game/audio/gameaudiocues.h"
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -33,6 +35,7 @@ KZApplicationMode* Vorlune::CreateMode(KZApplicationModeId id) {
 }
 
 void Vorlune::InitializeSystems(const KZManagerInitParams* /*params*/) {
+    gpAudioManager->SetGameCueNames(GetGameAudioCueNames());
     if (gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
         gpCommandLineArgs->IsSpecified(KZOption::SkipLauncher))
         return;

@@ -64,9 +64,9 @@ void KZGameObject::ProcessComponentAdds() {
     mPendingComponents.clear();
 }
 
-f32 KZGameObject::GetAuraPropertyValue(u8 propertyId) {
+f32 KZGameObject::GetAuraPropertyValue(KZAuraProperty property) {
     f32 value = 0.0f;
-    mAuraPropertyBag.GetValue(propertyId, &value);
+    mAuraPropertyBag.GetValue(property, &value);
     return value;
 }
 

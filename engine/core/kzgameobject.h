@@ -26,8 +26,9 @@ public:
     }
 
     KZAuraPropertyBag& GetAuraPropertyBag() { return mAuraPropertyBag; }
+    const KZAuraPropertyBag& GetAuraPropertyBag() const { return mAuraPropertyBag; }
     // 0 when the object lacks the property.
-    f32 GetAuraPropertyValue(u8 propertyId);
+    f32 GetAuraPropertyValue(KZAuraProperty property);
 
     // Nothing happens when either text is empty.
     void SetLocalVariable(const KZString& name, const KZString& value);

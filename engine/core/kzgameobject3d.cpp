@@ -1,5 +1,6 @@
 #include "engine/core/kzgameobject3d.h"
 
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/core/kzframejob.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/core/kzplaceholders.h"
@@ -260,8 +261,8 @@ KZVector3 KZGameObject3D::GetPositionForBone(const KZString& boneName) {
 
 void KZGameObject3D::PlayPositionalSound(const KZMessageData_PlayPositionalSound& request) {
     const u64 sound =
-        gpAudioManager->PlayPositionalSound(request.mCueName, GetPositionForBone(request.mBoneName),
-                                            KZVector3(), request.mMinDistance, request.mMaxDistance);
+        gpAudioManager->PlayPositionalCue(request.mCueName, GetPositionForBone(request.mBoneName), KZVector3(),
+                                          request.mMinDistance, request.mMaxDistance, cNoHandle);
     const KZMessageData_MsgResults* results = request.mpMsgResultsPtr.Get();
     if (sound && results && results->mResultsMsgTarget != cNoHandle)
         gpMessageManager->PostMessageData(

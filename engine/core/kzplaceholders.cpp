@@ -2,7 +2,6 @@
 
 KZGraphicsManager* gpGraphicsManager = nullptr;
 KZLightManager* gpLightManager = nullptr;
-KZAudioManager* gpAudioManager = nullptr;
 KZDeviceManager* gpDeviceManager = nullptr;
 KZInputLayerManager* gpInputLayerManager = nullptr;
 KZControlMappingManager* gpControlMappingManager = nullptr;
@@ -13,7 +12,5 @@ KZUIManagerScaleform* gpUIManager = nullptr;
 KZOnlineManager* gpOnlineManager = nullptr;
 KZNetworkManager* gpNetworkManager = nullptr;
 KZDebugChannel* gpDebugChannel = nullptr;
-KZAuraSystem* gpAuraSystem = nullptr;
-KZStatsManager* gpStatsManager = nullptr;
 KZVideoPlayerDirectShow* gpVideoPlayer = nullptr;
 KZParticleSystem* gpParticleSystem = nullptr;

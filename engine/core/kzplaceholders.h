@@ -5,8 +5,10 @@
 // nothing. Whoever builds the real one deletes it here and includes its header where the compiler misses it.
 // The file goes with the last of them.
 
+#include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzapplicationmode.h"
 #include "engine/core/kzgameobject3d.h"
+#include "engine/core/kzmain.h"
 #include "engine/core/kzmanager.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/threads/kzjobqueue.h"
@@ -70,21 +72,6 @@ public:
     void ReleaseAssets() {}
 
     KZ_CLASS(KZLightManager, KZManager)
-};
-
-class KZAudioManager : public KZPlaceholderManager {
-public:
-    // The sound's handle, 0 when nothing plays.
-    virtual u64 PlayPositionalSound(const KZString& /*cueName*/, const KZVector3& /*position*/,
-                                    const KZVector3& /*velocity*/, f32 /*minDistance*/, f32 /*maxDistance*/) {
-        return 0;
-    }
-
-    KZ_CLASS(KZAudioManager, KZManager)
-};
-
-class KZAudioManagerMiles : public KZAudioManager {
-    KZ_CLASS(KZAudioManagerMiles, KZAudioManager)
 };
 
 struct KZKeyboardEvent {
@@ -186,18 +173,6 @@ public:
     void Close() {}
 
     KZ_CLASS(KZDebugChannel, KZMessageTarget)
-};
-
-class KZAuraSystem : public KZAssetLoader {
-public:
-    void StartUp() { StartLoad(); }
-    void Shutdown() {}
-
-    KZ_CLASS(KZAuraSystem, KZAssetLoader)
-};
-
-class KZStatsManager : public KZSerializable {
-    KZ_CLASS(KZStatsManager, KZSerializable)
 };
 
 class KZVideoPlayerDirectShow {
@@ -312,13 +287,31 @@ public:
 
 // Application modes, for game/.
 
-class MenuMode : public KZApplicationMode {
+// Needs what every mode needs: the global settings.
+class KZPlaceholderMode : public KZApplicationMode {
+public:
+    void Activate() override {
+        KZApplicationMode::Activate();
+        mSettings = AddRequiredAsset(cGlobalSettingsPath);
+        StartLoad();
+    }
+    void Deactivate() override {
+        KZApplicationMode::Deactivate();
+        if (const KZAsset* settings = std::exchange(mSettings, nullptr))
+            gpAssetManager->ReleaseAsset(settings->GetRadId());
+    }
+
+private:
+    KZAsset* mSettings = nullptr;
+};
+
+class MenuMode : public KZPlaceholderMode {
     KZ_CLASS(MenuMode, KZApplicationMode)
 };
-class AssetViewMode : public KZApplicationMode {
+class AssetViewMode : public KZPlaceholderMode {
     KZ_CLASS(AssetViewMode, KZApplicationMode)
 };
-class GameWorldMode : public KZApplicationMode {
+class GameWorldMode : public KZPlaceholderMode {
     KZ_CLASS(GameWorldMode, KZApplicationMode)
 };
 class EditorMode : public GameWorldMode {
@@ -327,19 +320,18 @@ class EditorMode : public GameWorldMode {
 class GameplayMode : public GameWorldMode {
     KZ_CLASS(GameplayMode, GameWorldMode)
 };
-class ExampleMode : public KZApplicationMode {
+class ExampleMode : public KZPlaceholderMode {
     KZ_CLASS(ExampleMode, KZApplicationMode)
 };
-class LauncherMode : public KZApplicationMode {
+class LauncherMode : public KZPlaceholderMode {
     KZ_CLASS(LauncherMode, KZApplicationMode)
 };
-class ToolMode : public KZApplicationMode {
+class ToolMode : public KZPlaceholderMode {
     KZ_CLASS(ToolMode, KZApplicationMode)
 };
 
 extern KZGraphicsManager* gpGraphicsManager;
 extern KZLightManager* gpLightManager;
-extern KZAudioManager* gpAudioManager;
 extern KZDeviceManager* gpDeviceManager;
 extern KZInputLayerManager* gpInputLayerManager;
 extern KZControlMappingManager* gpControlMappingManager;
@@ -350,7 +342,5 @@ extern KZUIManagerScaleform* gpUIManager;
 extern KZOnlineManager* gpOnlineManager;
 extern KZNetworkManager* gpNetworkManager;
 extern KZDebugChannel* gpDebugChannel;
-extern KZAuraSystem* gpAuraSystem;
-extern KZStatsManager* gpStatsManager;
 extern KZVideoPlayerDirectShow* gpVideoPlayer;
 extern KZParticleSystem* gpParticleSystem;

@@ -304,6 +304,20 @@ std::vector<std::string> Player::GetEventNames(u32 bank) const {
     return names;
 }
 
+std::vector<std::string> Player::GetAllEventNames() const {
+    const std::lock_guard lock(mLock);
+    std::vector<std::string> names;
+    for (const auto& [id, bank] : mBanks)
+        for (const Event& event : bank->events)
+            names.push_back(bank->name + "/" + event.name);
+    return names;
+}
+
+std::string Player::GetLastError() const {
+    const std::lock_guard lock(mLock);
+    return mLastError;
+}
+
 const Event* Player::Find(std::string_view name, LoadedBank** bank, bool* cacheOnly) const {
     const std::string lower = ToLower(name);
     const size_t slash = lower.find('/');

@@ -51,13 +51,14 @@ public:
     u32 AddSoundBank(const std::string& path, const std::string& name);
     void ReleaseSoundBank(u32 bank);
     std::vector<std::string> GetEventNames(u32 bank) const;
+    std::vector<std::string> GetAllEventNames() const; // as BANK/EVENT
     // For each event there is also "cache_EVENT", which only gets the event's samples ready.
     bool FindEvent(u32 bank, std::string_view name) const;
 
     // The id of the new instance, 0 for an unknown event. With a position the sound comes from there.
     u64 EnqueueEvent(std::string_view name, std::span<const u8> userData, const Vector* position = nullptr,
                      const Vector* velocity = nullptr);
-    const std::string& GetLastError() const { return mLastError; }
+    std::string GetLastError() const;
 
     // One pass: begin, look at the instances and change them, complete (which starts the pending ones).
     void BeginPass();

@@ -7,7 +7,7 @@
 //     Effects/final.fx                     an effect (effectcompiler.h)
 //     Textures/sand.png, .tga, .jpg        a texture with its mip levels
 //     Towers/gun.model, gun_fire.animation a model or its movement, Towers\gun.glb (modelmaker); or the .glb itself
-//     Audio/base.sounds                    a sound bank beside the program, Audio/base.msscmp (soundmaker)
+//     NAME.sounds                          a sound bank beside the program, NAME.msscmp (soundmaker)
 //     UI/Game/Menu.gfx, Menu.js            themselves; what they name is looked for from their own folder
 //     DLC/Dusk/manifest.xml, x.lua         themselves
 // Any other file is an asset of plain bytes, except for notes (*.md, *.txt) and includes (*.hlsl).

@@ -63,6 +63,9 @@ struct KZAuraDescription : KZSerializable {
     KZArray<KZAuraTriggerEffectDescription> mOnAuraStack, mOnAuraTick, mOnAuraDecay;
     KZArray<KZAuraParticleEffectDescription> mParticleEffects;
 
+    // An estimate: what one target suffers from the aura and from those that its triggers apply.
+    f32 GetDamagePerSecond() const;
+
     KZ_RECORD(KZAuraDescription, KZSerializable, 0, 0xB888A7A7, mDecayPeriod, mDescriptionLocalized, mFlags,
               mIcon, mMaxStackSize, mNameLocalized, mOnAuraDecay, mOnAuraStack, mOnAuraTick, mParticleEffects,
               mPersistentEffects, mRadius, mTickPeriod)

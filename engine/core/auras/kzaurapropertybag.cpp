@@ -1,13 +1,284 @@
 #include "engine/core/auras/kzaurapropertybag.h"
 
+#include "engine/core/auras/kzaura.h"
+#include "engine/core/auras/kzaurasystem.h"
+#include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "engine/utilities/debug/kzlog.h"
+
+#include <algorithm>
+#include <iterator>
+
+namespace {
+
+const char* GetPropertyName(KZAuraProperty property) {
+    constexpr const char* cNames[] = {
+        "Damage",
+        "Health",
+        "RangeMin",
+        "RangeMax",
+        "RateOfFire",
+        "Cooldown",
+        "Shield",
+        "Speed",
+        "Suppression",
+        "ShieldPenetrationPercentage",
+        "ShieldBonusDamage",
+        "ShieldEffectiveness",
+        "ShieldEMP",
+        "Stealth",
+        "Untargetable",
+        "Detection",
+    };
+    const size_t index = static_cast<size_t>(property);
+    return index < std::size(cNames) ? cNames[index] : "";
+}
+
+bool IsSameAura(const KZAura& aura, const KZAuraDescription* description, RuntimeHandle source) {
+    return aura.GetDescription() == description &&
+           (KZHasAny(description->mFlags, KZAuraFlags::ShareStacks) || aura.GetSource() == source);
+}
+
+} // namespace
+
+KZAuraPropertyBag::~KZAuraPropertyBag() {
+    ProcessNewAuras();
+    for (KZAura* aura : mAuras)
+        if (aura)
+            gpObjectManager->AddToDeleteList(aura);
+}
+
+void KZAuraPropertyBag::SetBaseValue(KZAuraProperty property, f32 value) {
+    const KZScopedLock lock(mLock);
+    Property& entry = mProperties[property];
+    entry.mBaseValue = value;
+    entry.mDirty = true;
+}
+
+bool KZAuraPropertyBag::GetBaseValue(KZAuraProperty property, f32* out) const {
+    {
+        const KZScopedLock lock(mLock);
+        const auto found = mProperties.find(property);
+        if (found != mProperties.end()) {
+            *out = found->second.mBaseValue;
+            return true;
+        }
+    }
+    KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
+                "Tried to get base value for non-existant aura property \"%s\" on message target \"0x%08x\".",
+                GetPropertyName(property), mOwnerHandle);
+    return false;
+}
+
+bool KZAuraPropertyBag::GetValue(KZAuraProperty property, f32* out) {
+    KZ_ASSERT(property != KZAuraProperty::Health,
+              "Getting the value of the health property will be inaccurate if any auras modify this object's "
+              "health.  "
+              "Use GetBaseHealth isntead!");
+    {
+        const KZScopedLock lock(mLock);
+        const auto found = mProperties.find(property);
+        if (found != mProperties.end()) {
+            Property& entry = found->second;
+            if (entry.mDirty)
+                entry.mValue = GetModifiedValue(property, entry.mBaseValue);
+            entry.mDirty = false;
+            *out = entry.mValue;
+            return true;
+        }
+    }
+    KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
+                "Tried to get value for non-existant aura property \"%s\" on message target \"0x%08x\".",
+                GetPropertyName(property), mOwnerHandle);
+    return false;
+}
+
+f32 KZAuraPropertyBag::GetModifiedValue(KZAuraProperty property, f32 baseValue) const {
+    f32 sum = 0.0f;
+    f32 factor = 1.0f;
+    for (const KZAura* aura : mAuras) {
+        const KZAuraDescription* description = aura ? aura->GetDescription() : nullptr;
+        if (!description)
+            continue;
+        for (const KZAuraPersistentEffectDescription& effect : description->mPersistentEffects)
+            if (effect.mPropertyType == property) {
+                sum += effect.mValueFlat * aura->GetStacks();
+                factor += (effect.mValueRatio - 1.0f) * aura->GetStacks();
+            }
+    }
+    return (sum + baseValue) * KZClamp(factor, 0.0f, cMaxFloat);
+}
+
+KZArray<KZSafePtr<KZAura>> KZAuraPropertyBag::GetAurasAffectingProperty(KZAuraProperty property) const {
+    KZArray<KZSafePtr<KZAura>> affecting;
+    for (KZAura* aura : mAuras) {
+        const KZAuraDescription* description = aura ? aura->GetDescription() : nullptr;
+        if (description &&
+            std::any_of(description->mPersistentEffects.begin(), description->mPersistentEffects.end(),
+                        [&](const auto& effect) { return effect.mPropertyType == property; }))
+            affecting.push_back(aura);
+    }
+    return affecting;
+}
+
+void KZAuraPropertyBag::MarkDirty() {
+    const KZScopedLock lock(mLock);
+    for (auto& [property, entry] : mProperties)
+        entry.mDirty = true;
+}
+
+void KZAuraPropertyBag::ApplyAuraStack(KZMessage* message) {
+    auto* data = message ? message->GetData<KZMessageData_AuraStack>() : nullptr;
+    if (!data)
+        return;
+    const KZMessageData_AuraStack& stack = data->Value();
+    if (stack.mAuraAsset.IsEmpty() || stack.mNumStacks <= 0.0f)
+        return;
+    KZAuraDescription* description = GetAuraDescription(stack.mAuraAsset);
+    if (!description || !KZHasAny(description->mFlags, mTargetMask))
+        return;
+
+    const auto found = std::find_if(mAuras.begin(), mAuras.end(), [&](const KZAura* present) {
+        return present && IsSameAura(*present, description, stack.mSource);
+    });
+    KZAura* aura = found == mAuras.end() ? nullptr : found->Get();
+    if (aura && !stack.mAllowStackingOnExistingAuras)
+        return;
+    if (!aura) {
+        aura = KZCreate<KZAura>();
+        if (!aura->Initialize(description, mOwnerHandle, stack.mSource, message)) {
+            gpObjectManager->AddToDeleteList(aura);
+            return;
+        }
+        const KZScopedLock lock(mLock);
+        mNewAuras.push_back(aura);
+    }
+    KZLogPrintf(
+        KZLogCategory::Aura, KZLogLevel::Verbose,
+        "Applying aura \"%s\" stacks (%.2f) from message target \"0x%08x\" on message target \"0x%08x\".",
+        stack.mAuraAsset.GetUtf8Ptr(), static_cast<f64>(stack.mNumStacks), aura->GetSource(), mOwnerHandle);
+    aura->ApplyStacks(stack.mNumStacks, stack.mSource);
+    MarkDirty();
+}
+
+void KZAuraPropertyBag::ProcessNewAuras() {
+    KZArray<KZSafePtr<KZAura>> arrived;
+    {
+        const KZScopedLock lock(mLock);
+        arrived.swap(mNewAuras);
+    }
+    if (arrived.empty())
+        return;
+    for (KZAura* aura : arrived) {
+        const KZAuraDescription* description = aura ? aura->GetDescription() : nullptr;
+        if (!aura)
+            continue;
+        const auto same = std::find_if(mAuras.begin(), mAuras.end(), [&](const KZAura* present) {
+            return present && description && IsSameAura(*present, description, aura->GetSource());
+        });
+        if (same == mAuras.end()) {
+            mAuras.push_back(aura);
+        } else {
+            (*same)->MergeStacks(aura);
+            gpObjectManager->AddToDeleteList(aura);
+        }
+    }
+    MarkDirty();
+}
+
+void KZAuraPropertyBag::Update(f32 deltaTime) {
+    ProcessNewAuras();
+    if (mAuras.empty())
+        return;
+
+    for (KZSafePtr<KZAura>& slot : mAuras) {
+        KZAura* aura = slot;
+        if (!aura)
+            continue;
+        bool changed = false;
+        aura->Update(deltaTime, &changed);
+        if (changed)
+            MarkDirty();
+        if (aura->GetStacks() > 0.0f)
+            continue;
+        KZLogPrintf(
+            KZLogCategory::Aura, KZLogLevel::Verbose,
+            "Deleting aura \"%s\" on message target \"0x%08x\" because its total stacks is zero or less.",
+            aura->GetDescription() ? aura->GetDescription()->mNameLocalized.GetUtf8Ptr() : "", mOwnerHandle);
+        slot = nullptr;
+        gpMessageManager->PostMessageData(
+            aura->GetHandle(), mOwnerHandle, MessageType::AuraRemoved,
+            gpMessageManager->CreateMessageData(MessageType::AuraRemoved, aura->GetHandle()));
+        gpObjectManager->AddToDeleteList(aura);
+    }
+    std::erase_if(mAuras, [](const KZAura* aura) { return !aura; });
+}
+
+void KZAuraPropertyBag::RemoveAuraStacks(const KZString& auraName, f32 stacks) {
+    if (auraName.IsEmpty() || stacks <= 0.0f)
+        return;
+    MarkDirty();
+    const KZAuraDescription* description = GetAuraDescription(auraName);
+    const auto found = std::find_if(mAuras.begin(), mAuras.end(), [&](const KZAura* aura) {
+        return aura && description && aura->GetDescription() == description;
+    });
+    if (found == mAuras.end())
+        return;
+    KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Verbose,
+                "Removing aura \"%s\" stacks (%.2f) on message target \"0x%08x\".", auraName.GetUtf8Ptr(),
+                static_cast<f64>(stacks), mOwnerHandle);
+    (*found)->RemoveStacks(stacks);
+}
+
+void KZAuraPropertyBag::RemoveAllAuras() {
+    MarkDirty();
+    KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Verbose, "Removing all auras on message target \"0x%08x\".",
+                mOwnerHandle);
+    for (KZAura* aura : mAuras)
+        if (aura)
+            aura->RemoveStacks(aura->GetStacks());
+}
+
+bool KZAuraPropertyBag::HasStacks() const {
+    return std::any_of(mAuras.begin(), mAuras.end(),
+                       [](const KZAura* aura) { return aura && aura->GetStacks() != 0.0f; });
+}
 
 bool KZAuraPropertyBag::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    const auto serialize = [&](auto* value) { return KZSerialize(context, stream, isWriting, value); };
     u32 version = 3;
-    u32 numAuras = 0;
-    u32 numProperties = 0;
-    return KZSerialize(context, stream, isWriting, &version) &&
-           KZSerialize(context, stream, isWriting, &numAuras) &&
-           KZSerialize(context, stream, isWriting, &mTargetMask) &&
-           KZSerialize(context, stream, isWriting, &numProperties) && numAuras == 0 && numProperties == 0;
+    if (!serialize(&version))
+        return false;
+    if (version < 1 || version > 3)
+        return true;
+
+    ProcessNewAuras();
+    if (!serialize(&mAuras))
+        return false;
+    if (version < 3) { // had a list of its own for some auras
+        KZArray<KZSafePtr<KZAura>> others;
+        if (!serialize(&others))
+            return false;
+        mAuras.insert(mAuras.end(), others.begin(), others.end());
+    }
+    if (!serialize(&mTargetMask))
+        return false;
+    if (version == 1)
+        return true;
+
+    u32 count = static_cast<u32>(mProperties.size());
+    if (!serialize(&count))
+        return false;
+    auto entry = mProperties.begin();
+    for (u32 i = 0; i < count; ++i) {
+        KZAuraProperty property = isWriting ? entry->first : KZAuraProperty();
+        f32 baseValue = isWriting ? (entry++)->second.mBaseValue : 0.0f;
+        if (!serialize(&property) || !serialize(&baseValue))
+            return false;
+        if (!isWriting)
+            SetBaseValue(property, baseValue);
+    }
+    return true;
 }

@@ -1,0 +1,168 @@
+#include "engine/audio/kzaudiomanager.h"
+
+#include "engine/core/kzenginesettings.h"
+#include "engine/core/kzglobalsettings.h"
+#include "engine/messages/kzeffectpayloads.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
+
+KZAudioManager* gpAudioManager = nullptr;
+
+namespace {
+
+constexpr i32 cStopAllEffectsAndDialogueCue = 171;
+
+} // namespace
+
+u32 KZAudioManager::Initialize(const KZManagerInitParams* params) {
+    const u32 type = KZManager::Initialize(params);
+    for (const MessageType heard :
+         {MessageType::EnginePause, MessageType::WindowActivated, MessageType::PlayAndForgetSound,
+          MessageType::StopSound, MessageType::StopAllSounds, MessageType::MuteSounds,
+          MessageType::UnmuteSounds, MessageType::PlayAndForgetPositionalSound,
+          MessageType::QueueSoundDialogue, MessageType::PauseSound, MessageType::UnpauseSound,
+          MessageType::PauseAllSounds, MessageType::UnpauseAllSounds})
+        Subscribe(heard);
+    StartLoad();
+    return type;
+}
+
+void KZAudioManager::HandleMessage(KZMessage* message) {
+    const auto forId = [message](auto&& act) {
+        if (auto* data = message->GetData<u64>())
+            act(data->Value());
+    };
+    switch (message->mType) {
+        case MessageType::EnginePause:
+            if (auto* data = message->GetData<bool, bool, bool>())
+                OnEnginePause(data->Value<0>(), data->Value<2>());
+            break;
+        case MessageType::WindowActivated:
+            if (auto* data = message->GetData<bool>();
+                data && !gpCommandLineArgs->IsSpecified(KZOption::MilesAudition))
+                Mute(!data->Value());
+            break;
+        case MessageType::PlayAndForgetSound:
+            if (auto* data = message->GetData<KZMessageData_PlayAndForgetSound>())
+                PlayCue(data->Value().mSampleID, cNoHandle);
+            break;
+        case MessageType::PlayAndForgetPositionalSound:
+            if (auto* data = message->GetData<KZMessageData_PlayAndForgetPositionalSound>())
+                PlayPositionalCue(data->Value().mSampleID, data->Value().mPosition, data->Value().mVelocity,
+                                  0.0f, 0.0f, cNoHandle);
+            break;
+        case MessageType::StopSound:
+            forId([this](u64 id) { StopSound(id, 0); });
+            break;
+        case MessageType::PauseSound:
+            forId([this](u64 id) { PauseSound(id); });
+            break;
+        case MessageType::UnpauseSound:
+            forId([this](u64 id) { ResumeSound(id); });
+            break;
+        case MessageType::SoundCompletion:
+            forId([this](u64 id) {
+                if (id != mCurrentDialogue)
+                    return;
+                mCurrentDialogue = 0;
+                gpMessageManager->PostMessageData(GetHandle(), cSubscribers,
+                                                  MessageType::EndPlaySoundDialogue);
+            });
+            break;
+        case MessageType::StopAllSounds:
+            StopAllSounds(0);
+            break;
+        case MessageType::PauseAllSounds:
+            PauseAllSounds();
+            break;
+        case MessageType::UnpauseAllSounds:
+            ResumeAllSounds();
+            break;
+        case MessageType::MuteSounds:
+            Mute(true);
+            break;
+        case MessageType::UnmuteSounds:
+            Mute(false);
+            break;
+        case MessageType::QueueSoundDialogue:
+            if (auto* data = message->GetData<KZString, bool, f32>())
+                QueueDialogue(data->Value<0>(), data->Value<1>(), data->Value<2>());
+            break;
+        default:
+            break;
+    }
+    if (!message->IsHandled())
+        KZManager::HandleMessage(message);
+}
+
+void KZAudioManager::OnEnginePause(bool isPaused, bool pauseAllSounds) {
+    if (!isPaused) {
+        ResumeAllSounds();
+        return;
+    }
+    if (pauseAllSounds)
+        PauseAllSounds();
+    PlayGameCue(cStopAllEffectsAndDialogueCue, cNoHandle);
+}
+
+void KZAudioManager::QueueDialogue(const KZString& cue, bool isEssential, f32 delayAfter) {
+    if (gpCommandLineArgs->IsSpecified(KZOption::NoDialogue))
+        return;
+    if (!isEssential && !mDialogueQueue.empty()) {
+        KZLogPrintf(KZLogCategory::Audio, KZLogLevel::Verbose, "None essential dialogue cue ignored: %s",
+                    cue.GetUtf8Ptr());
+        return;
+    }
+    KZLogPrintf(KZLogCategory::Audio, KZLogLevel::Verbose, "Queueing sound dialogue: %s", cue.GetUtf8Ptr());
+    mDialogueQueue.push_back({cue, delayAfter});
+}
+
+void KZAudioManager::ClearDialogueQueue() {
+    mDialogueQueue.clear();
+}
+
+void KZAudioManager::FixedUpdate(f32 deltaTime) {
+    if (mCurrentDialogue)
+        return;
+    if (mDialogueGap > 0.0f) {
+        mDialogueGap -= deltaTime;
+        return;
+    }
+    if (mDialogueQueue.empty())
+        return;
+
+    const Dialogue line = std::move(mDialogueQueue.front());
+    mDialogueQueue.pop_front();
+    mCurrentDialogue = PlayCue(line.mCue, GetHandle());
+    if (!mCurrentDialogue) {
+        KZLogPrintf(KZLogCategory::Audio, KZLogLevel::Error, "Failed to find dialogue cue to play: %s",
+                    line.mCue.GetUtf8Ptr());
+        return;
+    }
+    mDialogueGap = line.mDelayAfter;
+    gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::StartPlaySoundDialogue,
+                                      gpMessageManager->CreateMessageData(MessageType::StartPlaySoundDialogue,
+                                                                          line.mCue, line.mDelayAfter));
+}
+
+void KZAudioManager::Update(f32 /*deltaTime*/) {
+    const KZEngineSettings* engineSettings = gGlobalSettings ? gGlobalSettings->GetEngineSettings() : nullptr;
+    if (!engineSettings)
+        return;
+    const KZAudioManagerSettings& settings = engineSettings->mAudioSettings;
+    if (settings.mMasterVolume != mMasterVolume)
+        SetMasterVolume(settings.mMasterVolume);
+    if (settings.mMusicVolume != mMusicVolume)
+        SetMusicVolume(settings.mMusicVolume);
+    if (settings.mMusicEnabled != mMusicEnabled)
+        SetMusicEnabled(settings.mMusicEnabled);
+    if (settings.mEffectsVolume != mEffectsVolume)
+        SetEffectsVolume(settings.mEffectsVolume);
+    if (settings.mDialogueVolume != mDialogueVolume)
+        SetDialogueVolume(settings.mDialogueVolume);
+    if (settings.mMusicIntensity != mLastSettingsMusicIntensity) {
+        mLastSettingsMusicIntensity = settings.mMusicIntensity;
+        SetMusicIntensity(settings.mMusicIntensity);
+    }
+}

@@ -1,0 +1,103 @@
+#pragma once
+
+// Sound for the rest of the program: cues are played by name, or by their number in the game's table, and
+// give an instance id by which they can be changed later; 0 means that nothing plays. Whoever passes its
+// handle hears SoundCompletion when the instance is over.
+//
+// This class answers the audio messages, plays queued dialogue line by line and follows the player's
+// settings. What touches sounds is left to a back end; without one the game is silent and otherwise the same.
+
+#include "engine/core/kzmanager.h"
+#include "engine/math/kzvector.h"
+
+#include <span>
+
+class KZAudioManager : public KZManager {
+public:
+    // Gets a cue's samples ready, so that its first play does not wait.
+    virtual void CacheCue(const KZString& /*cue*/) {}
+    virtual u64 PlayPositionalGameCue(i32 /*type*/, const KZVector3& /*position*/,
+                                      const KZVector3& /*velocity*/, f32 /*minDistance*/, f32 /*maxDistance*/,
+                                      RuntimeHandle /*completionHandle*/) {
+        return 0;
+    }
+    virtual u64 PlayGameCue(i32 /*type*/, RuntimeHandle /*completionHandle*/) { return 0; }
+    // Distances of 0 leave the cue's own.
+    virtual u64 PlayPositionalCue(const KZString& /*cue*/, const KZVector3& /*position*/,
+                                  const KZVector3& /*velocity*/, f32 /*minDistance*/, f32 /*maxDistance*/,
+                                  RuntimeHandle /*completionHandle*/) {
+        return 0;
+    }
+    virtual u64 PlayCue(const KZString& /*cue*/, RuntimeHandle /*completionHandle*/) { return 0; }
+
+    // Lines play one at a time; delayAfter seconds pass between the end of this one and the next. A line that
+    // is not essential is dropped when others wait.
+    virtual void QueueDialogue(const KZString& cue, bool isEssential, f32 delayAfter);
+    virtual void ClearDialogueQueue();
+
+    virtual void StopSound(u64 /*id*/, u32 /*unused*/) {}
+    virtual void PauseSound(u64 /*id*/) {}
+    virtual void ResumeSound(u64 /*id*/) {}
+    virtual void StopAllSounds(u32 /*unused*/) {}
+    virtual void PauseAllSounds() {}
+    virtual void ResumeAllSounds() {}
+    virtual void Mute(bool /*mute*/) {}
+    virtual void SetSoundVolume(u64 /*id*/, f32 /*volume*/) {}
+
+    // Linear, 0 to 1. The intensity blends calm music into fighting music.
+    virtual f32 GetMasterVolume() const { return mMasterVolume; }
+    virtual f32 GetMusicVolume() const { return mMusicVolume; }
+    virtual f32 GetEffectsVolume() const { return mEffectsVolume; }
+    virtual f32 GetDialogueVolume() const { return mDialogueVolume; }
+    virtual f32 GetMusicIntensity() const { return mMusicIntensity; }
+    virtual void SetMasterVolume(f32 volume) { mMasterVolume = volume; }
+    virtual void SetMusicVolume(f32 volume) { mMusicVolume = volume; }
+    virtual void SetEffectsVolume(f32 volume) { mEffectsVolume = volume; }
+    virtual void SetDialogueVolume(f32 volume) { mDialogueVolume = volume; }
+    virtual void SetMusicIntensity(f32 intensity) { mMusicIntensity = intensity; }
+
+    virtual void SetSoundPlacement(u64 /*id*/, const KZVector3& /*position*/, const KZVector3& /*velocity*/) {
+    }
+    virtual void SetListener(const KZVector3& /*position*/, const KZVector3& /*velocity*/,
+                             const KZVector3& /*forward*/, const KZVector3& /*up*/) {}
+    // A type of the game's table; 0 is silence.
+    virtual void SetMusicCue(u32 type) { mMusicCue = type; }
+    virtual void SetMusicEnabled(bool enabled) { mMusicEnabled = enabled; }
+    virtual void SetForceSilence(bool /*silence*/) {}
+
+    // The names behind the game's cue types. The table stays the game's.
+    void SetGameCueNames(std::span<const char* const> names) { mGameCueNames = names; }
+
+    void HandleMessage(KZMessage* message) override;
+    using KZManager::Initialize;
+    u32 Initialize(const KZManagerInitParams* params) override;
+    void FixedUpdate(f32 deltaTime) override;
+    void Update(f32 deltaTime) override;
+
+protected:
+    std::span<const char* const> mGameCueNames;
+    u32 mMusicCue = 0;
+    bool mMusicEnabled = false;
+
+private:
+    struct Dialogue {
+        KZString mCue;
+        f32 mDelayAfter;
+    };
+
+    void OnEnginePause(bool isPaused, bool pauseAllSounds);
+
+    f32 mMasterVolume = 0.0f;
+    f32 mMusicVolume = 0.0f;
+    f32 mEffectsVolume = 0.0f;
+    f32 mDialogueVolume = 0.0f;
+    f32 mMusicIntensity = 0.0f;
+    f32 mLastSettingsMusicIntensity = 0.0f; // the game's own changes hold until the setting changes
+    KZDeque<Dialogue> mDialogueQueue;
+    u64 mCurrentDialogue = 0;
+    f32 mDialogueGap = 0.0f;
+
+    KZ_CLASS(KZAudioManager, KZManager)
+};
+
+extern KZAudioManager* gpAudioManager;

@@ -1,0 +1,89 @@
+#pragma once
+
+// The audio manager that the game runs with: cues are events of three sound banks beside the program, of
+// which the patch bank comes before the incidental and the base bank.
+
+#include "engine/audio/kzaudiomanager.h"
+#include "engine/utilities/kzcriticalsection.h"
+
+#include <memory>
+
+namespace host::sound {
+class Audition;
+class Player;
+} // namespace host::sound
+
+class KZAudioManagerMiles : public KZAudioManager {
+public:
+    KZAudioManagerMiles();
+    ~KZAudioManagerMiles() override;
+
+    // The event "BANK/CUE" that the cue stands for; false and an empty text when no bank has one.
+    bool GetEventNameInBanks(const KZString& cue, char* buffer, u16 size) const;
+
+    void CacheCue(const KZString& cue) override;
+    u64 PlayPositionalGameCue(i32 type, const KZVector3& position, const KZVector3& velocity, f32 minDistance,
+                              f32 maxDistance, RuntimeHandle completionHandle) override;
+    u64 PlayGameCue(i32 type, RuntimeHandle completionHandle) override;
+    u64 PlayPositionalCue(const KZString& cue, const KZVector3& position, const KZVector3& velocity,
+                          f32 minDistance, f32 maxDistance, RuntimeHandle completionHandle) override;
+    u64 PlayCue(const KZString& cue, RuntimeHandle completionHandle) override;
+    void StopSound(u64 id, u32 unused) override;
+    void PauseSound(u64 id) override;
+    void ResumeSound(u64 id) override;
+    void StopAllSounds(u32 unused) override;
+    void PauseAllSounds() override;
+    void ResumeAllSounds() override;
+    void Mute(bool mute) override;
+    void SetSoundVolume(u64 id, f32 volume) override;
+    void SetMasterVolume(f32 volume) override;
+    void SetMusicVolume(f32 volume) override;
+    void SetEffectsVolume(f32 volume) override;
+    void SetDialogueVolume(f32 volume) override;
+    void SetMusicIntensity(f32 intensity) override;
+    void SetSoundPlacement(u64 id, const KZVector3& position, const KZVector3& velocity) override;
+    void SetListener(const KZVector3& position, const KZVector3& velocity, const KZVector3& forward,
+                     const KZVector3& up) override;
+    void SetMusicCue(u32 type) override;
+    void SetMusicEnabled(bool enabled) override;
+    void SetForceSilence(bool silence) override { mForceSilence = silence; }
+
+    void OnAssetLoaded(KZAsset* asset, bool success) override;
+    using KZAudioManager::Initialize;
+    u32 Initialize(const KZManagerInitParams* params) override;
+    void Update(f32 deltaTime) override;
+    void Shutdown() override;
+
+private:
+    struct SoundBank {
+        u32 mId = 0;
+        KZString mName;
+    };
+    struct Placement {
+        KZVector3 mPosition;
+        KZVector3 mVelocity;
+        f32 mMinDistance;
+        f32 mMaxDistance;
+    };
+
+    void LoadSoundBank(SoundBank& bank, const char* suffix);
+    const char* GetGameCueName(i32 type) const;
+    u64 Play(const KZString& cue, RuntimeHandle completionHandle, const Placement* placement);
+
+    // The player's operation, when there is a player.
+    template <class... Parameters, class... Arguments>
+    void Call(void (host::sound::Player::*operation)(Parameters...), const Arguments&... arguments);
+    template <class... Parameters, class... Arguments>
+    void CallFor(u64 id, void (host::sound::Player::*operation)(u64, Parameters...),
+                 const Arguments&... arguments);
+
+    std::unique_ptr<host::sound::Player> mPlayer;
+    std::unique_ptr<host::sound::Audition> mAudition;
+    SoundBank mBaseSoundBank, mIncidentalSoundBank, mPatchSoundBank;
+    u64 mMusicInstance = 0;
+    bool mForceSilence = false;
+    KZCriticalSection mLock{"KZAudioManagerMiles"}; // guards the cached cues
+    KZSet<KZString> mCachedCues;
+
+    KZ_CLASS(KZAudioManagerMiles, KZAudioManager)
+};

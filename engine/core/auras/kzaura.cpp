@@ -1,0 +1,425 @@
+#include "engine/core/auras/kzaura.h"
+
+#include "engine/assets/kzasset.h"
+#include "engine/core/auras/kzaurasystem.h"
+#include "engine/core/kzgameobject3d.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/fileio/kzserialize.h"
+#include "engine/math/kzrandom.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzmobpayloads.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "engine/utilities/debug/kzlog.h"
+
+#include <algorithm>
+#include <mutex>
+
+namespace {
+
+constexpr f32 cEmptyStacks = 0.001f;         // an aura with no more is inert
+constexpr f32 cFreshStacks = 0.1f;           // how little it held before, to show its lasting effects again
+constexpr f32 cPenetratingPercentage = 5.0f; // from here a shield does not hide the aura
+constexpr f32 cDamageOverTimeStacks = 20.0f; // what an uncapped aura is taken to hold on average
+
+// Triggers apply auras whose triggers may apply this one again. Such a chain is cut at a depth and a total
+// that no sensible description reaches.
+constexpr u32 cMaxTriggerDepth = 16;
+constexpr u32 cMaxTriggerRuns = 4096;
+
+struct TriggerChain {
+    u32 mDepth = 0;
+    u32 mRuns = 0;
+};
+thread_local TriggerChain sTriggerChain;
+
+f32 CapStacks(f32 stacks, f32 maxStackSize) {
+    return maxStackSize > 0.0f ? KZClamp(stacks, 0.0f, maxStackSize) : stacks;
+}
+
+KZGameObject3D* FindTarget(RuntimeHandle handle) {
+    return dynamic_cast<KZGameObject3D*>(gpObjectManager->GetObjectByHandle(handle));
+}
+
+KZParticleEffectData* FindEffect(const KZAuraParticleEffectDescription& effect) {
+    KZFileName name(effect.mParticleEffectAsset);
+    name.RemoveExtension();
+    KZParticleEffectData* data = gpParticleSystem->FindEffectData(name.GetFileName());
+    KZ_ASSERT(data, "Unable to find particle effect (%s) for aura (%s)",
+              effect.mParticleEffectAsset.GetUtf8Ptr(), "Aura Description");
+    return data;
+}
+
+} // namespace
+
+bool KZAura::Initialize(KZAuraDescription* description, RuntimeHandle target, RuntimeHandle source,
+                        KZMessage* message) {
+    if (!KZ_ASSERT(description, "Can not initialize an aura without a valid aura description."))
+        return false;
+    auto* data = message ? message->GetData<KZMessageData_AuraStack>() : nullptr;
+    if (!data)
+        return false;
+
+    const KZMessageData_AuraStack& stack = data->Value();
+    mShieldPenetrationPercentage = stack.mShieldPenetrationPercentage;
+    mShieldBonusDamage = stack.mShieldBonusDamage;
+    mShieldEffectiveness = stack.mShieldEffectiveness;
+    mAuraSource = stack.mAuraSource;
+    mDescription = description;
+    mTarget = target;
+    mSource = source;
+    KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Verbose,
+                "Creating new aura \"%s\" on message target \"0x%08x\".", GetLogName(), mTarget);
+    return true;
+}
+
+const char* KZAura::GetLogName() const {
+    return mDescription ? mDescription->mNameLocalized.GetUtf8Ptr() : "";
+}
+
+void KZAura::PostEvent(MessageType type, f32 value) {
+    gpMessageManager->PostMessageData(GetHandle(), GetHandle(), type,
+                                      gpMessageManager->CreateMessageData(type, value));
+}
+
+void KZAura::ApplyStacks(f32 stacks, RuntimeHandle source) {
+    if (!KZ_ASSERT(stacks >= 0.0f,
+                   "Do not use ApplyStacks to apply a negative number of stacks.  Use RemoveStacks "
+                   "instead.") ||
+        !mDescription)
+        return;
+
+    f32 before, total;
+    RuntimeHandle previousSource;
+    {
+        const KZScopedLock lock(mLock);
+        before = mStacks;
+        if (before <= cEmptyStacks)
+            mTickTimer = mDescription->mTickPeriod;
+        mDecayTimer = mDescription->mDecayPeriod;
+        total = CapStacks(before + stacks, mDescription->mMaxStackSize);
+        mStacks = total;
+        previousSource = std::exchange(mSource, source);
+    }
+    KZLogPrintf(
+        KZLogCategory::Aura, KZLogLevel::Verbose,
+        "Applying aura \"%s\" stacks (%.2f) from message target \"0x%08x\" on message target \"0x%08x\".  "
+        "Total stacks now (%.2f).",
+        GetLogName(), static_cast<f64>(stacks), previousSource, mTarget, static_cast<f64>(total));
+    PostEvent(MessageType::AuraStackEvent, stacks);
+    StartParticleEffects(false, total - before);
+}
+
+void KZAura::RemoveStacks(f32 stacks) {
+    if (!KZ_ASSERT(stacks >= 0.0f,
+                   "Do not use RemoveStacks to remove a negative number of stacks.  Use ApplyStacks "
+                   "instead."))
+        return;
+
+    f32 total;
+    {
+        const KZScopedLock lock(mLock);
+        total = std::max(mStacks - stacks, 0.0f);
+        mStacks = total;
+    }
+    KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Verbose,
+                "Removing aura \"%s\" stacks (%.2f) on message target \"0x%08x\".  Total stacks now (%.2f).",
+                GetLogName(), static_cast<f64>(stacks), mTarget, static_cast<f64>(total));
+    if (total <= cEmptyStacks)
+        StopAttachedEffects();
+}
+
+void KZAura::MergeStacks(const KZAura* other) {
+    if (!other)
+        return;
+    const f32 stacks = other->GetStacks();
+    f32 total;
+    {
+        const KZScopedLock lock(mLock);
+        total = CapStacks(mStacks + stacks, mDescription ? mDescription->mMaxStackSize : 0.0f);
+        mStacks = total;
+    }
+    KZLogPrintf(
+        KZLogCategory::Aura, KZLogLevel::Verbose,
+        "Merging aura \"%s\" stacks (%.2f) from message target \"0x%08x\" on message target \"0x%08x\".  "
+        "Total stacks now (%.2f).",
+        GetLogName(), static_cast<f64>(stacks), mSource, mTarget, static_cast<f64>(total));
+}
+
+void KZAura::Update(f32 deltaTime, bool* changed) {
+    *changed = false;
+    if (GetStacks() <= cEmptyStacks || !mDescription)
+        return;
+
+    const f32 tickPeriod = mDescription->mTickPeriod;
+    if (tickPeriod > 0.0f) {
+        f32 ticks = 0.0f;
+        {
+            const KZScopedLock lock(mLock);
+            mTickTimer -= deltaTime;
+            if (mTickTimer <= 0.0f) {
+                const f32 further = std::trunc(-mTickTimer / tickPeriod);
+                mTickTimer += (1.0f + further) * tickPeriod;
+                ticks = 1.0f + further;
+            }
+        }
+        if (ticks > 0.0f) {
+            PostEvent(MessageType::AuraTickEvent, ticks);
+            *changed = true;
+        }
+    }
+
+    const f32 decayPeriod = mDescription ? mDescription->mDecayPeriod : -1.0f;
+    if (decayPeriod >= 0.0f) {
+        f32 decayed = 0.0f;
+        {
+            const KZScopedLock lock(mLock);
+            mDecayTimer -= deltaTime;
+            if (mDecayTimer <= 0.0f) {
+                decayed = decayPeriod == 0.0f ? mStacks.load() : 1.0f - mDecayTimer / decayPeriod;
+                mDecayTimer = decayPeriod;
+            }
+        }
+        if (decayed > 0.0f) {
+            Decay(decayed);
+            *changed = true;
+        }
+    }
+}
+
+void KZAura::Decay(f32 amount) {
+    PostEvent(MessageType::AuraDecayEvent, amount);
+    RemoveStacks(amount);
+
+    if (!mDescription || mDescription->mParticleEffects.empty())
+        return;
+    KZGameObject3D* target = FindTarget(mTarget);
+    if (!target || (IsShieldedFrom(*target) && mShieldPenetrationPercentage >= cPenetratingPercentage))
+        return;
+    const KZGrannyDrawable* model = target->GetModelInstance();
+    const i32 bone = model ? model->FindBone("l_hiteffect") : 0;
+    for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects) {
+        KZParticleEffectData* data = FindEffect(effect);
+        if (effect.mEventType == KZAuraParticleEvent::StacksDecayed ||
+            (effect.mEventType == KZAuraParticleEvent::LastStackDecayed && GetStacks() == 0.0f))
+            target->PlayEffectOnBone(data, bone, false, KZVector3());
+    }
+}
+
+bool KZAura::IsShieldedFrom(KZGameObject3D& target) const {
+    return KZHasAny(mDescription->mFlags, KZAuraFlags::DependOnShield) &&
+           target.GetAuraPropertyValue(KZAuraProperty::Shield) > 0.0f;
+}
+
+void KZAura::StartParticleEffects(bool restart, f32 addedStacks) {
+    if (!mDescription || mDescription->mParticleEffects.empty())
+        return;
+    KZGameObject3D* target = FindTarget(mTarget);
+    if (!target || (IsShieldedFrom(*target) && mShieldPenetrationPercentage < cPenetratingPercentage))
+        return;
+
+    const bool isFresh = restart || std::abs(GetStacks() - addedStacks) <= cFreshStacks;
+    const i32 bone = target->GetEffectBoneIndex();
+    for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects) {
+        KZParticleEffectData* data = FindEffect(effect);
+        if (!data)
+            continue;
+        if (isFresh && effect.mEventType <= KZAuraParticleEvent::ActiveToo) {
+            KZAttachedParticleInstance* instance = target->PlayEffectOnBone(data, bone, false, KZVector3());
+            if (KZ_ASSERT(instance, "Failed to create an instance of aura particle effect ( %s ).",
+                          effect.mParticleEffectAsset.GetUtf8Ptr())) {
+                const KZScopedLock lock(mLock);
+                mAttachedEffects.push_back(instance);
+            }
+        }
+        if (addedStacks > 0.0f && effect.mEventType == KZAuraParticleEvent::StacksAdded)
+            target->PlayEffectOnBone(data, bone, false, KZVector3());
+    }
+}
+
+void KZAura::StopAttachedEffects() {
+    KZArray<KZSafePtr<KZAttachedParticleInstance>> effects;
+    {
+        const KZScopedLock lock(mLock);
+        effects.swap(mAttachedEffects);
+    }
+    for (KZAttachedParticleInstance* effect : effects)
+        if (effect)
+            effect->StopEffect();
+}
+
+void KZAura::HandleMessage(KZMessage* message) {
+    const KZArray<KZAuraTriggerEffectDescription> KZAuraDescription::*triggers = nullptr;
+    const char* event = "";
+    switch (message->mType) {
+        case MessageType::AuraStackEvent:
+            triggers = &KZAuraDescription::mOnAuraStack;
+            event = "stack";
+            break;
+        case MessageType::AuraDecayEvent:
+            triggers = &KZAuraDescription::mOnAuraDecay;
+            event = "decay";
+            break;
+        case MessageType::AuraTickEvent:
+            triggers = &KZAuraDescription::mOnAuraTick;
+            event = "tick";
+            break;
+        default:
+            break;
+    }
+    if (triggers && mDescription && message->GetData<f32>()) {
+        KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Verbose,
+                    "Executing aura %s triggers for aura \"%s\" on message target \"0x%08x\".", event,
+                    GetLogName(), mTarget);
+        ExecuteTriggers(mDescription.Get()->*triggers);
+    }
+    if (!message->IsHandled())
+        KZMessageTarget::HandleMessage(message);
+}
+
+void KZAura::ExecuteTriggers(const KZArray<KZAuraTriggerEffectDescription>& triggers) {
+    if (triggers.empty())
+        return;
+    TriggerChain& chain = sTriggerChain;
+    if (chain.mDepth == 0)
+        chain.mRuns = 0;
+    if (chain.mDepth >= cMaxTriggerDepth || ++chain.mRuns > cMaxTriggerRuns) {
+        KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
+                    "Triggers of aura \"%s\" set each other off without end; the chain is cut.",
+                    GetLogName());
+        return;
+    }
+
+    ++chain.mDepth;
+    const KZArray<RuntimeHandle> targets = FindTriggerTargets();
+    for (const KZAuraTriggerEffectDescription& trigger : triggers)
+        ExecuteTrigger(trigger, targets);
+    --chain.mDepth;
+}
+
+KZArray<RuntimeHandle> KZAura::FindTriggerTargets() const {
+    if (mDescription->mRadius <= 0.0f)
+        return {mTarget};
+    KZArray<RuntimeHandle> targets;
+    if (const KZGameObject3D* target = FindTarget(mTarget))
+        gpAuraSystem->QueryRadius(target->GetWorldPlacement().mPosition, mDescription->mRadius, targets);
+    return targets;
+}
+
+void KZAura::ExecuteTrigger(const KZAuraTriggerEffectDescription& trigger,
+                            const KZArray<RuntimeHandle>& targets) {
+    const KZAuraShieldValues shield{mShieldBonusDamage, mShieldPenetrationPercentage, mShieldEffectiveness};
+    const auto sendStacks = [&](RuntimeHandle target) {
+        SendAuraStackMessage(target, trigger.mAuraAsset, trigger.mValue, mSource, &shield, GetHandle(), true);
+    };
+
+    switch (trigger.mTriggerType) {
+        case KZAuraTriggerType::ApplyDamage: {
+            const KZGameObject3D* source = FindTarget(mSource);
+            const bool isTower =
+                source && KZHasAny(source->GetAuraPropertyBag().mTargetMask, KZAuraFlags::Towers);
+            for (const RuntimeHandle target : targets) {
+                auto* damage = new KZMessageData_MobDamaged;
+                damage->mHandle = target;
+                damage->mDamage = GetStacks() * trigger.mValue;
+                damage->mShieldPenetrationPercentage = mShieldPenetrationPercentage;
+                damage->mShieldBonusDamage = mShieldBonusDamage;
+                damage->mShieldEffectiveness = mShieldEffectiveness;
+                damage->mPlayerId = isTower ? source->mPlayerId : 0;
+                gpMessageManager->PostMessageData(
+                    mTarget, target, MessageType::ApplyDamage,
+                    gpMessageManager->CreateMessageData(MessageType::ApplyDamage, damage));
+            }
+            break;
+        }
+        case KZAuraTriggerType::ApplyHeal:
+            for (const RuntimeHandle target : targets) {
+                auto* heal = new KZMessageData_MobHealed;
+                heal->mHandle = target;
+                heal->mHealPercentage = GetStacks() * trigger.mValue;
+                gpMessageManager->PostMessageData(
+                    mTarget, target, MessageType::ApplyHeal,
+                    gpMessageManager->CreateMessageData(MessageType::ApplyHeal, heal));
+            }
+            break;
+        case KZAuraTriggerType::AddStacks:
+            std::for_each(targets.begin(), targets.end(), sendStacks);
+            break;
+        case KZAuraTriggerType::RemoveStacks:
+            for (const RuntimeHandle target : targets)
+                SendAuraRemoveMessage(target, trigger.mAuraAsset, trigger.mValue, mSource);
+            break;
+        case KZAuraTriggerType::AddStacksToRandomTarget:
+            if (!targets.empty())
+                sendStacks(targets[static_cast<size_t>(
+                    gpRandom->NextRange(0, static_cast<i32>(targets.size()) - 1))]);
+            break;
+        case KZAuraTriggerType::AddStacksToOthers:
+            for (const RuntimeHandle target : targets)
+                if (target != mTarget)
+                    sendStacks(target);
+            break;
+    }
+}
+
+bool KZAura::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    const auto serialize = [&](auto* value) { return KZSerialize(context, stream, isWriting, value); };
+    // Objects are stored in place of their handles, which differ from run to run.
+    const auto serializeHandle = [&](RuntimeHandle& handle) {
+        KZMessageTarget* object = isWriting ? gpObjectManager->GetObjectByHandle(handle) : nullptr;
+        const bool ok = serialize(&object);
+        if (!isWriting)
+            handle = object ? object->GetHandle() : cNoHandle;
+        return ok;
+    };
+
+    u32 version = 1;
+    if (!serialize(&version))
+        return false;
+    if (version != 1)
+        return true;
+
+    KZString name;
+    if (const KZAsset* asset =
+            isWriting && gpAuraSystem ? gpAuraSystem->FindDescriptionAsset(mDescription) : nullptr)
+        name = asset->GetFileName();
+    f32 stacks = mStacks;
+    const bool ok = serialize(&name) && serialize(&stacks) && serialize(&mDecayTimer) &&
+                    serialize(&mTickTimer) && serializeHandle(mTarget) && serializeHandle(mSource) &&
+                    serializeHandle(mAuraSource) && serialize(&mShieldPenetrationPercentage) &&
+                    serialize(&mShieldBonusDamage) && serialize(&mShieldEffectiveness);
+    if (isWriting)
+        return ok;
+    if (!name.IsEmpty())
+        mDescription = GetAuraDescription(name);
+    mStacks = stacks;
+    if (ok)
+        StartParticleEffects(true, 0.0f);
+    return ok;
+}
+
+f32 KZAuraDescription::GetDamagePerSecond() const {
+    thread_local KZArray<const KZAuraDescription*> sInProgress; // descriptions may refer to each other
+    if (std::find(sInProgress.begin(), sInProgress.end(), this) != sInProgress.end())
+        return 0.0f;
+    sInProgress.push_back(this);
+
+    f32 damage = 0.0f;
+    const auto add = [&](const KZArray<KZAuraTriggerEffectDescription>& triggers, f32 factor) {
+        for (const KZAuraTriggerEffectDescription& trigger : triggers) {
+            if (trigger.mTriggerType == KZAuraTriggerType::ApplyDamage)
+                damage += trigger.mValue * factor;
+            else if (trigger.mTriggerType == KZAuraTriggerType::AddStacks ||
+                     trigger.mTriggerType == KZAuraTriggerType::AddStacksToRandomTarget)
+                if (KZAuraDescription* other = GetAuraDescription(trigger.mAuraAsset))
+                    damage += other->GetDamagePerSecond();
+        }
+    };
+    add(mOnAuraStack, 1.0f);
+    add(mOnAuraDecay, mDecayPeriod > 0.0f ? 1.0f / mDecayPeriod : 0.0f);
+    add(mOnAuraTick, mTickPeriod > 0.0f
+                         ? (mMaxStackSize > 0.0f ? mMaxStackSize : cDamageOverTimeStacks) / mTickPeriod
+                         : 0.0f);
+
+    sInProgress.pop_back();
+    return damage;
+}

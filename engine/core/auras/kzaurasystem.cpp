@@ -1,0 +1,131 @@
+#include "engine/core/auras/kzaurasystem.h"
+
+#include "engine/assets/kzdataassets.h"
+#include "engine/assets/kzassetmanager.h"
+#include "engine/core/auras/kzauradescription.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzgameobject3d.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/debug/kzjobprofiler.h"
+
+#include <algorithm>
+
+KZAuraSystem* gpAuraSystem = nullptr;
+
+namespace {
+
+constexpr f32 cHalfWorldSize = 10000.0f;
+constexpr u32 cBucketSize = 16;
+constexpr u32 cMaxDepth = 5;
+
+KZSpatialPartition MakePartition() {
+    KZRect bounds;
+    bounds.Set(-cHalfWorldSize, -cHalfWorldSize, 2.0f * cHalfWorldSize, 2.0f * cHalfWorldSize);
+    return {bounds, cBucketSize, cMaxDepth};
+}
+
+} // namespace
+
+KZAuraSystem::KZAuraSystem() : mPartitions{MakePartition(), MakePartition()} {
+    gpAuraSystem = this;
+    if (gpJobProfiler)
+        gpJobProfiler->RegisterJob(AsyncUpdateJob<KZAuraSystem>, "AuraSystemAsync");
+}
+
+KZAuraSystem::~KZAuraSystem() {
+    if (gpAuraSystem == this)
+        gpAuraSystem = nullptr;
+}
+
+void KZAuraSystem::StartUp() {
+    AddRequiredAssetsByExtension(&mDescriptionAssets, "aura");
+    StartLoad();
+}
+
+void KZAuraSystem::Shutdown() {
+    for (const KZAsset* asset : mDescriptionAssets)
+        gpAssetManager->ReleaseAsset(asset->GetRadId());
+    mDescriptionAssets.clear();
+}
+
+void KZAuraSystem::OnLoadComplete() {
+    gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::AuraSystemLoadingComplete);
+}
+
+void KZAuraSystem::RegisterMessages() {
+    Subscribe(MessageType::AssetAdded);
+}
+
+void KZAuraSystem::HandleMessage(KZMessage* message) {
+    if (message->mType == MessageType::AssetAdded)
+        if (auto* data = message->GetData<KZString, u32>(); data && data->Value<0>().EndsWith(".aura", true))
+            if (KZAsset* asset = gpAssetManager->RequestAsset(data->Value<0>(), this))
+                mDescriptionAssets.push_back(asset);
+    if (!message->IsHandled())
+        KZAssetLoader::HandleMessage(message);
+}
+
+KZAsset* KZAuraSystem::FindDescriptionAsset(const KZAuraDescription* description) const {
+    const auto found =
+        std::find_if(mDescriptionAssets.begin(), mDescriptionAssets.end(), [&](KZAsset* asset) {
+            const auto* data = dynamic_cast<KZSerializedDataAsset*>(asset);
+            return data && data->IsLoaded() && data->GetObject() == description;
+        });
+    return description && found != mDescriptionAssets.end() ? *found : nullptr;
+}
+
+void KZAuraSystem::QueueAsyncUpdate() {
+    mPositions.clear();
+    for (const KZGameObject* object : gpObjectManager->GetGameObjects())
+        if (object->IsA(KZGameObject3D::cTypeHash))
+            mPositions.push_back({static_cast<const KZGameObject3D*>(object)->GetWorldPlacement().mPosition,
+                                  object->GetHandle()});
+    gpJobQueue->AddJob(AsyncUpdateJob<KZAuraSystem>, this, nullptr);
+}
+
+void KZAuraSystem::AsyncUpdate(f32 /*deltaTime*/) {
+    KZSpatialPartition& partition = mPartitions[gRenderBufferIndex ^ 1];
+    partition.Clear();
+    for (const KZSpatialPartition::Entry& entry : mPositions)
+        partition.Insert(entry);
+}
+
+void KZAuraSystem::QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const {
+    mPartitions[gRenderBufferIndex].QueryRadius(centre, radius, out);
+}
+
+KZAuraDescription* GetAuraDescription(const KZString& name) {
+    KZSerializedDataAsset* asset = nullptr;
+    if (!gpAssetManager->GetLoadedAsset(name, &asset, true))
+        return nullptr;
+    // The aura system's own reference keeps the description.
+    KZAuraDescription* description = KZCheckedCast<KZAuraDescription>(asset->GetObject());
+    gpAssetManager->ReleaseAsset(asset->GetRadId());
+    return description;
+}
+
+void SendAuraStackMessage(RuntimeHandle destination, const KZString& auraName, f32 stacks,
+                          RuntimeHandle source, const KZAuraShieldValues* shield, RuntimeHandle auraSource,
+                          bool allowStacking) {
+    const KZAuraShieldValues values = shield ? *shield : KZAuraShieldValues();
+    KZMessageData_AuraStack stack;
+    stack.mAuraAsset = auraName;
+    stack.mNumStacks = stacks;
+    stack.mAllowStackingOnExistingAuras = allowStacking;
+    stack.mSource = source;
+    stack.mAuraSource = auraSource;
+    stack.mShieldBonusDamage = values.mBonusDamage;
+    stack.mShieldPenetrationPercentage = values.mPenetrationPercentage;
+    stack.mShieldEffectiveness = values.mEffectiveness;
+    gpMessageManager->PostMessageData(source, destination, MessageType::AuraStack,
+                                      gpMessageManager->CreateMessageData(MessageType::AuraStack, stack));
+}
+
+void SendAuraRemoveMessage(RuntimeHandle destination, const KZString& auraName, f32 stacks,
+                           RuntimeHandle source) {
+    gpMessageManager->PostMessageData(
+        source, destination, MessageType::AuraRemove,
+        gpMessageManager->CreateMessageData(MessageType::AuraRemove, auraName, stacks, source));
+}
