@@ -7,7 +7,8 @@
 #include "engine/assets/kzgraphicsassets.h"
 #include "engine/assets/kzpackfileasset.h"
 #include "engine/assets/kzstringtableasset.h"
-#include "engine/core/auras/kzauradescription.h"
+#include "engine/core/auras/kzaura.h"
+#include "engine/core/auras/kzauracontainer.h"
 #include "engine/core/gameobjecteditorproperties.h"
 #include "engine/core/kzenginesettings.h"
 #include "engine/core/kzglobalsettings.h"
@@ -50,6 +51,7 @@ void KZClassTypes::InstallEngineFactories() {
     InstallFactories<KZFontAsset, KZDLCItem>();
     InstallFactories<KZAuraTriggerEffectDescription, KZAuraPersistentEffectDescription,
                      KZAuraParticleEffectDescription, KZAuraDescription, KZAuraReference>();
+    InstallFactories<KZAura, KZAuraContainer>();
     InstallFactories<GameObjectEditorProperties>();
     InstallFactories<KZAudioManagerSettings, KZEngineSettings>();
     InstallFactories<KZGlobalSettings>();

@@ -180,7 +180,8 @@ constexpr const char* cCueNames[] = {
     "AUR_Speedrush_Rhino",
 };
 
-// The missions' voice lines follow, in their order. Until the content has any they are "DIA_LINE_0173" and so on.
+// The missions' voice lines follow, in their order. Until the content has any they are "DIA_LINE_0173" and so
+// on.
 constexpr size_t cFirstVoiceLine = std::size(cCueNames);
 constexpr size_t cNumCues = 1279;
 
@@ -197,7 +198,8 @@ constexpr auto cVoiceLineNames = [] {
 constexpr auto cAllCueNames = [] {
     std::array<const char*, cNumCues> names{};
     for (size_t type = 0; type < cNumCues; ++type)
-        names[type] = type < cFirstVoiceLine ? cCueNames[type] : cVoiceLineNames[type - cFirstVoiceLine].data();
+        names[type] =
+            type < cFirstVoiceLine ? cCueNames[type] : cVoiceLineNames[type - cFirstVoiceLine].data();
     return names;
 }();
 

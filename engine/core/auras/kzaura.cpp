@@ -29,6 +29,7 @@ constexpr u32 cMaxTriggerRuns = 4096;
 struct TriggerChain {
     u32 mDepth = 0;
     u32 mRuns = 0;
+    bool mIsCut = false;
 };
 thread_local TriggerChain sTriggerChain;
 
@@ -281,11 +282,12 @@ void KZAura::ExecuteTriggers(const KZArray<KZAuraTriggerEffectDescription>& trig
         return;
     TriggerChain& chain = sTriggerChain;
     if (chain.mDepth == 0)
-        chain.mRuns = 0;
+        chain = {};
     if (chain.mDepth >= cMaxTriggerDepth || ++chain.mRuns > cMaxTriggerRuns) {
-        KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
-                    "Triggers of aura \"%s\" set each other off without end; the chain is cut.",
-                    GetLogName());
+        if (!std::exchange(chain.mIsCut, true))
+            KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
+                        "Triggers of aura \"%s\" set each other off without end; the chain is cut.",
+                        GetLogName());
         return;
     }
 

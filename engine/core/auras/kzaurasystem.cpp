@@ -79,9 +79,11 @@ KZAsset* KZAuraSystem::FindDescriptionAsset(const KZAuraDescription* description
 void KZAuraSystem::QueueAsyncUpdate() {
     mPositions.clear();
     for (const KZGameObject* object : gpObjectManager->GetGameObjects())
-        if (object->IsA(KZGameObject3D::cTypeHash))
-            mPositions.push_back({static_cast<const KZGameObject3D*>(object)->GetWorldPlacement().mPosition,
-                                  object->GetHandle()});
+        if (object->IsA(KZGameObject3D::cTypeHash)) {
+            const KZVector3& position =
+                static_cast<const KZGameObject3D*>(object)->GetWorldPlacement().mPosition;
+            mPositions.push_back({position.x, position.y, position.z, object->GetHandle()});
+        }
     gpJobQueue->AddJob(AsyncUpdateJob<KZAuraSystem>, this, nullptr);
 }
 

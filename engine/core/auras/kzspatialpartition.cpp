@@ -6,7 +6,7 @@ KZSpatialPartition::KZSpatialPartition(const KZRect& bounds, u32 bucketSize, u32
     : mBounds(bounds), mBucketSize(bucketSize), mMaxDepth(maxDepth), mDepth(depth) {}
 
 bool KZSpatialPartition::Insert(const Entry& entry) {
-    if (!mBounds.Contains(entry.mPosition.x, entry.mPosition.y))
+    if (!mBounds.Contains(entry.x, entry.y))
         return false;
     if (!mChildren.empty())
         return InsertIntoChildren(entry);
@@ -38,14 +38,35 @@ void KZSpatialPartition::Split() {
 }
 
 void KZSpatialPartition::QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const {
-    if (mBounds.mMax.x < centre.x - radius || mBounds.mMin.x > centre.x + radius ||
-        mBounds.mMin.y > centre.y + radius || mBounds.mMax.y < centre.y - radius)
-        return;
+    Query query{centre,    radius, centre.x - radius, centre.x + radius, centre.y - radius, centre.y + radius,
+                out.size()};
+    if (Touches(query))
+        Find(query, out);
+    out.resize(query.mNumFound);
+}
+
+bool KZSpatialPartition::Touches(const Query& query) const {
+    // Without short cuts, which would cost more in wrong guesses than they save.
+    return (mBounds.mMax.x >= query.mMinX) & (mBounds.mMin.x <= query.mMaxX) &
+           (mBounds.mMin.y <= query.mMaxY) & (mBounds.mMax.y >= query.mMinY);
+}
+
+void KZSpatialPartition::Find(Query& query, KZArray<RuntimeHandle>& out) const {
     for (const KZSpatialPartition& child : mChildren)
-        child.QueryRadius(centre, radius, out);
-    for (const Entry& entry : mEntries)
-        if ((entry.mPosition - centre).LengthSquared() <= radius * radius)
-            out.push_back(entry.mHandle);
+        if (child.Touches(query))
+            child.Find(query, out);
+
+    // Every handle is written and only those inside are kept: a branch for each would be guessed wrong too
+    // often.
+    if (out.size() < query.mNumFound + mEntries.size())
+        out.resize(2 * (query.mNumFound + mEntries.size()));
+    RuntimeHandle* found = out.data() + query.mNumFound;
+    for (const Entry& entry : mEntries) {
+        const f32 x = entry.x - query.mCentre.x, y = entry.y - query.mCentre.y, z = entry.z - query.mCentre.z;
+        *found = entry.mHandle;
+        found += x * x + y * y + z * z <= query.mRadius * query.mRadius;
+    }
+    query.mNumFound = static_cast<size_t>(found - out.data());
 }
 
 void KZSpatialPartition::Clear() {

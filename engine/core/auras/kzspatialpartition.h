@@ -11,7 +11,7 @@
 class KZSpatialPartition {
 public:
     struct Entry {
-        KZVector3 mPosition;
+        f32 x, y, z;
         RuntimeHandle mHandle;
     };
 
@@ -25,6 +25,15 @@ public:
     void Clear();
 
 private:
+    struct Query {
+        KZVector3 mCentre;
+        f32 mRadius;
+        f32 mMinX, mMaxX, mMinY, mMaxY; // the square around the circle
+        size_t mNumFound;               // what is behind it in the caller's array is room
+    };
+
+    bool Touches(const Query& query) const;
+    void Find(Query& query, KZArray<RuntimeHandle>& out) const;
     bool InsertIntoChildren(const Entry& entry);
     void Split();
 

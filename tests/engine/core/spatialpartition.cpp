@@ -9,24 +9,25 @@ TEST(SpatialPartition, FindsWhatLiesWithinTheRadius) {
     KZRect bounds;
     bounds.Set(-1000, -1000, 2000, 2000);
     KZSpatialPartition partition(bounds, 4, 5);
-    EXPECT_FALSE(partition.Insert({{1000, 0, 0}, 1}));
-    EXPECT_TRUE(partition.Insert({{-1000, -1000, 0}, 2}));
+    EXPECT_FALSE(partition.Insert({1000, 0, 0, 1}));
+    EXPECT_TRUE(partition.Insert({-1000, -1000, 0, 2}));
 
     std::mt19937 random(3);
     std::uniform_real_distribution<f32> coordinate(-999, 999);
-    KZArray<KZSpatialPartition::Entry> entries = {{{-1000, -1000, 0}, 2}};
+    KZArray<KZSpatialPartition::Entry> entries = {{-1000, -1000, 0, 2}};
     for (u32 handle = 10; handle < 2000; ++handle) {
         // Some share one place, which no splitting parts.
-        const KZVector3 position = handle % 10 ? KZVector3(coordinate(random), coordinate(random), coordinate(random))
-                                               : KZVector3(500, 500, 0);
-        entries.push_back({position, handle});
+        const KZVector3 position = handle % 10
+                                       ? KZVector3(coordinate(random), coordinate(random), coordinate(random))
+                                       : KZVector3(500, 500, 0);
+        entries.push_back({position.x, position.y, position.z, handle});
         EXPECT_TRUE(partition.Insert(entries.back()));
     }
     for (const KZVector3& centre : {KZVector3(500, 500, 0), KZVector3(0, 0, 0), KZVector3(-1100, -1000, 0)}) {
         KZArray<RuntimeHandle> found, expected;
         partition.QueryRadius(centre, 300, found);
         for (const KZSpatialPartition::Entry& entry : entries)
-            if ((entry.mPosition - centre).LengthSquared() <= 300 * 300)
+            if ((KZVector3(entry.x, entry.y, entry.z) - centre).LengthSquared() <= 300 * 300)
                 expected.push_back(entry.mHandle);
         std::sort(found.begin(), found.end());
         EXPECT_FALSE(found.empty());

@@ -30,7 +30,8 @@ TEST(Stats, CountWithinTheirBounds) {
     stats.DecrementStatValue(cPlayer, KZStat::Resources, 5.0f);
     EXPECT_FALSE(stats.HasStat(cPlayer, KZStat::Resources));
 
-    stats.IncrementStatValue(cPlayer, KZStat::TowersBuilt, 9.0f, 5.0f); // the bound holds from the second time on
+    stats.IncrementStatValue(cPlayer, KZStat::TowersBuilt, 9.0f,
+                             5.0f); // the bound holds from the second time on
     EXPECT_EQ(stats.GetStatValue(cPlayer, KZStat::TowersBuilt), 9.0f);
     stats.IncrementStatValue(cPlayer, KZStat::TowersBuilt, 5.0f, 10.0f);
     EXPECT_EQ(stats.GetStatValue(cPlayer, KZStat::TowersBuilt), 10.0f);
