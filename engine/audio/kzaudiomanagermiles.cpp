@@ -124,29 +124,30 @@ u64 KZAudioManagerMiles::Play(const KZString& cue, RuntimeHandle completionHandl
     if (!mPlayer || cue.IsEmpty())
         return 0;
     const std::span userData(reinterpret_cast<const u8*>(&completionHandle), sizeof completionHandle);
+    const bool isSilenced = mForceSilence || gpCommandLineArgs->IsSpecified(KZOption::NoSound);
     char event[512];
-    if (mForceSilence || gpCommandLineArgs->IsSpecified(KZOption::NoSound)) {
-        const KZString silence = mBaseSoundBank.mName + "/" + cSilenceCue;
-        if (const u64 id = mPlayer->EnqueueEvent(silence.GetUtf8Ptr(), userData))
-            return id;
-    } else if (GetEventNameInBanks(cue, event, sizeof event)) {
-        host::sound::Vector position, velocity;
-        if (placement) {
-            position = ToSound(placement->mPosition);
-            velocity = ToSound(placement->mVelocity);
-        }
-        const u64 id = mPlayer->EnqueueEvent(event, userData, placement ? &position : nullptr, &velocity);
-        if (id) {
-            if (placement && placement->mMinDistance > 0.0f && placement->mMaxDistance > 0.0f)
-                mPlayer->SetDistances(id, placement->mMaxDistance, placement->mMinDistance);
-            KZLogPrintf(KZLogCategory::Audio, KZLogLevel::Verbose, "Found sound event %s for cue (%s)", event,
-                        cue.GetUtf8Ptr());
-            return id;
-        }
+    if (isSilenced)
+        (mBaseSoundBank.mName + "/" + cSilenceCue).CopyToAscii(event, sizeof event);
+    else
+        GetEventNameInBanks(cue, event, sizeof event);
+
+    u64 id = 0;
+    if (placement && !isSilenced) {
+        const host::sound::Vector position = ToSound(placement->mPosition),
+                                  velocity = ToSound(placement->mVelocity);
+        id = mPlayer->EnqueueEvent(event, userData, &position, &velocity);
+        if (id && placement->mMinDistance > 0.0f && placement->mMaxDistance > 0.0f)
+            mPlayer->SetDistances(id, placement->mMaxDistance, placement->mMinDistance);
+    } else {
+        id = mPlayer->EnqueueEvent(event, userData);
     }
-    KZLogPrintf(KZLogCategory::Audio, KZLogLevel::Warning, "Error enqueueing event ( %s ): %s",
-                cue.GetUtf8Ptr(), mPlayer->GetLastError().c_str());
-    return 0;
+    if (id)
+        KZLogPrintf(KZLogCategory::Audio, KZLogLevel::Verbose, "Found sound event %s for cue (%s)", event,
+                    cue.GetUtf8Ptr());
+    else
+        KZLogPrintf(KZLogCategory::Audio, KZLogLevel::Warning, "Error enqueueing event ( %s ): %s",
+                    cue.GetUtf8Ptr(), mPlayer->GetLastError().c_str());
+    return id;
 }
 
 void KZAudioManagerMiles::CacheCue(const KZString& cue) {

@@ -26,35 +26,42 @@ bool KZSpatialPartition::InsertIntoChildren(const Entry& entry) {
                        [&](KZSpatialPartition& child) { return child.Insert(entry); });
 }
 
+KZVector2 KZSpatialPartition::GetMiddle() const {
+    return mBounds.mMin + (mBounds.mMax - mBounds.mMin) * 0.5f;
+}
+
 void KZSpatialPartition::Split() {
-    const KZVector2 min = mBounds.mMin;
-    const KZVector2 half = (mBounds.mMax - min) * 0.5f;
+    const KZVector2 min = mBounds.mMin, middle = GetMiddle(), max = mBounds.mMax;
+    const KZRect quadrants[] = {{{min.x, middle.y}, {middle.x, max.y}},
+                                {middle, max},
+                                {{middle.x, min.y}, {max.x, middle.y}},
+                                {min, middle}};
     mChildren.reserve(4);
-    for (const KZVector2& offset : {KZVector2(0, half.y), half, KZVector2(half.x, 0), KZVector2()}) {
-        KZRect bounds;
-        bounds.Set(min.x + offset.x, min.y + offset.y, half.x, half.y);
-        mChildren.emplace_back(bounds, mBucketSize, mMaxDepth, mDepth + 1);
-    }
+    for (const KZRect& quadrant : quadrants)
+        mChildren.emplace_back(quadrant, mBucketSize, mMaxDepth, mDepth + 1);
 }
 
 void KZSpatialPartition::QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const {
     Query query{centre,    radius, centre.x - radius, centre.x + radius, centre.y - radius, centre.y + radius,
                 out.size()};
-    if (Touches(query))
+    if (mBounds.mMax.x >= query.mMinX && mBounds.mMin.x <= query.mMaxX && mBounds.mMax.y >= query.mMinY &&
+        mBounds.mMin.y <= query.mMaxY)
         Find(query, out);
     out.resize(query.mNumFound);
 }
 
-bool KZSpatialPartition::Touches(const Query& query) const {
-    // Without short cuts, which would cost more in wrong guesses than they save.
-    return (mBounds.mMax.x >= query.mMinX) & (mBounds.mMin.x <= query.mMaxX) &
-           (mBounds.mMin.y <= query.mMaxY) & (mBounds.mMax.y >= query.mMinY);
-}
-
+// The node touches the query's square; so does a child when the square reaches over the middle to its side.
 void KZSpatialPartition::Find(Query& query, KZArray<RuntimeHandle>& out) const {
-    for (const KZSpatialPartition& child : mChildren)
-        if (child.Touches(query))
-            child.Find(query, out);
+    if (!mChildren.empty()) {
+        const KZVector2 middle = GetMiddle();
+        const bool left = middle.x >= query.mMinX, right = middle.x <= query.mMaxX;
+        const bool front = middle.y <= query.mMaxY, back = middle.y >= query.mMinY;
+        const bool touches[] = {front && left, front && right, back && right, back && left};
+        for (size_t child = 0; child < 4; ++child)
+            if (touches[child])
+                mChildren[child].Find(query, out);
+        return;
+    }
 
     // Every handle is written and only those inside are kept: a branch for each would be guessed wrong too
     // often.

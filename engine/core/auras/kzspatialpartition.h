@@ -32,10 +32,10 @@ private:
         size_t mNumFound;               // what is behind it in the caller's array is room
     };
 
-    bool Touches(const Query& query) const;
     void Find(Query& query, KZArray<RuntimeHandle>& out) const;
     bool InsertIntoChildren(const Entry& entry);
     void Split();
+    KZVector2 GetMiddle() const;
 
     KZRect mBounds;
     u32 mBucketSize;

@@ -1,0 +1,170 @@
+#include "engine/audio/kzaudiomanagermiles.h"
+#include "engine/core/kzenginesettings.h"
+#include "engine/core/kzglobalsettings.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "host/sound/bank.h"
+#include "tests/engine/world.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr f32 cStep = 0.25f;
+
+// Notes what it is asked for. Cues that begin with "no" are unknown.
+class TestAudioManager : public KZAudioManager {
+public:
+    u64 PlayCue(const KZString& cue, RuntimeHandle) override {
+        mPlayed.push_back(cue.GetUtf8Ptr());
+        return cue.StartsWith("no") ? 0 : mPlayed.size();
+    }
+    u64 PlayGameCue(i32 type, RuntimeHandle) override {
+        mPlayed.push_back("game cue " + std::to_string(type));
+        return mPlayed.size();
+    }
+    void PauseAllSounds() override { mPlayed.push_back("pause"); }
+    void ResumeAllSounds() override { mPlayed.push_back("resume"); }
+
+    std::vector<std::string> mPlayed;
+};
+
+class AudioManager : public World {
+protected:
+    AudioManager() {
+        gpCommandLineArgs->Initialize("");
+        gpAudioManager = &mManager;
+        gpObjectManager->RegisterMessageTarget(&mManager, cAudioManagerHandle);
+        const KZManagerInitParams params;
+        mManager.Initialize(&params);
+    }
+    ~AudioManager() override {
+        mManager.Shutdown();
+        gpAudioManager = nullptr;
+    }
+
+    static void Queue(const char* cue, bool isEssential, f32 delay) {
+        gpMessageManager->PostMessageData(
+            cNoHandle, cSubscribers, MessageType::QueueSoundDialogue,
+            gpMessageManager->CreateMessageData(MessageType::QueueSoundDialogue, KZString(cue), isEssential,
+                                                delay));
+    }
+    static void Complete(u64 sound) {
+        gpMessageManager->PostMessageData(
+            cNoHandle, cAudioManagerHandle, MessageType::SoundCompletion,
+            gpMessageManager->CreateMessageData(MessageType::SoundCompletion, sound));
+    }
+    void Step(u32 count = 1) {
+        for (; count > 0; --count)
+            mManager.FixedUpdate(cStep);
+    }
+
+    TestAudioManager mManager;
+};
+
+TEST_F(AudioManager, SpeaksOneLineAtATime) {
+    Queue("first", false, 0.5f);
+    Queue("dropped", false, 0.0f);
+    Queue("nobody", true, 9.0f);
+    Queue("last", true, 0.0f);
+    Step(8);
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("first"));
+    Complete(99);
+    Step(8);
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("first")) << "another sound was over";
+    Complete(1);
+    Step(2); // the half second behind the first line
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("first"));
+    Step(2); // an unknown line holds up nobody
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("first", "nobody", "last"));
+}
+
+TEST_F(AudioManager, SilencesEffectsDuringAPause) {
+    const auto pause = [](bool isPaused, bool allSounds) {
+        gpMessageManager->PostMessageData(
+            cNoHandle, cSubscribers, MessageType::EnginePause,
+            gpMessageManager->CreateMessageData(MessageType::EnginePause, isPaused, false, allSounds));
+    };
+    pause(true, false);
+    pause(false, false);
+    pause(true, true);
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("game cue 171", "resume", "pause", "game cue 171"));
+}
+
+class Listener : public KZMessageTarget {
+public:
+    void HandleMessage(KZMessage* message) override {
+        if (message->mType == MessageType::SoundCompletion)
+            mCompleted.push_back(message->GetData<u64>()->Value());
+    }
+    std::vector<u64> mCompleted;
+};
+
+class SoundBanks : public World {
+protected:
+    SoundBanks() {
+        std::filesystem::create_directories(mFolder);
+        std::filesystem::current_path(mFolder);
+    }
+    ~SoundBanks() override {
+        std::filesystem::current_path(mBefore);
+        std::filesystem::remove_all(mFolder);
+    }
+
+    static void WriteBank(const char* fileName, std::initializer_list<const char*> events) {
+        host::sound::Bank bank;
+        bank.samples.push_back({"tick", false, 44100, 1, std::vector<u8>(2000)});
+        for (const char* name : events) {
+            host::sound::Event& event = bank.events.emplace_back();
+            event.name = name;
+            event.layers.push_back({{0}, 1.0f, host::sound::Layer::Follow::Nothing, {}});
+        }
+        std::string error;
+        ASSERT_TRUE(host::sound::WriteBank(fileName, bank, error)) << error;
+    }
+
+    const std::filesystem::path mBefore = std::filesystem::current_path();
+    const std::filesystem::path mFolder =
+        std::filesystem::temp_directory_path() / ("soundbanks" + std::to_string(getpid()));
+};
+
+TEST_F(SoundBanks, PatchesComeFirstAndEverySoundCompletes) {
+    gpCommandLineArgs->Initialize("");
+    WriteBank("vorlune2_base.msscmp", {"shot", "misc_silence"});
+    WriteBank("vorlune2_patch_min.msscmp", {"Shot"});
+    KZAudioManagerMiles manager;
+    gpObjectManager->RegisterMessageTarget(&manager, cAudioManagerHandle);
+    const KZManagerInitParams params;
+    manager.Initialize(&params);
+
+    char event[64];
+    EXPECT_TRUE(manager.GetEventNameInBanks("shot", event, sizeof event));
+    EXPECT_STREQ(event, "vorlune2_patch_min/shot");
+    EXPECT_TRUE(manager.GetEventNameInBanks("MISC_silence", event, sizeof event));
+    EXPECT_FALSE(manager.GetEventNameInBanks("unknown", event, sizeof event));
+    EXPECT_EQ(manager.PlayCue("unknown", cNoHandle), 0u);
+
+    auto* listener = KZCreate<Listener>();
+    const u64 played = manager.PlayCue("shot", listener->GetHandle());
+    const u64 stopped =
+        manager.PlayPositionalCue("shot", {1, 2, 3}, KZVector3(), 10.0f, 100.0f, listener->GetHandle());
+    manager.SetForceSilence(true);
+    const u64 silent = manager.PlayCue("anything", listener->GetHandle());
+    manager.StopSound(stopped, 0);
+    for (u32 i = 0; i < 100 && listener->mCompleted.size() < 3; ++i) {
+        manager.Update(0.0f);
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    manager.Update(0.0f);
+    EXPECT_THAT(listener->mCompleted, testing::UnorderedElementsAre(played, stopped, silent));
+    manager.Shutdown();
+    EXPECT_EQ(manager.PlayCue("shot", cNoHandle), 0u);
+    gpObjectManager->AddToDeleteList(listener);
+}
+
+} // namespace
