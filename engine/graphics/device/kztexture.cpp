@@ -8,22 +8,8 @@ using namespace host::graphics;
 
 KZTexture* KZTexture::sInvalidTexture = nullptr;
 
-static constexpr struct {
-    Format mFormat;
-    Format mSRGB;
-    Format mTypeless;
-} cFamilies[] = {
-    {Format::R8G8B8A8_UNORM, Format::R8G8B8A8_UNORM_SRGB, Format::R8G8B8A8_TYPELESS},
-    {Format::BC1_UNORM, Format::BC1_UNORM_SRGB, Format::BC1_TYPELESS},
-    {Format::BC2_UNORM, Format::BC2_UNORM_SRGB, Format::BC2_TYPELESS},
-    {Format::BC3_UNORM, Format::BC3_UNORM_SRGB, Format::BC3_TYPELESS},
-};
-
 Format KZTexture::GetSRGBFormat(Format format) {
-    for (const auto& family : cFamilies)
-        if (format == family.mFormat || format == family.mTypeless)
-            return family.mSRGB;
-    return format;
+    return format == Format::R8G8B8A8_UNORM ? Format::R8G8B8A8_UNORM_SRGB : format;
 }
 
 Format KZTexture::GetDeviceFormat(KZTextureFormat format) {
@@ -45,8 +31,6 @@ u32 KZTexture::GetBytesPerPixel(KZTextureFormat format) {
     const u32 index = static_cast<u32>(format);
     return KZ_ASSERT(index < std::size(cBytes), "Unknown format: %d", index) ? cBytes[index] : 1;
 }
-
-KZTexture::~KZTexture() = default;
 
 bool KZTexture::Create2D(u32 width, u32 height, KZTextureFormat format, u32 sRGBMode, u32 mipLevels,
                          const char* name, const void* data) {

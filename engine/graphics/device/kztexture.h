@@ -40,7 +40,6 @@ constexpr u32 cRenderSRGB = 2;
 class KZTexture : public KZRefCounted {
 public:
     explicit KZTexture(KZTextureType type) : mType(type) {}
-    ~KZTexture() override;
 
     // Stands in for textures that are missing: a yellow and magenta board. Null before
     // InitializeInvalidTexture.
