@@ -130,11 +130,18 @@ TEST_F(Effects, ShareConstantBuffersByNameAndSlot) {
     EXPECT_EQ(wider->GetConstantBuffer(mContext, wider->FindShaderParameter("gTint"))->GetSize(), 32u);
 }
 
+// The file with every occurrence of a word replaced by one of the same length.
+std::vector<u8> ReplaceAll(std::vector<u8> file, std::string_view word, std::string_view with) {
+    for (auto found = file.begin();; found += std::ssize(with)) {
+        found = std::search(found, file.end(), word.begin(), word.end());
+        if (found == file.end())
+            return file;
+        std::ranges::copy(with, found);
+    }
+}
+
 TEST_F(Effects, CompileShadersFromTextWhenTheirCodeIsRefused) {
-    const std::string file(mFile.begin(), mFile.end());
-    for (std::size_t mark = file.find("GLSHADE"); mark != std::string::npos;
-         mark = file.find("GLSHADE", mark + 1))
-        mFile[mark] = 'X';
+    mFile = ReplaceAll(mFile, "GLSHADE", "FOREIGN");
     const auto effect = LoadEffect(mFile);
     const u8 white[] = {255, 255, 255, 255};
     const auto texture = Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
@@ -146,6 +153,13 @@ TEST_F(Effects, CompileShadersFromTextWhenTheirCodeIsRefused) {
     bundle.Apply(mContext, effect);
     Draw(effect, "Plain_true_1", std::vector<std::array<f32, 5>>{{-1, -1}, {-1, 3}, {3, -1}});
     EXPECT_EQ(Read(32, 32), (Pixel{55, 255, 0, 255})); // colours arrive linear
+    EXPECT_THAT(TakeReports(), HasSubstr("Compiled PS from text"));
+
+    const std::vector<u8> broken = ReplaceAll(mFile, "* gTint", "* gTnit");
+    KZStream stream;
+    stream.AttachBuffer(broken.data(), broken.size());
+    EXPECT_FALSE(Adopt(gpGraphicsDevice->CreateEffect())->Read("broken", &stream));
+    EXPECT_THAT(TakeReports(), HasSubstr("Failed to compile VS: plain.fx:14: 'gTnit' : unknown variable"));
 }
 
 // Every cut and a spread of damaged bytes: all end with false or a usable effect, and none with a crash.
