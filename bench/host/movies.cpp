@@ -1,6 +1,5 @@
 // What a busy HUD costs each frame: 300 display objects, 50 of which the program changes through script, and
-// the draw list. The baseline runs the same calls on a bare interpreter, where the display objects are plain
-// ones.
+// the draw list. The baseline runs the same calls on a bare interpreter, with plain objects.
 
 #include "bench/ratio.h"
 #include "host/movies/fonts.h"
@@ -17,7 +16,7 @@ using namespace host::movies;
 
 namespace {
 
-constexpr int cFrames = 200;
+constexpr int cFrames = 100;
 
 // Gauges of six objects each; every call changes one of them.
 constexpr const char cHud[] = R"(
@@ -78,6 +77,8 @@ void Compare(int gauges, int calls, double goal) {
     if (!movie || !movie->GetVariable("root", &hud))
         std::abort();
 
+    movie->HandleEvent({InputEvent::MouseMove, 640.0f, 360.0f});
+
     duk_context* bare = duk_create_heap_default();
     const std::string script =
         "var makeGauge = function () { return {bar: {}, count: {}}; }; var hud = {}; (function () {" + count +
@@ -110,7 +111,7 @@ void Compare(int gauges, int calls, double goal) {
     char name[96];
     std::snprintf(name, sizeof name, "movies: %d objects, %d changing, against bare script", gauges * 6,
                   calls);
-    bench::Ratio(name, goal, runBare, runMovie);
+    bench::Ratio(name, goal, runBare, runMovie, 50);
     duk_destroy_heap(bare);
 }
 
@@ -119,5 +120,5 @@ void Compare(int gauges, int calls, double goal) {
 int main() {
     Compare(50, 50, 3.0);
     Compare(100, 100, 3.0);
-    Compare(100, 50, 6.0);
+    Compare(100, 50, 4.0);
 }

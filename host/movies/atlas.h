@@ -1,8 +1,7 @@
 #pragma once
 
-// Small pictures that are made once and drawn often: glyphs at the sizes in use, and the corners of
-// rectangles. They are packed into pages; since plain colour is on every page too, most of a movie is drawn
-// with one image.
+// Small pictures that are made once and drawn often: glyphs at the sizes in use, and corners of rectangles.
+// They are packed into pages, and plain colour is on every page too: most of a movie is drawn with one image.
 
 #include "host/movies/fonts.h"
 #include "host/movies/geometry.h"
@@ -39,8 +38,7 @@ public:
     }
 
     // The upper left corner of a rectangle, in pixels. A thickness of 0 fills it; edges fade over `softness`,
-    // half of it outside, for which the picture has a margin. Its last row and column continue along the
-    // straight edges.
+    // half of it outside, where the picture has a margin. Its last row and column go on along the edges.
     const AtlasPicture& FindCorner(f32 radius, f32 thickness, f32 softness);
     static f32 GetMargin(f32 softness) { return std::ceil(softness / 2.0f); }
 

@@ -50,7 +50,12 @@ void DisplayObject::Changed() {
     for (DisplayObject* object = this; object && !object->mHasChanged; object = object->parent)
         object->mHasChanged = true;
     if (onStage)
-        stage.Changed();
+        stage.Changed(interactive || !children.empty());
+}
+
+void DisplayObject::ChangedForMouse() {
+    Changed();
+    stage.Changed(true);
 }
 
 void ShapeObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {

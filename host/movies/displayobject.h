@@ -35,6 +35,7 @@ public:
     // After a change of what BuildMesh gives, and of anything else that shows.
     void Reshape();
     void Changed();
+    void ChangedForMouse(); // also in what takes the mouse
     virtual void Resized() { Reshape(); }
 
     Stage& stage;

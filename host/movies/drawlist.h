@@ -2,9 +2,9 @@
 
 // What a movie looks like at one moment: triangles in drawing order, ready for a graphics device.
 //
-// All of it is drawn with one vertex format, one sampler and one blend state: colour = texture × vertex
-// colour, blended by its alpha. Masks are already cut, so only the texture changes from batch to batch, and
-// text and shapes share one.
+// All of it is drawn with one vertex format, one sampler (smooth, clamped) and one blend state: colour =
+// texture × vertex colour, blended by its alpha. Masks are already cut. Only the texture changes from batch
+// to batch, and text and shapes share one.
 
 #include "host/types.h"
 
@@ -26,7 +26,7 @@ class Image {
 public:
     // Pixels are bytes red, green, blue, alpha, row by row.
     Image(u32 width, u32 height, std::vector<u32> pixels);
-    // The texture is whatever the program's renderer understands; it lives as long as the image.
+    // The texture is whatever the program's renderer understands. It ends with the image, on either thread.
     Image(u32 width, u32 height, std::shared_ptr<void> texture);
 
     u32 GetWidth() const { return mWidth; }
@@ -69,8 +69,7 @@ struct DrawList {
     std::vector<DrawBatch> batches;
 };
 
-// Hands the newest draw list from the thread that advances the movie to the one that draws. It may outlive
-// the movie.
+// Hands the newest draw list from the thread that advances a movie to the one that draws; may outlive both.
 class Display {
 public:
     std::shared_ptr<const DrawList> GetNewest() const;

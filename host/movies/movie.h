@@ -38,8 +38,7 @@ struct InputEvent {
 
 class Movie {
 public:
-    // Null when the file is missing or damaged; the log says why. A script that fails leaves the movie
-    // usable.
+    // Null when the file is missing or damaged; the log says why. A failing script leaves the movie usable.
     static std::unique_ptr<Movie> Create(const Services& services, const std::string& url);
     ~Movie();
 
@@ -47,8 +46,7 @@ public:
     void SetViewport(u32 width, u32 height);
 
     // Finishes the loads that scripts asked for earlier, lets time pass, and publishes a new draw list if
-    // anything looks different. Scripts see whole frames, at most `maxFrames` for one call; time beyond them
-    // is dropped.
+    // anything looks different. Scripts see whole frames, at most `maxFrames` in one call.
     void Advance(f32 seconds, u32 maxFrames = 4);
     void HandleEvent(const InputEvent& event);
     std::shared_ptr<Display> GetDisplay() const;

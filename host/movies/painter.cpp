@@ -88,21 +88,26 @@ void Painter::Paint(DisplayObject& object, const Matrix& parentMatrix, f32 paren
         mMasks.pop_back();
 
     object.mPassage.list = 0;
-    if (!isMasked && !object.children.empty() && batches > 0 && batches == mList.batches.size()) {
-        object.mPassage = {mList.number,
-                           mAtlas.GetGeneration(),
-                           matrix,
-                           alpha,
-                           u32(batches) - 1,
-                           vertexBegin,
-                           u32(mList.vertices.size()),
-                           indexBegin,
-                           u32(mList.indices.size())};
-    }
+    const bool isEmpty = indexBegin == mList.indices.size();
+    if (!isMasked && !isEmpty && !object.children.empty() && batches > 0 && batches == mList.batches.size())
+        Remember(object, matrix, alpha, vertexBegin, indexBegin);
+}
+
+void Painter::Remember(DisplayObject& object, const Matrix& matrix, f32 alpha, u32 vertexBegin,
+                       u32 indexBegin) {
+    object.mPassage = {mList.number,
+                       mAtlas.GetGeneration(),
+                       matrix,
+                       alpha,
+                       u32(mList.batches.size()) - 1,
+                       vertexBegin,
+                       u32(mList.vertices.size()),
+                       indexBegin,
+                       u32(mList.indices.size())};
 }
 
 bool Painter::CopyFromLast(DisplayObject& object, const Matrix& matrix, f32 alpha) {
-    DisplayObject::Passage& passage = object.mPassage;
+    const DisplayObject::Passage& passage = object.mPassage;
     if (!mLast || passage.list != mLast->number || passage.generation != mAtlas.GetGeneration() ||
         passage.matrix != matrix || passage.alpha != alpha || !mMasks.empty())
         return false;
@@ -113,15 +118,7 @@ bool Painter::CopyFromLast(DisplayObject& object, const Matrix& matrix, f32 alph
                           mLast->vertices.begin() + passage.vertexEnd);
     AddIndices(mLast->indices.data() + passage.indexBegin, passage.indexEnd - passage.indexBegin,
                vertexBegin - passage.vertexBegin);
-    passage = {mList.number,
-               passage.generation,
-               matrix,
-               alpha,
-               u32(mList.batches.size()) - 1,
-               vertexBegin,
-               u32(mList.vertices.size()),
-               indexBegin,
-               u32(mList.indices.size())};
+    Remember(object, matrix, alpha, vertexBegin, indexBegin);
     return true;
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Gathers the triangles of a movie into a draw list: back to front, cut by masks, neighbours with the same
-// image joined into one batch.
+// Gathers the triangles of a movie into a draw list: back to front, cut by masks, one batch for neighbours
+// with the same image. What has not changed is copied from the last list.
 
 #include "host/movies/displayobject.h"
 
@@ -17,6 +17,7 @@ public:
 
 private:
     bool CopyFromLast(DisplayObject& object, const Matrix& matrix, f32 alpha);
+    void Remember(DisplayObject& object, const Matrix& matrix, f32 alpha, u32 vertexBegin, u32 indexBegin);
     void Add(const Mesh& mesh, f32 alpha);
     void AddCut(const Mesh& mesh, size_t indexBegin, size_t indexEnd, f32 alpha);
     void AddIndices(const u32* indices, size_t count, u32 offset);

@@ -28,8 +28,7 @@ constexpr int cMaxTime = 100;
     std::abort();
 }
 
-// Behind a script function that calls the program. The function is kept to tell it from objects that inherit
-// from it.
+// Behind a script function that calls the program. `function` tells it from objects that inherit from it.
 struct NativeFunction {
     std::shared_ptr<FunctionHandler> handler;
     void* function;
@@ -119,8 +118,7 @@ bool Machine::RunProtected(duk_safe_call_function code, void* data) {
 }
 
 void Machine::ReportError() {
-    // The trace tells the error, the file and the line. Reading it may fail again, in which case the error
-    // has none.
+    // The trace tells the error, the file and the line, if reading it does not fail too.
     const auto getTrace = [](duk_context* context, void*) -> duk_ret_t {
         if (duk_is_error(context, -1))
             duk_get_prop_literal(context, -1, "stack");

@@ -30,8 +30,7 @@ public:
     Log& GetLog() const { return *mLog; }
 
     // Runs code that uses the interpreter. Whatever a script throws in it ends the code, is logged, and makes
-    // the result false; so does a script that runs for too long. Nothing may use the interpreter outside of
-    // it.
+    // the result false; so does a script that runs for too long. The interpreter may be used nowhere else.
     template <class Code>
     bool Run(Code&& code) {
         return RunProtected(

@@ -58,7 +58,7 @@ void Detach(duk_context* context, DisplayObject& object) {
         object.stage.Leave(object);
     std::erase(parent->children, &object);
     object.parent = nullptr;
-    parent->Changed();
+    parent->ChangedForMouse();
 
     // The last reference moves into the gap.
     PushReferences(context, *parent);
@@ -107,7 +107,7 @@ void Attach(duk_context* context, DisplayObject& parent, DisplayObject& object) 
     }
     if (parent.onStage)
         object.stage.Enter(object);
-    parent.Changed();
+    parent.ChangedForMouse();
 }
 
 duk_ret_t Remove(duk_context* context) {
@@ -386,8 +386,7 @@ void AddDescribed(duk_context* context, duk_idx_t clip, duk_idx_t description) {
     object.name = getText("name", "");
     Attach(context, parent, object);
 
-    // A component is created when its place and size are known; its own members follow, in case they have
-    // setters.
+    // A component is created when its place and size are known. Its own members follow; some have setters.
     const auto setMembers = [&](bool isOwn) {
         duk_push_heap_stash(context);
         duk_get_prop_literal(context, -1, HIDDEN_PROTOTYPES);

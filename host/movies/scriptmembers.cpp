@@ -132,7 +132,7 @@ const Property cDisplayProperties[] = {
     Make<DisplayObject, &DisplayObject::rotation, &DisplayObject::Changed>("rotation"),
     Make<DisplayObject, &DisplayObject::alpha, &DisplayObject::Changed>("alpha"),
     Make<DisplayObject, &DisplayObject::visible, &DisplayObject::Changed>("visible"),
-    Make<DisplayObject, &DisplayObject::interactive, &DisplayObject::Changed>("interactive"),
+    Make<DisplayObject, &DisplayObject::interactive, &DisplayObject::ChangedForMouse>("interactive"),
     Make<DisplayObject, &DisplayObject::focusable, &DisplayObject::Changed>("focusable"),
     Make<DisplayObject, &DisplayObject::width, &DisplayObject::Resized>("width"),
     Make<DisplayObject, &DisplayObject::height, &DisplayObject::Resized>("height"),

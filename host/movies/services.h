@@ -1,7 +1,6 @@
 #pragma once
 
-// What the program provides to the movies it plays. All of it is called on the thread that advances the
-// movie.
+// What the program provides to the movies it plays, called on the thread that advances the movie.
 
 #include "host/movies/drawlist.h"
 

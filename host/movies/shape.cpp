@@ -228,8 +228,7 @@ void Figure::BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const {
     mesh.FinishPart(nullptr);
 }
 
-// Nine quads: the corners show the picture of one, mirrored, and what lies between them its last row and
-// column.
+// Nine quads: the corners show the picture of one, mirrored; between them lie its last row and column.
 void Figure::AddFrame(const Box& box, f32 thickness, u32 from, u32 to, Atlas& atlas, Mesh& mesh) const {
     const f32 soft = std::clamp(softness * box.scale, 1.0f, cMostPixels);
     const bool isPlain = thickness == 0.0f && box.radius <= 0.0f && soft == 1.0f && box.isUpright;

@@ -40,7 +40,7 @@ void Stage::SetViewport(u32 width, u32 height) {
     mPixelWidth = width;
     mPixelHeight = height;
     mAtlas.Clear();
-    Changed();
+    Changed(true);
 }
 
 Matrix Stage::GetViewMatrix() const {
@@ -218,11 +218,10 @@ void Stage::Advance(f32 seconds, u32 maxFrames) {
     }
     if (std::exchange(mHasLeftovers, false))
         mMachine->CollectGarbage();
-    if (mHasChanged) {
+    if (std::exchange(mMouseIsStale, false))
         UpdateHover();
-        mHasChanged = false;
+    if (std::exchange(mHasChanged, false))
         Capture();
-    }
     mIsAdvancing = false;
 }
 

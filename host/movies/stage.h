@@ -34,7 +34,11 @@ public:
 
     // For display objects and the functions that scripts call.
 
-    void Changed() { mHasChanged = true; }
+    // What shows has changed, and perhaps also what lies under the mouse.
+    void Changed(bool underMouse) {
+        mHasChanged = true;
+        mMouseIsStale |= underMouse;
+    }
     void Enter(DisplayObject& object); // it is now on the stage
     void Leave(DisplayObject& object);
     void SetFrameHandler(DisplayObject& object, bool hasOne);
@@ -120,6 +124,7 @@ private:
     InputObject* mTyping = nullptr;
     Point mMouse;
     bool mHasMouse = false;
+    bool mMouseIsStale = false;
 
     Atlas mAtlas;
     std::shared_ptr<Display> mDisplay = std::make_shared<Display>();

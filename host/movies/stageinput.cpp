@@ -51,7 +51,7 @@ bool IsWithin(const DisplayObject* object, const DisplayObject& container) {
 }
 
 DisplayObject* FindAt(DisplayObject& object, Point point) {
-    if (!object.visible)
+    if (!object.visible || (!object.interactive && object.children.empty()))
         return nullptr;
     const Point local = object.GetMatrix().ApplyInverse(point);
     if (object.mask && !IsInside(object.mask->GetOutline({}), local))
@@ -179,8 +179,7 @@ Point GetCenter(const DisplayObject& object) {
     return object.GetStageMatrix().Apply({object.width / 2.0f, object.height / 2.0f});
 }
 
-// The nearest object that way, where going sideways counts more than going on; without a start, the first in
-// reading order.
+// The nearest object that way, where sideways counts more than ahead; without a start, the upper left one.
 DisplayObject* FindNeighbour(DisplayObject& container, const DisplayObject* from, u32 direction) {
     std::vector<DisplayObject*> candidates;
     CollectFocusable(container, candidates);

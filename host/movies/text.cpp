@@ -338,8 +338,7 @@ public:
         const Point pixel = mMatrix.Apply(pen);
         if (std::abs(pixel.x) > 1e6f || std::abs(pixel.y) > 1e6f)
             return;
-        // Upright text stands on whole pixels, and between them sideways at quarters: evenly spaced, yet
-        // crisp.
+        // Upright text stands on whole pixels, and sideways at quarters of them: evenly spaced, yet crisp.
         const i32 quarters = mIsUpright ? Floor(pixel.x * 4.0f + 0.5f) : 0;
         const AtlasPicture& picture =
             mAtlas.FindGlyph(glyph, widthInHalves, heightInHalves, u32(quarters & 3));

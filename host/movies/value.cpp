@@ -7,8 +7,7 @@ namespace host::movies {
 
 namespace {
 
-// Runs code with the object on top of the interpreter's stack. False when there is no object, or the code
-// failed.
+// Runs code with the object on top of the interpreter's stack. False without one, or if the code failed.
 template <class Code>
 bool WithObject(const Value& value, Code&& code) {
     ScriptObject* object = value.GetObject();

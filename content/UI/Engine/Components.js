@@ -201,7 +201,12 @@ define('Slider', extend({
     maximum: 100,
     step: 1,
     current: 0,
-    create: function () {
+    create: function (description) {
+        // The value, which comes later, must fit them.
+        ['minimum', 'maximum', 'step'].forEach(function (name) {
+            if (name in description)
+                this[name] = description[name];
+        }, this);
         this.height = 32;
         this.track = this.add({type: 'shape'});
         this.enabled = true;

@@ -315,6 +315,7 @@ TEST_F(DisplayTest, ComponentsWork) {
     Send(InputEvent::MouseMove, 696, 184); // half way
     Send(InputEvent::MouseUp, 696, 184);
     EXPECT_EQ(Get("root.Settings.MusicValue.text"), Value("50 %"));
+    EXPECT_EQ(Get("root.Settings.EffectsValue.text"), Value("150 %"));
     Click(700, 412); // the text field
     movie->HandleEvent({InputEvent::Character, 0, 0, 0, 0, U'é'});
     EXPECT_EQ(Get("root.Settings.Name.text"), Value("é"));

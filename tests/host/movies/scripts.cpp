@@ -39,8 +39,7 @@ TEST_F(MovieTest, ValuesKeepTheirKind) {
                                    Kind::Array, Kind::Object, Kind::Function, Kind::Display));
     EXPECT_EQ(sum, 7 - 7.5 + 3e9 + 7 + 7 + 7 + 8);
 
-    // What the program passes in comes back; bytes that are no text cannot reach the interpreter's hidden
-    // names.
+    // What the program passes in comes back. Bytes that are no text cannot reach hidden names.
     const Value given[] = {Value(), true, -3, 2.5, "text", "", root, "\xFFobject"};
     for (const Value& value : given) {
         Value result;
