@@ -3,6 +3,7 @@
 #include "tests/host/movies/fixture.h"
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 namespace host::movies {
@@ -295,7 +296,7 @@ TEST_F(DisplayTest, DrawingRunsBesideAdvancing) {
     renderer.join();
 }
 
-// The picture of all components, at both resolutions, to look at: components_720.png and components_1080.png.
+// Leaves pictures of all components beside the test program, to look at.
 TEST_F(DisplayTest, ComponentsWork) {
     movie = Movie::Create(services, "UI/Engine/ComponentGallery.gfx");
     ASSERT_TRUE(movie);
@@ -322,12 +323,14 @@ TEST_F(DisplayTest, ComponentsWork) {
     EXPECT_THAT(log->lines, testing::ElementsAre("play"));
 
     Send(InputEvent::MouseMove, 330, 610);
+    const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     for (const u32 height : {720, 1080}) {
         movie->SetViewport(height * 16 / 9, height);
         Advance(60);
         const auto list = movie->GetDisplay()->GetNewest();
         EXPECT_EQ(list->batches.size(), 1u);
-        EXPECT_TRUE(Render(*list, 0xFFC6C0A0).WritePng("components_" + std::to_string(height) + ".png"));
+        EXPECT_TRUE(
+            Render(*list, 0xFFC6C0A0).WritePng(folder + "/components_" + std::to_string(height) + ".png"));
     }
     EXPECT_EQ(log->errors, "");
 }
