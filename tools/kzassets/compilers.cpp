@@ -15,7 +15,6 @@
 #include <algorithm>
 #include <charconv>
 #include <fstream>
-#include <regex>
 #include <sstream>
 
 #include <unistd.h>
@@ -45,10 +44,18 @@ void CopyBytes(const fs::path& path, CompiledAsset* asset) {
 void CompileMovie(const fs::path& path, CompiledAsset* asset) {
     if (!ReadFile(path, asset, &asset->mBytes))
         return;
-    static const std::regex cFileName(R"(["']([\w\-./ ]+\.\w+)["'])");
-    for (std::sregex_iterator name(asset->mBytes.begin(), asset->mBytes.end(), cFileName), end; name != end;
-         ++name)
-        asset->mReferences.push_back({name->str(1), ""});
+    const std::string& text = asset->mBytes;
+    for (size_t begin = text.find_first_of("'\""); begin != std::string::npos;
+         begin = text.find_first_of("'\"", begin + 1)) {
+        const char ends[] = {text[begin], '\n', '\0'};
+        const size_t end = text.find_first_of(ends, begin + 1);
+        if (end == std::string::npos || text[end] == '\n') // an apostrophe in a remark
+            continue;
+        const std::string name = text.substr(begin + 1, end - begin - 1);
+        if (name.find('.') != std::string::npos && name.find_first_of("\t<>:") == std::string::npos)
+            asset->mReferences.push_back({name, ""});
+        begin = end;
+    }
 }
 
 void CompileEffectSource(const fs::path& path, CompiledAsset* asset) {
