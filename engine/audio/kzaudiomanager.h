@@ -100,4 +100,12 @@ private:
     KZ_CLASS(KZAudioManager, KZManager)
 };
 
+// Silent ones, which stored settings may still name.
+class KZAudioManagerNone : public KZAudioManager {
+    KZ_CLASS(KZAudioManagerNone, KZAudioManager)
+};
+class KZAudioManagerXact : public KZAudioManager {
+    KZ_CLASS(KZAudioManagerXact, KZAudioManager)
+};
+
 extern KZAudioManager* gpAudioManager;

@@ -7,6 +7,7 @@
 #include "engine/assets/kzgraphicsassets.h"
 #include "engine/assets/kzpackfileasset.h"
 #include "engine/assets/kzstringtableasset.h"
+#include "engine/audio/kzaudiomanagermiles.h"
 #include "engine/core/auras/kzaura.h"
 #include "engine/core/auras/kzauracontainer.h"
 #include "engine/core/gameobjecteditorproperties.h"
@@ -51,6 +52,7 @@ void KZClassTypes::InstallEngineFactories() {
     InstallFactories<KZFontAsset, KZDLCItem>();
     InstallFactories<KZAuraTriggerEffectDescription, KZAuraPersistentEffectDescription,
                      KZAuraParticleEffectDescription, KZAuraDescription, KZAuraReference>();
+    InstallFactories<KZAudioManagerMiles, KZAudioManagerNone, KZAudioManagerXact>();
     InstallFactories<KZAura, KZAuraContainer>();
     InstallFactories<GameObjectEditorProperties>();
     InstallFactories<KZAudioManagerSettings, KZEngineSettings>();

@@ -99,7 +99,7 @@ void KZAura::ApplyStacks(f32 stacks, RuntimeHandle source) {
         mDecayTimer = mDescription->mDecayPeriod;
         total = CapStacks(before + stacks, mDescription->mMaxStackSize);
         mStacks = total;
-        previousSource = std::exchange(mSource, source);
+        previousSource = mSource.exchange(source);
     }
     KZLogPrintf(
         KZLogCategory::Aura, KZLogLevel::Verbose,
@@ -143,7 +143,7 @@ void KZAura::MergeStacks(const KZAura* other) {
         KZLogCategory::Aura, KZLogLevel::Verbose,
         "Merging aura \"%s\" stacks (%.2f) from message target \"0x%08x\" on message target \"0x%08x\".  "
         "Total stacks now (%.2f).",
-        GetLogName(), static_cast<f64>(stacks), mSource, mTarget, static_cast<f64>(total));
+        GetLogName(), static_cast<f64>(stacks), GetSource(), mTarget, static_cast<f64>(total));
 }
 
 void KZAura::Update(f32 deltaTime, bool* changed) {
@@ -366,7 +366,7 @@ void KZAura::ExecuteTrigger(const KZAuraTriggerEffectDescription& trigger,
 bool KZAura::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     const auto serialize = [&](auto* value) { return KZSerialize(context, stream, isWriting, value); };
     // Objects are stored in place of their handles, which differ from run to run.
-    const auto serializeHandle = [&](RuntimeHandle& handle) {
+    const auto serializeHandle = [&](auto& handle) {
         KZMessageTarget* object = isWriting ? gpObjectManager->GetObjectByHandle(handle) : nullptr;
         const bool ok = serialize(&object);
         if (!isWriting)

@@ -57,8 +57,8 @@ private:
     f32 mTickTimer = 0.0f;
     KZArray<KZSafePtr<KZAttachedParticleInstance>> mAttachedEffects;
     RuntimeHandle mTarget = cNoHandle;
-    RuntimeHandle mSource = cNoHandle;     // who added stacks last
-    RuntimeHandle mAuraSource = cNoHandle; // the aura whose trigger made this one
+    std::atomic<RuntimeHandle> mSource = cNoHandle; // who added stacks last
+    RuntimeHandle mAuraSource = cNoHandle;          // the aura whose trigger made this one
     f32 mShieldPenetrationPercentage = 0.0f;
     f32 mShieldBonusDamage = 0.0f;
     f32 mShieldEffectiveness = 100.0f;

@@ -30,7 +30,8 @@ public:
     void HandleMessage(KZMessage* message) override {
         if (auto* data = message->GetData<KZMessageData_MobDamaged*>())
             mDamage += data->Value()->mDamage;
-        mRemovedAuras += message->mType == MessageType::AuraRemoved;
+        if (message->mType == MessageType::AuraRemoved)
+            ++mRemovedAuras;
         KZGameObject3D::HandleMessage(message);
     }
     void Step(u32 count = 1) {
@@ -45,9 +46,11 @@ public:
 
 class Auras : public testing::Test {
 protected:
-    // Descriptions by name; the test then runs in the Update job of a program that has loaded them.
-    void Run(std::initializer_list<std::pair<const char*, KZAuraDescription*>> descriptions,
-             const std::function<void()>& test) {
+    // Descriptions by name; the test then runs in the Update job of a program that has loaded them. What is
+    // to be done in the frame before may come first.
+    void Run(
+        std::initializer_list<std::pair<const char*, KZAuraDescription*>> descriptions,
+        const std::function<void()>& test, const std::function<void()>& frameBefore = [] {}) {
         for (const auto& [name, description] : descriptions) {
             description->mFlags = description->mFlags | KZAuraFlags::Mobs | KZAuraFlags::AuraContainers;
             mWorld.Add(name, Store(*description), KZSerializedDataAsset::cTypeHash);
@@ -62,6 +65,7 @@ protected:
         });
         for (KZAsset* asset : assets)
             EXPECT_TRUE(mWorld.WaitUntil([&] { return asset->IsLoaded(); }));
+        mWorld.InUpdate(frameBefore);
         mWorld.InUpdate(test);
         mWorld.InUpdate([&] {
             for (KZAsset* asset : assets)
@@ -139,17 +143,17 @@ TEST_F(Auras, TriggersActOnTicksAndOnTheSurroundings) {
     burn.mOnAuraTick = {Trigger(KZAuraTriggerType::ApplyDamage, 2.0f)};
     blast.mRadius = 100.0f;
     blast.mOnAuraStack = {Trigger(KZAuraTriggerType::AddStacksToOthers, 3.0f, "burn.aura")};
-    Run({{"burn.aura", &burn}, {"blast.aura", &blast}}, [] {
-        KZArray<Creature*> creatures;
+    KZArray<Creature*> creatures;
+    const auto makeCreatures = [&] {
         for (const f32 x : {0.0f, 60.0f, 99.0f, 101.0f}) {
             creatures.push_back(KZCreate<Creature>());
             creatures.back()->SetPosition({x, 0, 0});
         }
         gpObjectManager->UpdateGameObjects(0.0f);
         gpAuraSystem->QueueAsyncUpdate();
-        gpAuraSystem->AsyncUpdate(0.0f);
-        gRenderBufferIndex ^= 1; // as the end of the frame does
-
+    };
+    const auto test = [&] {
+        gRenderBufferIndex ^= 1; // as the end of a frame does
         Apply(*creatures[0], "blast.aura", 1.0f);
         for (Creature* creature : creatures)
             creature->Step(5); // 1.25 s
@@ -158,12 +162,13 @@ TEST_F(Auras, TriggersActOnTicksAndOnTheSurroundings) {
         EXPECT_EQ(creatures[2]->mDamage, 6.0f);
         EXPECT_EQ(creatures[3]->mDamage, 0.0f);
         creatures[1]->GetAuraPropertyBag().Update(
-            2.75f); // to 4 s: the ticks come at once, the triggers run once
+            2.75f); // to 4 s: three ticks at once, the triggers run once
         EXPECT_EQ(creatures[1]->mDamage, 12.0f);
         EXPECT_EQ(GetAuraDescription("burn.aura")->GetDamagePerSecond(), 40.0f);
         for (Creature* creature : creatures)
             gpObjectManager->AddToDeleteList(creature);
-    });
+    };
+    Run({{"burn.aura", &burn}, {"blast.aura", &blast}}, test, makeCreatures);
 }
 
 TEST_F(Auras, TriggersThatSetEachOtherOffEnd) {
