@@ -60,7 +60,7 @@ std::size_t KZGetAllocationSize(const void* block, u32 flags);
 
 class KZAllocTopLevel {
 public:
-    using AllocateHook = void (*)(void* block, std::size_t size, std::size_t usableSize, u32 flags,
+    using AllocateHook = void (*)(void* block, std::size_t size, std::size_t requestedSize, u32 flags,
                                   const char* sourceFile, u32 line);
     using FreeHook = void (*)(void* block, std::size_t size, u32 category, const char* sourceFile, u32 line);
     using TextHook = void (*)(const char* text);

@@ -46,14 +46,16 @@ private:
 
 template <class T>
 class KZSafePtr {
+    template <class Derived>
+    using IfConvertible = std::enable_if_t<std::is_convertible_v<Derived*, T*>, int>;
+
 public:
     KZSafePtr() = default;
     KZSafePtr(std::nullptr_t) {}
     KZSafePtr(T* target) : mpTarget(target), mpLife(target ? target->AddSafePointer() : nullptr) {}
     KZSafePtr(const KZSafePtr& other) : KZSafePtr(other.Get()) {}
-    template <class Derived>
-    requires std::is_convertible_v<Derived*, T*> KZSafePtr(const KZSafePtr<Derived>& other)
-        : KZSafePtr(static_cast<T*>(other.Get())) {}
+    template <class Derived, IfConvertible<Derived> = 0>
+    KZSafePtr(const KZSafePtr<Derived>& other) : KZSafePtr(static_cast<T*>(other.Get())) {}
     KZSafePtr(KZSafePtr&& other) noexcept
         : mpTarget(std::exchange(other.mpTarget, nullptr)), mpLife(std::exchange(other.mpLife, nullptr)) {}
     ~KZSafePtr() {
@@ -73,8 +75,8 @@ public:
         Assign(other.Get());
         return *this;
     }
-    template <class Derived>
-    requires std::is_convertible_v<Derived*, T*> KZSafePtr& operator=(const KZSafePtr<Derived>& other) {
+    template <class Derived, IfConvertible<Derived> = 0>
+    KZSafePtr& operator=(const KZSafePtr<Derived>& other) {
         Assign(other.Get());
         return *this;
     }

@@ -8,6 +8,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 #include <zlib.h>
 
 namespace {
@@ -128,12 +129,13 @@ KZString& KZString::operator=(const KZString& other) {
 }
 
 KZString& KZString::operator=(KZString&& other) noexcept {
-    if (mFixedLength || other.mFixedLength) {
-        Assign(other.mpString, other.mLength);
-    } else {
-        std::swap(mCapacity, other.mCapacity);
-        std::swap(mLength, other.mLength);
-        std::swap(mpString, other.mpString);
+    if (mFixedLength || other.mFixedLength)
+        return *this = std::as_const(other);
+    if (this != &other) {
+        Release();
+        mCapacity = std::exchange(other.mCapacity, 0);
+        mLength = std::exchange(other.mLength, 0);
+        mpString = std::exchange(other.mpString, nullptr);
     }
     return *this;
 }
@@ -396,7 +398,8 @@ bool KZString::ParseFloat(f32* out) const {
     std::string_view text = GetView();
     if (text.starts_with('+') && !text.starts_with("+-"))
         text.remove_prefix(1);
-    if (text.find_first_not_of("0123456789.eE+-") != std::string_view::npos) // "inf" and "nan" are no numbers here
+    if (text.find_first_not_of("0123456789.eE+-") !=
+        std::string_view::npos) // "inf" and "nan" are no numbers here
         return false;
     f32 value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
