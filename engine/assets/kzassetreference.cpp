@@ -3,12 +3,23 @@
 #include "engine/assets/kzassetmanager.h"
 
 void KZAssetReferenceBase::Find(const KZString& name, u32 typeHash) {
-    Release();
     KZAsset* asset = nullptr;
-    if (!gpAssetManager || !gpAssetManager->GetLoadedAsset(name, &asset, false)) // tools have no manager
+    if (gpAssetManager) // tools have none
+        gpAssetManager->GetLoadedAsset(name, &asset, false);
+    Take(asset, typeHash);
+}
+
+void KZAssetReferenceBase::Request(const KZString& name, u32 typeHash) {
+    if (mAsset && mAsset->GetFileName() == KZFileName(name))
         return;
+    Take(gpAssetManager && !name.IsEmpty() ? gpAssetManager->RequestAsset(name, nullptr) : nullptr, typeHash);
+}
+
+// The asset comes with a reference.
+void KZAssetReferenceBase::Take(KZAsset* asset, u32 typeHash) {
+    Release();
     mAsset = asset;
-    if (!asset->IsA(typeHash))
+    if (asset && !asset->IsA(typeHash))
         Release();
 }
 

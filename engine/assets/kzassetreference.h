@@ -25,10 +25,12 @@ public:
 
 protected:
     void Find(const KZString& name, u32 typeHash);
+    void Request(const KZString& name, u32 typeHash);
 
     KZSafePtr<KZAsset> mAsset;
 
 private:
+    void Take(KZAsset* asset, u32 typeHash);
     void Hold(KZAsset* asset);
 };
 
@@ -37,6 +39,9 @@ class KZAssetReference : public KZAssetReferenceBase {
 public:
     // Loads nothing: the asset must be a dependency of the record's in the database. Null when there is none.
     void Find(const KZString& name) { KZAssetReferenceBase::Find(name, T::cTypeHash); }
+
+    // Has it loaded when need be; until then it is here but not IsLoaded. An asset of that name stays.
+    void Request(const KZString& name) { KZAssetReferenceBase::Request(name, T::cTypeHash); }
 
     T* Get() const { return static_cast<T*>(mAsset.Get()); }
     T* operator->() const { return Get(); }

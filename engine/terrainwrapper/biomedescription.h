@@ -2,7 +2,11 @@
 
 // A biome: the terrain's heights, the textures painted on it, and the layers of models scattered over it.
 
+#include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
+
+class KZSerializedDataAsset;
+struct KZModelInstanceDescription;
 
 struct TerrainChannel : KZSerializable {
     KZString mDiffuseFilename;
@@ -19,7 +23,15 @@ struct TDODescription : KZSerializable {
     KZString mModelDescriptionFilename;
     f32 mPlacementProbability = 0.0f; // weight among the models of the layer
 
+    // Null when it was not loaded before the biome.
+    KZModelInstanceDescription* GetModel() const;
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
+
     KZ_RECORD(TDODescription, KZSerializable, 0, 0x7835A4F4, mModelDescriptionFilename, mPlacementProbability)
+
+private:
+    KZAssetReference<KZSerializedDataAsset> mModel;
 };
 
 struct TDOLayerDescription : KZSerializable {
@@ -30,6 +42,11 @@ struct TDOLayerDescription : KZSerializable {
     f32 mPitchRandomness = 0.0f;
     u32 mRandomSeed = 0;
     f32 mScaleVariation = 0.0f;
+
+    KZAssetReference<KZAsset> mMask; // may still be loading
+    f32 mTotalProbability = 0.0f;    // of all models
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
     KZ_RECORD(TDOLayerDescription, KZSerializable, 0, 0xDBC77AE7, mDensity, mMaskFileName, mNormalTracking,
               mObjectDescriptions, mPitchRandomness, mRandomSeed, mScaleVariation)

@@ -1,6 +1,14 @@
 #include "engine/graphics/models/kzmaterialdescription.h"
 
+#include "engine/assets/kzgraphicsassets.h"
+
 #include <algorithm>
+
+bool KZMaterialChannelDescription::OnSerializeComplete(KZSerializeContext*, bool isWriting) {
+    if (!isWriting)
+        mTexture.Find(mTextureName);
+    return true;
+}
 
 const KZMaterialChannelDescription* KZMaterialDescription::GetChannel(u32 channel) const {
     const u8 place = channel < cNumChannels ? mChannelPlaces[channel] : 0;

@@ -2,11 +2,19 @@
 
 // Materials by name, each a set of textures, one a channel.
 
+#include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
+
+class KZTextureAsset;
 
 struct KZMaterialChannelDescription : KZSerializable {
     u16 mChannel = 0; // below KZMaterialDescription::cNumChannels
     KZString mTextureName;
+
+    // Null when it was not loaded before the material.
+    KZAssetReference<KZTextureAsset> mTexture;
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
     KZ_RECORD(KZMaterialChannelDescription, KZSerializable, 0, 0xA71FE5C3, mChannel, mTextureName)
 };

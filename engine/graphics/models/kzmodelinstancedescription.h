@@ -11,6 +11,15 @@ struct KZModelInstanceLOD : KZSerializable {
     f32 mMinViewingDistance = 0.0f;
     KZString mModelFileName;
 
+    bool PostSerialize(KZSerializeContext*, bool) override {
+        ValidateMembers();
+        return true;
+    }
+    void ValidateMembers() const {
+        KZ_ASSERT(mMinViewingDistance >= 0.0f, "The viewing distance ( %f ) can not be negative!",
+                  static_cast<f64>(mMinViewingDistance));
+    }
+
     KZ_RECORD(KZModelInstanceLOD, KZSerializable, 0, 0x8FA6B1D5, mMaterialListName, mMinViewingDistance,
               mModelFileName)
 };

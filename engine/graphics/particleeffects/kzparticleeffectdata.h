@@ -128,6 +128,12 @@ struct KZParticleEffectData : KZSerializable {
     KZParticleValue mInitialSpeed, mVelocity, mWeight, mDrag, mWind, mMotionRand, mSpin, mEnergy;
     KZParticleValue mAngle, mSize, mSizeY, mVisibility, mLightIntensity, mZoom;
 
+    bool OnSerializeComplete(KZSerializeContext*, bool isWriting) override {
+        if (!isWriting && mLifeTime <= 0.0)
+            mLifeTime = cMaxFloat;
+        return true;
+    }
+
     KZ_RECORD(KZParticleEffectData, KZSerializable, 2, 0x92C38876, mAngle, mDrag, mEmissionAngle,
               mEmissionRange, mEmitterData, mEnergy, mHidden, mInitialSpeed, mLife, mLifeTime,
               mLightIntensity, mMotionRand, mName, mNumber, mNumberTimeOfDay, mRadiusX, mRadiusY, mRadiusZ,

@@ -32,6 +32,11 @@ TEST(AssetReference, CountsOnceForEachHolder) {
         wrongClass.Find("icon.bytes");
         EXPECT_FALSE(wrongClass);
         EXPECT_EQ(icon->GetRefCount(), 2);
+        KZAssetReference<KZAsset> requested;
+        requested.Request("icon.bytes");
+        requested.Request("icon.bytes");
+        EXPECT_EQ(icon->GetRefCount(), 3);
+        requested.Release();
         reference.Find("unknown");
         EXPECT_FALSE(reference);
         EXPECT_EQ(icon->GetRefCount(), 1);

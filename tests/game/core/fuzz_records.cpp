@@ -1,7 +1,9 @@
-// Reads any bytes as the file of a record. What can be read can also be written, and read again.
+// Reads any bytes as the file of a record and as the snapshot of a network object. What can be read as a
+// record can also be written, and read again.
 
 #include "engine/fileio/kzserialize.h"
 #include "game/core/gameclasses.h"
+#include "game/core/networkobjects.h"
 
 #include <cstdlib>
 
@@ -25,6 +27,10 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
         SetPlainSerializableHooks();
         return true;
     }();
+    KZStream snapshot;
+    snapshot.AttachBuffer(data, size);
+    MobNetworkObject().SerializeSnapshot(KZSnapshotKind::Full, &snapshot, false);
+
     KZOwned<KZSerializable> record = Read(data, size);
     if (!isReady || !record)
         return 0;
