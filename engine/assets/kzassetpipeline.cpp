@@ -8,6 +8,7 @@
 #include "engine/fileio/kzbackgroundfileloader.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/debug/kzdebugchannel.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -136,6 +137,13 @@ void KZAssetManager::BeginAssetLoad(KZAsset* asset) {
             KZLogPrintf(KZLogCategory::PackFiles, KZLogLevel::Info, "|%s|", name);
         if (WaitForPack(asset))
             return;
+        if (gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp)) {
+            KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose, "Requesting asset (%s) from VEZ",
+                        name);
+            asset->SetState(KZAssetState::FileIO);
+            gpDebugChannel->RequestAsset(asset);
+            return;
+        }
     }
     KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose,
                 "Requesting asset (%s) from the file system", name);

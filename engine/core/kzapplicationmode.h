@@ -45,6 +45,16 @@ public:
     virtual bool OnNetworkEvent(KZMessageData_NetworkGameState* /*state*/) { return false; }
     virtual void OnNetworkObjectsOutOfSync(KZMessageData_NetworkGameState* /*state*/) {}
 
+    // Whether it plays a mission that is made for two players on one machine.
+    virtual bool IsMissionForTwoPlayers() const { return false; }
+
+    // From the editing tool: a command with the text behind it, and all words of its line. The reply goes
+    // back to the tool unless it is empty.
+    virtual KZString HandleDebugCommand(const KZString& /*command*/, const KZString& /*parameters*/,
+                                        const KZArray<KZString>& /*words*/) {
+        return KZString();
+    }
+
     // On the main thread, once for each turn of the window loop.
     virtual void MainThreadUpdate() {}
 

@@ -13,10 +13,12 @@
 #include "engine/core/kzscriptmanager.h"
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzmessagemanager.h"
+#include "engine/networking/kznetworkmanager.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzcheatmanager.h"
 #include "engine/utilities/debug/kzcollisionmanager.h"
 #include "engine/utilities/debug/kzcrashhandler.h"
+#include "engine/utilities/debug/kzdebugchannel.h"
 #include "engine/utilities/debug/kzdebugmenu.h"
 #include "engine/utilities/debug/kzinputrecorder.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
@@ -309,8 +311,8 @@ void KZGameManager::DeleteManagers() {
 // What others ask for.
 
 void KZGameManager::SetFatalError(KZFatalError error) {
-    mFatalError = error;
-    RequestQuit();
+    if (!mIsQuitRequested.exchange(true)) // what fails while the program ends is no news
+        mFatalError = error;
 }
 
 KZApplicationMode* KZGameManager::GetMode(KZApplicationModeId id) const {

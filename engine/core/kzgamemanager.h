@@ -49,6 +49,7 @@ public:
 
     // Ends the program, from any thread; with an error the user gets a message.
     void RequestQuit() { mIsQuitRequested = true; }
+    bool IsQuitRequested() const { return mIsQuitRequested; }
     void SetFatalError(KZFatalError error);
 
     // The switch happens at the end of the frame.

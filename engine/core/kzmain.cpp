@@ -5,6 +5,7 @@
 #include "engine/core/kzplaceholders.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/utilities/debug/kzcrashhandler.h"
+#include "engine/utilities/debug/kzdebugchannel.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "host/window/key.h"
@@ -233,7 +234,7 @@ void HandleWindowMessage(const host::window::Message& message) {
         case cLeftButtonDown:
         case cRightButtonDown:
             if (!gpDeviceManager->mIsActive)
-                gpDebugChannel->SendCommand(3, "wantactivewindow", nullptr, 0);
+                gpDebugChannel->SendCommand(KZDebugChannel::Kind::Command, "wantactivewindow");
             break;
         case cBuildTower:
         case cUpgradeTower:

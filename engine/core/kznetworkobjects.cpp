@@ -3,9 +3,9 @@
 
 #include "engine/core/kzgameobject.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/messages/kznetworkgamepayloads.h"
+#include "engine/networking/kznetworkhost.h"
 #include "engine/networking/kznetworkobject.h"
 #include "engine/utilities/debug/kzlog.h"
 

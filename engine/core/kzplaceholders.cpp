@@ -10,7 +10,5 @@ KZInputTable* gpInputTable = nullptr;
 KZInputBindingTable* gpInputBindingTable = nullptr;
 KZUIManagerScaleform* gpUIManager = nullptr;
 KZOnlineManager* gpOnlineManager = nullptr;
-KZNetworkManager* gpNetworkManager = nullptr;
-KZDebugChannel* gpDebugChannel = nullptr;
 KZVideoPlayerDirectShow* gpVideoPlayer = nullptr;
 KZParticleSystem* gpParticleSystem = nullptr;

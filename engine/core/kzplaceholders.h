@@ -29,6 +29,8 @@ public:
     }
 };
 
+class KZGameCamera;
+
 class KZGraphicsManager : public KZPlaceholderManager {
 public:
     using KZManager::Initialize;
@@ -44,6 +46,7 @@ public:
     // Nothing is drawn, but a frame lasts as long as a picture.
     void QueueRenderJobs() { gpJobQueue->AddJobToThread(cRenderThreadType, &WaitForPicture, this, nullptr); }
     void ReleaseAssets() {}
+    KZGameCamera* GetScreenSegmentCamera(u32 /*segment*/) const { return nullptr; }
     i32 GetRenderWidth() const { return mRenderWidth; }
     i32 GetRenderHeight() const { return mRenderHeight; }
 
@@ -137,43 +140,7 @@ class KZOnlineManager : public KZPlaceholderManager {
     KZ_CLASS(KZOnlineManager, KZManager)
 };
 
-class KZNetworkConnection {
-public:
-    const KZString& GetName() const { return mName; }
-
-private:
-    KZString mName;
-};
-
-class KZNetworkGame {
-public:
-    virtual ~KZNetworkGame() = default;
-    // Sends the message to whom its delivery flags name, and marks it as handled when it is not for this
-    // machine.
-    virtual void Propagate(KZMessage* message) = 0;
-};
-
-class KZNetworkManager : public KZPlaceholderManager {
-public:
-    // Null while nobody plays over the network.
-    KZNetworkGame* GetNetworkGame() const { return mpNetworkGame; }
-
-    KZNetworkGame* mpNetworkGame = nullptr;
-
-    KZ_CLASS(KZNetworkManager, KZManager)
-};
-
 // Services.
-
-class KZDebugChannel : public KZMessageTarget {
-public:
-    bool SendCommand(u32 /*kind*/, const char* /*name*/, const void* /*data*/, u32 /*size*/) { return false; }
-    void Update() {}
-    void EndFrame() {}
-    void Close() {}
-
-    KZ_CLASS(KZDebugChannel, KZMessageTarget)
-};
 
 class KZVideoPlayerDirectShow {
 public:
@@ -281,6 +248,11 @@ public:
     void SetPaused(bool /*paused*/) {}
     void ReleaseAssets() {}
     KZParticleEffectData* FindEffectData(const KZString& /*name*/) const { return nullptr; }
+    // A command of the editing tool, with its parameter and all words of its line. Gives what went wrong.
+    KZString HandleRemoteCommand(const KZString& command, const KZString& /*parameter*/,
+                                 const KZArray<KZString>& /*words*/) {
+        return KZFormat("ERROR: The particle system got an unrecognized command: %s", command.GetUtf8Ptr());
+    }
 
     KZ_CLASS(KZParticleSystem, KZAssetLoader)
 };
@@ -340,7 +312,5 @@ extern KZInputTable* gpInputTable;
 extern KZInputBindingTable* gpInputBindingTable;
 extern KZUIManagerScaleform* gpUIManager;
 extern KZOnlineManager* gpOnlineManager;
-extern KZNetworkManager* gpNetworkManager;
-extern KZDebugChannel* gpDebugChannel;
 extern KZVideoPlayerDirectShow* gpVideoPlayer;
 extern KZParticleSystem* gpParticleSystem;

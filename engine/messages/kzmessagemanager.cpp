@@ -1,8 +1,9 @@
 #include "engine/messages/kzmessagemanager.h"
 
 #include "engine/core/kzgamemanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/messages/kznetworkpayload.h"
+#include "engine/networking/kznetworkgame.h"
+#include "engine/networking/kznetworkmanager.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,5 +1,5 @@
-#include "engine/core/kzplaceholders.h"
 #include "engine/messages/kzgamepayloads.h"
+#include "engine/networking/kznetworkmanager.h"
 #include "tests/engine/world.h"
 #include "tests/reports.h"
 
@@ -164,44 +164,29 @@ TEST_F(Messages, CanBeTakenBackWhileTheyWait) {
     EXPECT_FALSE(listener->Unsubscribe(MessageType::VideoCompletion));
 }
 
-// Stands for the other machines: takes the messages that are for them alone.
-class NetworkGame : public KZNetworkGame {
-public:
-    void Propagate(KZMessage* message) override {
-        auto* payload = message->GetData<KZMessageData_PropagatedMessage*>()->Value();
-        EXPECT_FALSE(payload->mPropagated);
-        payload->mPropagated = true;
-        ++mCount;
-        if (!mIsForHere)
-            message->SetHandled();
-    }
-
-    int mCount = 0;
-    bool mIsForHere = true;
-};
-
 TEST_F(Messages, PassTheNetworkGameOnce) {
     Listen("one", MessageType::PowerCoreExited);
     Listen("two", MessageType::PowerCoreExited);
     Listen("refresh", MessageType::NetworkObjectRefreshAll);
-    const auto post = [](MessageType type) {
-        KZPropagatedMessage<KZMessageData_PropagatedMessage>(type).Post(cNoHandle, cSubscribers);
+    const auto post = [](MessageType type, bool isPropagated = false) {
+        KZPropagatedMessage<KZMessageData_PropagatedMessage> message(type);
+        message->mPropagated = isPropagated;
+        message.Post(cNoHandle, cSubscribers);
     };
-    // Who plays alone is the authority.
+    // Who plays alone is the authority, with a network game and without.
     post(MessageType::PowerCoreExited);
     post(MessageType::NetworkObjectRefreshAll);
     EXPECT_THAT(TakeNotes(), ElementsAre("one", "two"));
 
     KZNetworkManager manager;
-    NetworkGame game;
-    manager.mpNetworkGame = &game;
+    ReportsOf([&] { manager.OnLoadComplete(); }); // there are no settings
     gpNetworkManager = &manager;
     post(MessageType::PowerCoreExited);
-    game.mIsForHere = false;
-    post(MessageType::PowerCoreExited);
-    gpNetworkManager = nullptr;
-    EXPECT_EQ(game.mCount, 2);
+    post(MessageType::NetworkObjectRefreshAll);
     EXPECT_THAT(TakeNotes(), ElementsAre("one", "two"));
+    post(MessageType::NetworkObjectRefreshAll, true);
+    EXPECT_THAT(TakeNotes(), ElementsAre("refresh"));
+    gpNetworkManager = nullptr;
 }
 
 } // namespace

@@ -1,0 +1,23 @@
+#pragma once
+
+// This machine's part in a game over the network. The other machines' messages to the game reach it under
+// one handle, the same everywhere. So far it always plays alone: there are no sessions to host or to join.
+
+#include "engine/messages/kzmessagetarget.h"
+#include "engine/networking/kznetworkmonitor.h"
+
+class KZNetworkGame : public KZMessageTarget, public KZNetworkMonitor {
+public:
+    // For a message about which all players shall hear: marks it as handled when it is not for this machine.
+    // The message manager asks once for each.
+    virtual void Propagate(KZMessage* message);
+
+    // Gets the packets of raw data, plain or compressed. Without it they are dropped.
+    using RawDataHandler = void (*)(const u8* data, u32 size);
+    RawDataHandler mRawDataHandler = nullptr;
+
+    void Initialize() override;
+    bool OnNetEvent(KZNetworkEvent& event) override;
+
+    KZ_CLASS(KZNetworkGame, KZMessageTarget)
+};
