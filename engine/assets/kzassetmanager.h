@@ -119,7 +119,7 @@ private:
     };
 
     struct PackedFile {
-        KZFileName mPackName;
+        u32 mPackId = cNoRadId;
         u32 mOffset = 0;
         u32 mPackedSize = 0;
         u32 mUnpackedSize = 0;

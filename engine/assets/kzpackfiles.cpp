@@ -50,8 +50,11 @@ bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
         return false;
     for (u32 pack = 1; pack <= numPacks; ++pack) {
         const KZFileName packName = KZFormat("%s%04d.kzz", prefix.GetUtf8Ptr(), pack);
-        if (FindAssetId(packName) == cNoRadId)
-            AddRadEntry(packName, KZPackFileAsset::ClassType());
+        u32 packId = FindAssetId(packName);
+        if (packId == cNoRadId)
+            packId = AddRadEntry(packName, KZPackFileAsset::ClassType());
+        if (packId == cNoRadId)
+            return false;
 
         u16 numFiles = 0;
         KZString label;
@@ -65,7 +68,7 @@ bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
             KZString name;
             if (!stream.ReadString(&name) || (hasRadEntries && !ReadPackedRadEntry(&stream, name)))
                 return false;
-            PackedFile file{packName, static_cast<u32>(offset)};
+            PackedFile file{packId, static_cast<u32>(offset)};
             if (!stream.ReadU32(&file.mPackedSize) || !stream.ReadU32(&file.mUnpackedSize) ||
                 !stream.ReadU64(&file.mFileTime))
                 return false;
@@ -179,22 +182,23 @@ bool KZAssetManager::WaitForPack(KZAsset* asset) {
     PackedFile file;
     if (!FindPackedFile(asset->GetFileName(), &file) || !ShouldUsePack(*asset, file.mFileTime))
         return false;
-    const RadEntry* packEntry = GetRADEntry(FindAssetId(file.mPackName));
-    if (!packEntry || (!packEntry->mAsset && !KZFile::Exists(file.mPackName))) {
+    const RadEntry& packEntry = mRadEntries[file.mPackId];
+    if (!packEntry.mAsset && !KZFile::Exists(packEntry.mFileName)) {
         KZLogPrintf(
             KZLogCategory::AssetLoading, KZLogLevel::Error,
             "We are missing a pack file (%s) for %s! We will try to load from compiled assets instead.",
-            file.mPackName.GetUtf8Ptr(), asset->GetFileName().GetUtf8Ptr());
+            packEntry.mFileName.GetUtf8Ptr(), asset->GetFileName().GetUtf8Ptr());
         return false;
     }
     KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose,
                 "Requesting asset (%s) from a pack file (%s)", asset->GetFileName().GetUtf8Ptr(),
-                file.mPackName.GetUtf8Ptr());
-    KZAsset* pack = RequestAsset(file.mPackName, nullptr, asset->GetPriority(), KZPackFileAsset::ClassType(),
-                                 asset->mMemoryCategory);
+                packEntry.mFileName.GetUtf8Ptr());
+    KZAsset* pack = RequestAssetById(file.mPackId, nullptr, asset->GetPriority(), asset->mMemoryCategory);
     asset->mPackFile = KZCheckedCast<KZPackFileAsset>(pack);
-    if (!asset->mPackFile)
+    if (!asset->mPackFile) { // the database has another kind of asset under this name
+        ReleaseAsset(file.mPackId);
         return false;
+    }
     asset->mPackOffset = file.mOffset;
     asset->mPackedSize = file.mPackedSize;
     asset->mUnpackedSize = file.mUnpackedSize;
