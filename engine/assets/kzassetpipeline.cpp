@@ -9,6 +9,7 @@
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzdebugchannel.h"
+#include "engine/utilities/debug/kzdebugchannel.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -127,27 +128,24 @@ KZAsset* KZAssetManager::GetLoadedAsset(const KZFileName& fileName, bool reportE
 
 void KZAssetManager::BeginAssetLoad(KZAsset* asset) {
     const char* name = asset->GetFileName().GetUtf8Ptr();
-    if (auto* pack = dynamic_cast<KZPackFileAsset*>(asset)) {
-        if (!AdmitPack(pack)) {
-            asset->SetState(KZAssetState::WaitingForPackMemory);
-            return;
-        }
-    } else {
-        if (gpCommandLineArgs->IsSpecified(KZOption::LogAssetLoads))
-            KZLogPrintf(KZLogCategory::PackFiles, KZLogLevel::Info, "|%s|", name);
-        if (WaitForPack(asset))
-            return;
-        if (gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp)) {
-            KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose, "Requesting asset (%s) from VEZ",
-                        name);
-            asset->SetState(KZAssetState::FileIO);
-            gpDebugChannel->RequestAsset(asset);
-            return;
-        }
+    auto* pack = dynamic_cast<KZPackFileAsset*>(asset);
+    if (pack && !AdmitPack(pack)) {
+        asset->SetState(KZAssetState::WaitingForPackMemory);
+        return;
+    }
+    if (!pack && gpCommandLineArgs->IsSpecified(KZOption::LogAssetLoads))
+        KZLogPrintf(KZLogCategory::PackFiles, KZLogLevel::Info, "|%s|", name);
+    if (!pack && WaitForPack(asset))
+        return;
+
+    asset->SetState(KZAssetState::FileIO);
+    if (!pack && gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp)) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose, "Requesting asset (%s) from VEZ", name);
+        gpDebugChannel->RequestAsset(asset);
+        return;
     }
     KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose,
                 "Requesting asset (%s) from the file system", name);
-    asset->SetState(KZAssetState::FileIO);
     mFileLoader->QueueRead(asset, BuildFullPath(*asset), asset->mMemoryCategory);
 }
 
