@@ -21,6 +21,8 @@
 
 namespace fs = std::filesystem;
 
+using host::graphics::TextureKind;
+
 namespace {
 
 constexpr u32 cStreamVersion = 1;
@@ -65,9 +67,10 @@ void CompileEffectSource(const fs::path& path, CompiledAsset* asset) {
     asset->mErrors = std::move(effect.errors);
 }
 
+template <TextureKind Kind = TextureKind::Flat>
 void CompileTextureSource(const fs::path& path, CompiledAsset* asset) {
     std::string error;
-    asset->mBytes = CompileTexture(path, &error);
+    asset->mBytes = CompileTexture(path, Kind, &error);
     if (!error.empty())
         asset->mErrors.push_back(path.string() + ": " + error);
 }
@@ -195,10 +198,12 @@ constexpr Rule cRules[] = {
     {".json", "", KZSerializedDataAsset::cTypeHash, &CompileRecord},
     {".csv", ".csv", KZFeatureVectorAsset::cTypeHash, &CompileFeatureVectors},
     {".fx", ".fx", KZEffectAsset::cTypeHash, &CompileEffectSource},
-    {".tga.png", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource},
-    {".png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource},
-    {".tga", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource},
-    {".jpg", ".jpg", KZTextureAsset::cTypeHash, &CompileTextureSource},
+    {".cubdds.png", ".cubdds", KZCubeTextureAsset::cTypeHash, &CompileTextureSource<TextureKind::Cube>},
+    {".lut.png", ".lut", KZVolumeTextureAsset::cTypeHash, &CompileTextureSource<TextureKind::Volume>},
+    {".tga.png", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
+    {".png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
+    {".tga", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
+    {".jpg", ".jpg", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
     {".sounds", ".msscmp", 0, &CompileSoundBank},
     {".model", ".glb", cModelAssetHash, &CompileModelSource},
     {".animation", ".glb", cModelAssetHash, &CompileModelSource},

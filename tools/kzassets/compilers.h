@@ -1,15 +1,16 @@
 #pragma once
 
 // What the files of the content tree become. The end of a file's name decides:
-//     Towers/laser.tower.json              the record Towers\laser.tower
-//     StringTables/game.stringtable.json   texts: { "sortKey": 0, "texts": { "KEY": "text", "KEY2": ["en",
-//     "fr", ...] } } Mobs/shields.csv                     feature vectors: a name and five numbers a line
-//     Effects/final.fx                     an effect (effectcompiler.h)
-//     Textures/sand.png, .tga, .jpg        a texture with its mip levels
-//     Towers/gun.model, gun_fire.animation a model or its movement, Towers\gun.glb (modelmaker); or the .glb itself
-//     NAME.sounds                          a sound bank beside the program, NAME.msscmp (soundmaker)
-//     UI/Game/Menu.gfx, Menu.js            themselves; what they name is looked for from their own folder
-//     DLC/Dusk/manifest.xml, x.lua         themselves
+//     Towers/laser.tower.json               the record Towers\laser.tower
+//     StringTables/game.stringtable.json    texts: { "sortKey": 0, "texts": { "KEY": "text", "KEY2": ["en", ...] } }
+//     Mobs/shields.csv                      feature vectors: a name and five numbers a line
+//     Effects/final.fx                      an effect (effectcompiler.h)
+//     Textures/sand.png, .tga, .jpg         a texture with its mip levels
+//     Sky/day.cubdds.png, Sky/warm.lut.png  a cube, a volume (texture.h)
+//     Towers/gun.model, gun_fire.animation  a model or its movement, Towers\gun.glb (modelmaker); or the .glb itself
+//     NAME.sounds                           a sound bank beside the program, NAME.msscmp (soundmaker)
+//     UI/Game/Menu.gfx, Menu.js             themselves; what they name is looked for from their own folder
+//     DLC/Dusk/manifest.xml, x.lua          themselves
 // Any other file is an asset of plain bytes, except for notes (*.md, *.txt) and includes (*.hlsl).
 
 #include "host/types.h"

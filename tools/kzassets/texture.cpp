@@ -14,6 +14,8 @@
 #include <stb/stb_image.h>
 #pragma GCC diagnostic pop
 
+using host::graphics::TextureKind;
+
 namespace {
 
 struct Level {
@@ -47,9 +49,37 @@ Level Halve(const Level& from) {
     return to;
 }
 
+// The square number index of a row of squares.
+Level CutSquare(const Level& row, u32 index) {
+    Level square{row.mHeight, row.mHeight, {}};
+    for (u32 y = 0; y < row.mHeight; ++y) {
+        const auto begin = row.mPixels.begin() + (y * row.mWidth + index * row.mHeight) * 4;
+        square.mPixels.insert(square.mPixels.end(), begin, begin + row.mHeight * 4);
+    }
+    return square;
+}
+
+std::string MakeHeader(const Level& first, u32 numLevels, u32 depth, u32 capabilities) {
+    u32 header[31] = {124,
+                      0x2100F | (depth ? 0x800000u : 0u), // size, pixel format, pitch and mip count are given
+                      first.mHeight,
+                      first.mWidth,
+                      first.mWidth * 4,
+                      depth,
+                      numLevels};
+    const u32 pixelFormat[] = {32, 0x41, 0, 32, 0x000000FF, 0x0000FF00, 0x00FF0000, 0xFF000000};
+    std::copy(std::begin(pixelFormat), std::end(pixelFormat), header + 18);
+    header[26] = 0x401008; // a texture with mip levels
+    header[27] = capabilities;
+    // No copy of the pixels for the processor, then a DDS file of plain 32-bit colours.
+    std::string file(1, '\0');
+    file += "DDS ";
+    return file.append(reinterpret_cast<const char*>(header), sizeof header);
+}
+
 } // namespace
 
-std::string CompileTexture(const std::filesystem::path& picture, std::string* error) {
+std::string CompileTexture(const std::filesystem::path& picture, TextureKind kind, std::string* error) {
     int width = 0;
     int height = 0;
     const std::unique_ptr<u8, void (*)(void*)> pixels(stbi_load(picture.c_str(), &width, &height, nullptr, 4),
@@ -58,48 +88,39 @@ std::string CompileTexture(const std::filesystem::path& picture, std::string* er
         *error = stbi_failure_reason();
         return {};
     }
-    std::vector<Level> levels;
-    levels.push_back({static_cast<u32>(width), static_cast<u32>(height),
-                      std::vector<u8>(pixels.get(), pixels.get() + size_t(width) * size_t(height) * 4)});
-    while (levels.back().mWidth > 1 || levels.back().mHeight > 1)
-        levels.push_back(Halve(levels.back()));
+    const Level whole{static_cast<u32>(width), static_cast<u32>(height),
+                      std::vector<u8>(pixels.get(), pixels.get() + size_t(width) * size_t(height) * 4)};
+    const u32 numSquares = whole.mWidth / whole.mHeight;
+    const bool isRow = whole.mWidth % whole.mHeight == 0;
+    if (kind == TextureKind::Cube && (!isRow || numSquares != 6)) {
+        *error = "a cube is six squares side by side";
+        return {};
+    }
+    if (kind == TextureKind::Volume && (!isRow || numSquares != whole.mHeight)) {
+        *error = "a volume is a row of squares, as many as each has rows";
+        return {};
+    }
 
-    // No copy of the pixels for the processor, then a DDS file of plain 32-bit colours.
-    std::string file(1, '\0');
-    file += "DDS ";
-    const u32 header[31] = {124,
-                            0x2100F, // size, pixel format, pitch and mip count are given
-                            levels[0].mHeight,
-                            levels[0].mWidth,
-                            levels[0].mWidth * 4,
-                            0,
-                            static_cast<u32>(levels.size()),
-                            0,
-                            0,
-                            0,
-                            0,
-                            0,
-                            0,
-                            0,
-                            0,
-                            0,
-                            0,
-                            0,
-                            32,
-                            0x41,
-                            0,
-                            32,
-                            0x000000FF,
-                            0x0000FF00,
-                            0x00FF0000,
-                            0xFF000000,
-                            0x401008, // a texture with mip levels
-                            0,
-                            0,
-                            0,
-                            0};
-    file.append(reinterpret_cast<const char*>(header), sizeof header);
-    for (const Level& level : levels)
-        file.append(reinterpret_cast<const char*>(level.mPixels.data()), level.mPixels.size());
+    const auto append = [](std::string* file, const Level& level) {
+        file->append(reinterpret_cast<const char*>(level.mPixels.data()), level.mPixels.size());
+    };
+    if (kind == TextureKind::Volume) {
+        std::string file = MakeHeader(CutSquare(whole, 0), 1, numSquares, 0x200000);
+        for (u32 slice = 0; slice < numSquares; ++slice)
+            append(&file, CutSquare(whole, slice));
+        return file;
+    }
+
+    const bool isCube = kind == TextureKind::Cube;
+    std::string file;
+    for (u32 face = 0; face < (isCube ? 6u : 1u); ++face) {
+        std::vector<Level> levels = {isCube ? CutSquare(whole, face) : whole};
+        while (levels.back().mWidth > 1 || levels.back().mHeight > 1)
+            levels.push_back(Halve(levels.back()));
+        if (face == 0)
+            file = MakeHeader(levels[0], static_cast<u32>(levels.size()), 0, isCube ? 0xFE00 : 0);
+        for (const Level& level : levels)
+            append(&file, level);
+    }
     return file;
 }
