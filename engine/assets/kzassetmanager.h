@@ -54,7 +54,7 @@ public:
         if (!KZ_ASSERT(asset, "Don't pass in a null pointer to GetLoadedAsset()!"))
             return false;
         KZAsset* loaded = GetLoadedAsset(fileName, reportErrors);
-        *asset = KZCheckedCast<T>(loaded);
+        *asset = loaded ? KZCheckedCast<T>(loaded) : nullptr;
         if (loaded && !*asset)
             ReleaseAsset(loaded->GetRadId());
         return *asset != nullptr;

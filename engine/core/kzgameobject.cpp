@@ -32,7 +32,7 @@ KZComponent* KZGameObject::AddComponent(const KZClassType* type, const KZClassTy
         gpObjectManager->DeleteObject(object);
         return nullptr;
     }
-    auto* component = static_cast<KZComponent*>(object);
+    auto* component = static_cast<KZComponent*>(KZCheckPointerValue(object));
     component->SetOwner(this);
     component->PostCreate();
     mPendingComponents.push_back(component);
@@ -105,21 +105,21 @@ bool KZGameObject::IsVisible() {
 
 void KZGameObject::UpdateComponents(f32 deltaTime) {
     for (KZComponent* component : mComponents) {
-        if (KZCheckPointerValue(component)->IsEnabled())
+        if (component->IsEnabled())
             component->Update(deltaTime);
     }
 }
 
 void KZGameObject::FixedUpdateComponents(f32 deltaTime) {
     for (KZComponent* component : mComponents) {
-        if (KZCheckPointerValue(component)->IsEnabled())
+        if (component->IsEnabled())
             component->FixedUpdate(deltaTime);
     }
 }
 
 void KZGameObject::AsyncUpdateComponents(f32 deltaTime) {
     for (KZComponent* component : mComponents) {
-        if (KZCheckPointerValue(component)->IsEnabled())
+        if (component->IsEnabled())
             component->AsyncUpdate(deltaTime);
     }
 }

@@ -235,13 +235,13 @@ void KZObjectManager::UpdateGameObjectsToUpdate() {
         KZGameObject3D* positioned = AsPositioned(object);
         if (positioned && positioned->GetParent())
             continue;
-        mGameObjectsToUpdate.push_back(object);
+        mGameObjectsToUpdate.push_back(KZCheckPointerValue(object));
         if (positioned)
             CollectChildren(positioned, &attached);
     }
     // Each brings its own children, which so come after it.
     for (u32 i = 0; i < attached.size(); ++i) {
-        mGameObjectsToUpdate.push_back(attached[i]);
+        mGameObjectsToUpdate.push_back(KZCheckPointerValue(attached[i]));
         CollectChildren(attached[i], &attached);
     }
 }
@@ -266,7 +266,6 @@ void KZObjectManager::UpdateGameObjects(f32 deltaTime) {
     mAsyncUpdateObjects.clear();
     mAsyncUpdateObjects.reserve(mGameObjectsToUpdate.size());
     for (KZGameObject* object : mGameObjectsToUpdate) {
-        KZCheckPointerValue(object);
         if (object->ShouldUpdate())
             object->Update(deltaTime);
         if (object->WantsAsyncUpdate())
@@ -281,13 +280,12 @@ void KZObjectManager::AsyncUpdateBatchJob(void* first, void* /*unused*/) {
     const size_t begin = reinterpret_cast<size_t>(first);
     const size_t end = std::min(begin + cAsyncBatchSize, objects.size());
     for (size_t i = begin; i < end; ++i)
-        KZCheckPointerValue(objects[i])->AsyncUpdate(gpObjectManager->mUpdateDeltaTime);
+        objects[i]->AsyncUpdate(gpObjectManager->mUpdateDeltaTime);
 }
 
 void KZObjectManager::FixedUpdateGameObjects(f32 deltaTime) {
     UpdateGameObjectsToUpdate();
     for (KZGameObject* object : mGameObjectsToUpdate) {
-        KZCheckPointerValue(object);
         if (object->ShouldUpdate())
             object->FixedUpdate(deltaTime);
     }

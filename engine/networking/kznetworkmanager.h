@@ -51,12 +51,14 @@ public:
     void HandleMessage(KZMessage* message) override;
     void Shutdown() override;
 
+protected:
+    KZNetworkGame* mpNetworkGame = nullptr;
+
 private:
     void AddHost(KZNetworkMonitor* monitor, std::unique_ptr<KZNetworkHost> host);
     void PumpEvents(KZNetworkMonitor* monitor);
 
     KZArray<KZNetworkMonitor*> mMonitors; // those with a host
-    KZNetworkGame* mpNetworkGame = nullptr;
     KZNetworkHostProvider mHostProvider = KZNetworkHostProvider::None;
     KZAsset* mSettings = nullptr; // with a reference
 

@@ -31,7 +31,7 @@ bool Read(KZMessageDataBase& data, const std::string& bytes) {
     return data.Serialize(&context, &stream, false) && stream.GetBytesLeft() == 0;
 }
 
-using MessageData = World;
+class MessageData : public World {};
 
 TEST_F(MessageData, TravelsInItsValuesAlone) {
     Data damage(KZNewMessageData(MessageType::MobDamaged));

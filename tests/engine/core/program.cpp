@@ -1,0 +1,191 @@
+#include "engine/assets/kzdataassets.h"
+#include "engine/core/kzenginesettings.h"
+#include "engine/core/kzgamecamera.h"
+#include "engine/core/kzglobalsettings.h"
+#include "engine/core/kzmain.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/fileio/kzserialize.h"
+#include "host/window/window.h"
+#include "tests/engine/assets/assetworld.h"
+#include "tests/reports.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A mode that notes what is asked of it, and follows the test's script once a frame.
+class ScriptedMode : public KZApplicationMode {
+public:
+    ScriptedMode(std::string name, std::vector<std::string>* notes, const std::function<void(u32)>* script)
+        : mNoteName(std::move(name)), mpNotes(notes), mpScript(script) {}
+
+    void Activate() override {
+        KZApplicationMode::Activate();
+        Note("activate");
+    }
+    void Deactivate() override {
+        KZApplicationMode::Deactivate();
+        Note("deactivate");
+    }
+    void FixedUpdate(f32) override { ++mNumSteps; }
+    void Update(f32 deltaTime) override {
+        Note("update " + std::to_string(mNumSteps));
+        mNumSteps = 0;
+        (*mpScript)(mNumFrames++);
+        KZApplicationMode::Update(deltaTime);
+    }
+    void DoAsyncUpdate() override { ++mNumAsyncUpdates; }
+    void EndFrame() override {
+        EXPECT_EQ(mNumAsyncUpdates, mNumFrames); // everything of the frame is over
+        Note("end");
+    }
+
+private:
+    void Note(const std::string& what) { mpNotes->push_back(mNoteName + " " + what); }
+
+    std::string mNoteName;
+    std::vector<std::string>* mpNotes;
+    const std::function<void(u32)>* mpScript;
+    u32 mNumSteps = 0;
+    u32 mNumFrames = 0;
+    std::atomic<u32> mNumAsyncUpdates = 0;
+};
+
+class TestGame : public KZGame {
+public:
+    KZGraphicsManager* CreateGraphicsManager() override { return new GameGraphicsManager; }
+    KZAssetManager* CreateAssetManager() override { return new KZAssetManager; }
+    KZApplicationMode* CreateMode(KZApplicationModeId id) override {
+        return new ScriptedMode(std::to_string(static_cast<u32>(id)), &mNotes, &mScript);
+    }
+    void InitializeSystems(const KZManagerInitParams*) override {}
+    void ShutdownSystems() override {}
+
+    std::vector<std::string> mNotes;
+    std::function<void(u32 frame)> mScript;
+};
+
+class Program : public testing::Test {
+protected:
+    // The whole program without a display. The script gets the frames of the current mode.
+    bool Run(const char* options, std::function<void(u32)> script) {
+        for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY"})
+            unsetenv(name);
+        mAssets.WriteDatabase();
+        gpCommandLineArgs->Initialize(options);
+        std::string error;
+        const auto window = host::window::Window::Open({}, &error);
+        const KZManagerInitParams params = {
+            .mWindow = window.get(), .mRenderWidth = 1600, .mRenderHeight = 800};
+        mGame.mScript = std::move(script);
+        KZGameManager manager(&mGame);
+        EXPECT_NE(manager.Initialize(&params), 0u);
+        const bool result = manager.RunMainLoop();
+        manager.Shutdown();
+        gpGameManager = nullptr;
+        return result;
+    }
+
+    AssetWorld mAssets; // for its folder and files
+    TestGame mGame;
+};
+
+TEST_F(Program, RunsFramesAndSwitchesModesBetweenThem) {
+    bool wasPaused = false;
+    EXPECT_TRUE(Run("-mode gameplaymode", [&](u32 frame) {
+        KZApplicationMode* mode = gpGameManager->GetCurrentMode();
+        if (mode == gpGameManager->GetMode(KZApplicationModeId::Editor)) {
+            wasPaused = mode->IsPaused() && gpGameManager->IsEnginePaused();
+            gpMessageManager->PostMessageData(cNoHandle, cGameManagerHandle, MessageType::QuitApplication);
+        } else if (frame == 0) {
+            EXPECT_EQ(gFrameDeltaTime, 1.0f);
+            gpMessageManager->PostMessageData(
+                cNoHandle, cGameManagerHandle, MessageType::SetApplicationMode,
+                gpMessageManager->CreateMessageData<i32>(MessageType::SetApplicationMode, 2));
+            gpGameManager->RequestEnginePause(true, true, false);
+            EXPECT_FALSE(mode->IsPaused()); // from the next frame on
+        }
+    }));
+    EXPECT_TRUE(wasPaused);
+    ASSERT_GE(mGame.mNotes.size(), 6u);
+    mGame.mNotes.resize(5);
+    EXPECT_THAT(mGame.mNotes,
+                ElementsAre("3 activate", "3 update 33", "3 end", "3 deactivate", "2 activate"));
+}
+
+std::string Store(KZSerializable* record) {
+    KZStream stream;
+    KZSerializeContext context;
+    stream.AllocateBuffer(65536);
+    EXPECT_TRUE(KZSerializeContext::SerializeVersion(&context, &stream, true) &&
+                KZSerialize(&context, &stream, true, &record));
+    return {reinterpret_cast<char*>(stream.GetBuffer()), stream.GetPosition()};
+}
+
+TEST_F(Program, SeesTheWorldThroughItsCamera) {
+    KZEngineSettings engineSettings;
+    engineSettings.mGraphicsSettings.mCameraNear = 2.0f;
+    engineSettings.mGraphicsSettings.mCameraFar = 1000.0f;
+    engineSettings.mGraphicsSettings.mCameraHFOV = 90.0f;
+    engineSettings.mGraphicsSettings.mFirstPersonCameraHFOV = 60.0f;
+    KZGlobalSettings settings;
+    settings.mEngineSettingsFileName = "engine.settings";
+    mAssets.Add("engine.settings", Store(&engineSettings), KZSerializedDataAsset::cTypeHash);
+    mAssets.Add("settings.global", Store(&settings), KZSerializedDataAsset::cTypeHash, {0});
+
+    KZAsset* asset = nullptr;
+    KZGameCamera* camera = nullptr;
+    const auto look = [&] {
+        KZVector3 screen;
+        camera->SetPosition({10, 0, 0});
+        EXPECT_TRUE(camera->WorldToScreen({10, 100, 0}, screen)); // straight ahead
+        EXPECT_NEAR(screen.x, 0.0f, 1e-4f);
+        EXPECT_NEAR(screen.y, 0.0f, 1e-4f);
+        EXPECT_FALSE(camera->WorldToScreen({10, -100, 0}, screen));
+        EXPECT_LT((camera->ScreenToWorld({0, 0}, 0.0f) - KZVector3(10, 2, 0)).Length(), 1e-3f);
+        // Up and to the right: the top edge lies 90 / 2 degrees above the middle.
+        EXPECT_TRUE(camera->WorldToScreen({110, 100, 50}, screen));
+        EXPECT_NEAR(screen.x, 0.5f, 1e-4f);
+        EXPECT_NEAR(screen.y, 0.5f, 1e-4f);
+        EXPECT_LT((camera->ScreenToWorld({0.5f, 0.5f}, 1.0f) - KZVector3(1010, 1000, 500)).Length(), 1.0f);
+
+        gpGameManager->PostWindowResized(800, 0); // changes nothing
+        EXPECT_EQ(camera->GetAspectRatio(), 2.0f);
+        gpGameManager->PostWindowResized(800, 800);
+        EXPECT_EQ(camera->GetAspectRatio(), 1.0f);
+        camera->MoveTo({1, 2, 3});
+    };
+    EXPECT_TRUE(Run("", [&](u32 frame) {
+        if (frame == 0)
+            asset = AssetWorld::Request("settings.global", gpGameManager->GetCurrentMode());
+        if (!camera && asset->IsLoaded()) {
+            camera = KZCreate<KZGameCamera>();
+            look();
+        } else if (camera) {
+            camera->Update(0.1f);
+            if (camera->GetMoveTarget() == KZVector3(1, 2, 3)) {
+                gpObjectManager->AddToDeleteList(camera);
+                gpAssetManager->ReleaseAsset(asset->GetRadId());
+                gpGameManager->RequestQuit();
+            }
+        }
+    }));
+    EXPECT_EQ(gGlobalSettings, nullptr);
+}
+
+TEST_F(Program, EndsWithAMessageWhenItsDataAreDamaged) {
+    mAssets.Add("broken.settings", "", KZSerializedDataAsset::cTypeHash);
+    EXPECT_THAT(ReportsOf([&] {
+                    EXPECT_FALSE(Run("", [&](u32 frame) {
+                        if (frame == 0)
+                            gpGameManager->GetCurrentMode()->AddRequiredAsset(
+                                "broken.settings", 0, nullptr, KZAllocationCategory::Default, false);
+                    }));
+                }),
+                HasSubstr("Game data files are corrupt. Please reinstall."));
+}
+
+} // namespace

@@ -1,0 +1,39 @@
+#pragma once
+
+// Objects and messages without a program around them. A test stands in the Update job.
+
+#include "engine/core/kzframejob.h"
+#include "engine/core/kzobjectmanager.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/threads/kzjobqueue.h"
+
+class PlainWorld {
+public:
+    PlainWorld() {
+        KZClassTypes::Create();
+        gpObjectManager = new KZObjectManager;
+        gpMessageManager = new KZMessageManager;
+        gpObjectManager->RegisterMessageTarget(gpMessageManager, cMessageManagerHandle);
+        gpObjectManager->RegisterMessageTarget(gpObjectManager, cObjectManagerHandle);
+    }
+    ~PlainWorld() {
+        gpObjectManager->FixedUpdateGameObjects(0.0f); // which takes the new ones in
+        gpObjectManager->DeleteAllGameObjects();
+        gpObjectManager->Shutdown();
+        gpMessageManager->Shutdown();
+        delete gpObjectManager;
+        gpObjectManager = nullptr;
+        delete gpMessageManager;
+        gpMessageManager = nullptr;
+        KZClassTypes::Destroy();
+    }
+
+    static void EndFrame() {
+        KZFrameJobScope scope(KZFrameJob::EndFrame);
+        gpObjectManager->ProcessDeleteList(false);
+        gpObjectManager->ProcessPendingComponentAdds();
+    }
+
+private:
+    KZFrameJobScope mScope{KZFrameJob::Update};
+};
