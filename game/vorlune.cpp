@@ -3,6 +3,7 @@
 #include "game/assets/gameassetmanager.h"
 #include "game/audio/gameaudiocues.h"
 #include "engine/audio/kzaudiomanager.h"
+#include "game/graphics/gamegraphicsmanager.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/utilities/kzcommandlineargs.h"
 

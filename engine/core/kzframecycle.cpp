@@ -5,6 +5,7 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzmain.h"
 #include "engine/core/kzplaceholders.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "engine/threads/kzjobqueue.h"

@@ -2,7 +2,7 @@
 
 #include "engine/core/kzenginesettings.h"
 #include "engine/core/kzglobalsettings.h"
-#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzmessagemanager.h"
 
 #include <cmath>
@@ -26,9 +26,7 @@ const KZGraphicsSettings& GetSettings() {
 } // namespace
 
 KZGameCamera::KZGameCamera()
-    : mAspectRatio(static_cast<f32>(gpGraphicsManager->GetRenderWidth()) /
-                   static_cast<f32>(gpGraphicsManager->GetRenderHeight())),
-      mFieldOfView(GetSettings().mCameraHFOV) {
+    : mAspectRatio(gpGraphicsManager->GetAspectRatio()), mFieldOfView(GetSettings().mCameraHFOV) {
     RebuildProjection();
 }
 

@@ -10,6 +10,8 @@
 #include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/core/kzstatsmanager.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/core/kzscriptmanager.h"
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzmessagemanager.h"
@@ -190,7 +192,7 @@ bool KZGameManager::InitializeManagers(const KZManagerInitParams* params) {
 
     gpParticleSystem = KZCreate<KZParticleSystem>("ParticleSystem");
     bool hasDevice = false;
-    RunOn(cRenderThreadType, [&] { hasDevice = gpGraphicsManager->InitializeRenderThread(params); });
+    RunOn(cRenderThreadType, [&] { hasDevice = gpGraphicsManager->RenderThreadInitialize(params); });
     if (!hasDevice)
         host::window::ShowMessageBox(
             "Error",
@@ -265,7 +267,6 @@ void KZGameManager::ShutdownOnJobThreads() {
               static_cast<KZManager*>(gpScriptManager), static_cast<KZManager*>(gpObjectManager),
               static_cast<KZManager*>(gpNetworkManager), static_cast<KZManager*>(gpOnlineManager)})
             manager->Shutdown();
-        gpLightManager->ReleaseAssets();
         gpGraphicsManager->ReleaseAssets();
         if (gpParticleSystem)
             gpParticleSystem->ReleaseAssets();

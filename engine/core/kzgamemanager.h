@@ -8,6 +8,7 @@
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzapplicationmode.h"
+#include "engine/core/kzframesides.h"
 #include "engine/core/kzmanager.h"
 #include "engine/threads/kztimer.h"
 #include "engine/utilities/kzcriticalsection.h"
@@ -148,4 +149,3 @@ extern std::atomic<f64> gGameTime; // seconds since the start, as of this frame
 extern f32 gFrameDeltaTime;        // seconds that the last frame took, 1 at most
 extern f32 gTimeScale;             // the game's speed, for game systems to multiply by
 extern std::atomic<u32> gFrameCounter;
-extern u8 gRenderBufferIndex; // the side that Render reads; Update writes the other one

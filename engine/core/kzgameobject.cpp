@@ -2,7 +2,7 @@
 
 #include "engine/core/kzframejob.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/kzvisualcomponent.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzmessage.h"
 #include "engine/utilities/debug/kzlog.h"

@@ -1,7 +1,5 @@
 #include "engine/core/kzplaceholders.h"
 
-KZGraphicsManager* gpGraphicsManager = nullptr;
-KZLightManager* gpLightManager = nullptr;
 KZDeviceManager* gpDeviceManager = nullptr;
 KZInputLayerManager* gpInputLayerManager = nullptr;
 KZControlMappingManager* gpControlMappingManager = nullptr;

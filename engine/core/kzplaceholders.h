@@ -10,12 +10,10 @@
 #include "engine/core/kzgameobject3d.h"
 #include "engine/core/kzmain.h"
 #include "engine/core/kzmanager.h"
+#include "engine/graphics/kzdrawable.h"
+#include "engine/graphics/models/kzmodelinstancedescription.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
-#include "engine/threads/kzjobqueue.h"
-
-#include <algorithm>
-#include <chrono>
-#include <thread>
+#include "engine/math/kzshapes.h"
 
 // Managers. All of them have loaded as soon as they are started.
 
@@ -27,54 +25,6 @@ public:
         StartLoad();
         return result;
     }
-};
-
-class KZGameCamera;
-
-class KZGraphicsManager : public KZPlaceholderManager {
-public:
-    using KZManager::Initialize;
-    u32 Initialize(const KZManagerInitParams* params) override {
-        mRenderWidth = params->mRenderWidth;
-        mRenderHeight = params->mRenderHeight;
-        return KZPlaceholderManager::Initialize(params);
-    }
-    // On the render thread. False when there is no device to be had.
-    bool InitializeRenderThread(const KZManagerInitParams* /*params*/) { return true; }
-    void PostUpdate() {}
-    void EndFrameUpdate() {}
-    // Nothing is drawn, but a frame lasts as long as a picture.
-    void QueueRenderJobs() { gpJobQueue->AddJobToThread(cRenderThreadType, &WaitForPicture, this, nullptr); }
-    void ReleaseAssets() {}
-    KZGameCamera* GetScreenSegmentCamera(u32 /*segment*/) const { return nullptr; }
-    i32 GetRenderWidth() const { return mRenderWidth; }
-    i32 GetRenderHeight() const { return mRenderHeight; }
-
-private:
-    using Clock = std::chrono::steady_clock;
-
-    static void WaitForPicture(void* manager, void* /*unused*/) {
-        Clock::time_point& next = static_cast<KZGraphicsManager*>(manager)->mNextPicture;
-        next = std::max(next + std::chrono::microseconds(16667), Clock::now());
-        std::this_thread::sleep_until(next);
-    }
-
-    i32 mRenderWidth = 0;
-    i32 mRenderHeight = 0;
-    Clock::time_point mNextPicture;
-
-    KZ_CLASS(KZGraphicsManager, KZManager)
-};
-
-class GameGraphicsManager : public KZGraphicsManager {
-    KZ_CLASS(GameGraphicsManager, KZGraphicsManager)
-};
-
-class KZLightManager : public KZPlaceholderManager {
-public:
-    void ReleaseAssets() {}
-
-    KZ_CLASS(KZLightManager, KZManager)
 };
 
 struct KZKeyboardEvent {
@@ -122,7 +72,11 @@ public:
 class KZInputTable {};
 class KZInputBindingTable {
 public:
+    static constexpr u32 cTakeScreenshot = 18;
     static constexpr u32 cCycleModes = 19;
+    static constexpr u32 cShowLights = 20;
+    static constexpr u32 cEnablePrePassLighting = 21;
+    static constexpr u32 cEnableShadows = 22;
     static constexpr u32 cAnyUser = 0xFF;
 
     bool WasPressed(u32 /*bindingId*/, u32 /*userMask*/) const { return false; }
@@ -131,6 +85,10 @@ public:
 class KZUIManagerScaleform : public KZPlaceholderManager {
 public:
     void HandleKeyMessage(u32 /*message*/, u64 /*wParam*/, i64 /*lParam*/) {}
+    // On the render thread.
+    void Render(KZGraphicsDeviceContext* /*context*/) {}
+    void PrepareDeviceReset() {}
+    void RestoreDeviceReset() {}
     void ReleaseRenderer() {}
 
     KZ_CLASS(KZUIManagerScaleform, KZManager)
@@ -149,16 +107,13 @@ public:
 
 // Looks.
 
-class KZDrawable : public KZMessageTarget {
-    KZ_CLASS(KZDrawable, KZMessageTarget)
-};
-
-class KZPositionedDrawable : public KZDrawable {
-    KZ_CLASS(KZPositionedDrawable, KZDrawable)
-};
-
 class KZGrannyDrawableBase : public KZPositionedDrawable {
     KZ_CLASS(KZGrannyDrawableBase, KZPositionedDrawable)
+};
+
+class KZGrannyAnimationController {
+public:
+    void Evaluate(f32 /*deltaTime*/, bool /*isForced*/) {}
 };
 
 // A model without bones.
@@ -171,32 +126,15 @@ public:
     void SetModelInstanceDescription(const KZModelInstanceDescription* /*description*/,
                                      KZGameObject3D* /*owner*/) {}
     void OnAssetReloaded(u32 /*assetId*/) {}
+    KZArray<KZModelInstanceAttachedEffect> GetAttachedEffects() const { return {}; }
+    KZGrannyAnimationController* GetAnimationController() const { return nullptr; }
+    KZSphere GetBoundingSphere() const { return {}; }
 
     KZ_CLASS(KZGrannyDrawable, KZGrannyDrawableBase)
 };
 
 class KZInstancedGrannyDrawable : public KZGrannyDrawable {
     KZ_CLASS(KZInstancedGrannyDrawable, KZGrannyDrawable)
-};
-
-class KZVisualComponent : public KZComponent {
-public:
-    // Hands what is to be drawn this frame to the renderer.
-    virtual bool Submit() { return true; }
-
-    KZ_CLASS(KZVisualComponent, KZComponent)
-};
-
-class KZSimpleVisualComponent : public KZVisualComponent {
-public:
-    KZDrawable* GetModel() const { return mModel.Get(); }
-    void SetModel(KZDrawable* model) { mModel = model; }
-    void DestroyOwnedObjects() override { DestroySerializableObject(mModel.Get()); }
-
-private:
-    KZSafePtr<KZDrawable> mModel;
-
-    KZ_CLASS(KZSimpleVisualComponent, KZVisualComponent)
 };
 
 // Particle effects. None is ever loaded, so none starts.
@@ -247,6 +185,10 @@ public:
     void UpdateEffectList() {}
     void SetPaused(bool /*paused*/) {}
     void ReleaseAssets() {}
+    // In the Render job.
+    void PrepareRenderData(KZGraphicsDeviceContext* /*context*/) {}
+    void QueueUpdate() {}
+    void PreRender() {}
     KZParticleEffectData* FindEffectData(const KZString& /*name*/) const { return nullptr; }
     // A command of the editing tool, with its parameter and all words of its line. Gives what went wrong.
     KZString HandleRemoteCommand(const KZString& command, const KZString& /*parameter*/,
@@ -302,8 +244,6 @@ class ToolMode : public KZPlaceholderMode {
     KZ_CLASS(ToolMode, KZApplicationMode)
 };
 
-extern KZGraphicsManager* gpGraphicsManager;
-extern KZLightManager* gpLightManager;
 extern KZDeviceManager* gpDeviceManager;
 extern KZInputLayerManager* gpInputLayerManager;
 extern KZControlMappingManager* gpControlMappingManager;

@@ -20,11 +20,16 @@
 #include "engine/fileio/kzstream.h"
 #include "engine/graphics/kzfogsettings.h"
 #include "engine/graphics/kzgraphicssettings.h"
+#include "engine/graphics/kzvisualcomponent.h"
+#include "engine/graphics/lights/kzlightobjects.h"
 #include "engine/graphics/lights/kzlightsettings.h"
 #include "engine/graphics/models/kzanimationsettings.h"
 #include "engine/graphics/models/kzmaterialdescription.h"
 #include "engine/graphics/models/kzmodelinstancedescription.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
+#include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
+#include "engine/graphics/primitives/kzdrawablelinelist.h"
+#include "engine/graphics/primitives/kzquaddrawable.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzmobpayloads.h"
@@ -64,6 +69,10 @@ void KZClassTypes::InstallEngineFactories() {
     InstallFactories<KZGamepadFeedbackEventSettings, KZGamepadFeedbackSettings>();
     InstallFactories<KZInputSerializedBindingItem, KZInputSerializedBindings>();
     InstallFactories<KZSerializable, KZStream>();
+    InstallFactories<KZVisualComponent, KZDrawableVisualComponent, KZSimpleVisualComponent,
+                     KZGrannyVisualComponent>();
+    InstallFactories<KZPointLightObject, KZSpotLightObject, KZDirectionalLightObject>();
+    InstallFactories<KZDebugPrimitiveDrawable, KZDrawableLineList, KZQuadDrawable>();
     InstallFactories<KZFogSettings, KZGBufferFogSettings>();
     InstallFactories<KZAmbientOcclusionSettings, KZBloomSettings, KZShadowsSettings, KZGraphicsSettings>();
     InstallFactories<KZAmbientLightSettings, KZDirectionalLightSettings>();

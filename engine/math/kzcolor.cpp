@@ -1,5 +1,7 @@
 #include "engine/math/kzcolor.h"
 
+#include <cmath>
+
 namespace {
 
 u32 ToByte(f32 channel) {
@@ -16,6 +18,12 @@ void KZColor::SetFromARGB(u32 argb) {
     g = static_cast<f32>(argb >> 8 & 0xFF) * cScale;
     b = static_cast<f32>(argb & 0xFF) * cScale;
     a = static_cast<f32>(argb >> 24) * cScale;
+}
+
+KZColor KZColor::GetLinear() const {
+    constexpr f64 cGamma = 2.2f;
+    const auto linearize = [](f32 channel) { return static_cast<f32>(std::pow(f64{channel}, cGamma)); };
+    return {linearize(r), linearize(g), linearize(b), a};
 }
 
 u32 KZColor::GetARGB() const {

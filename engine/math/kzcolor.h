@@ -17,6 +17,9 @@ struct KZColor {
     }
     u32 GetARGB() const;
 
+    // As light adds up: red, green and blue to the power 2.2.
+    KZColor GetLinear() const;
+
     constexpr bool operator==(const KZColor&) const = default;
 
     bool Serialize(KZStream* stream, bool isWriting, bool swap);

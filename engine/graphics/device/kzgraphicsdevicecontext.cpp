@@ -44,12 +44,6 @@ KZTexture* KZGraphicsDeviceContext::GetDepthNormalTexture() const {
     return renderContext ? renderContext->mDepthNormalTexture : nullptr;
 }
 
-KZRenderTargetSet* KZGraphicsDeviceContext::GetRenderContextTarget(u8 index) const {
-    return mpRenderContext && index < std::size(mpRenderContext->mTargetSets)
-               ? mpRenderContext->mTargetSets[index]
-               : nullptr;
-}
-
 void KZGraphicsDeviceContext::CopyDepthNormalTexture() {
     const KZRenderContext* renderContext = mpRenderContext ? mpRenderContext : mpFullScreenRenderContext;
     if (renderContext && renderContext->mDepthStencilTexture && renderContext->mDepthNormalTexture)

@@ -76,8 +76,6 @@ public:
         mpFullScreenRenderContext = renderContext;
     }
     KZTexture* GetDepthNormalTexture() const;
-    // Null for index 255.
-    KZRenderTargetSet* GetRenderContextTarget(u8 index) const;
     // The depth target into its readable copy.
     void CopyDepthNormalTexture();
 

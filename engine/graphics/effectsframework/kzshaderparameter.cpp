@@ -2,8 +2,6 @@
 
 #include "engine/graphics/effectsframework/kzeffect.h"
 
-#include <cmath>
-
 void KZShaderParameter::ApplyBytes(KZGraphicsDeviceContext* context, KZEffect* effect, const void* data,
                                    u32 byteCount) const {
     constexpr u32 cConstantMask = 0xFFFF;
@@ -19,10 +17,8 @@ void KZShaderParameterBool::Apply(KZGraphicsDeviceContext* context, KZEffect* ef
 }
 
 void KZShaderParameterColor::Apply(KZGraphicsDeviceContext* context, KZEffect* effect) const {
-    constexpr f64 cGamma = 2.2f;
-    const auto linearize = [](f32 channel) { return static_cast<f32>(std::pow(f64{channel}, cGamma)); };
-    const f32 value[] = {linearize(mValue.r), linearize(mValue.g), linearize(mValue.b), mValue.a};
-    ApplyBytes(context, effect, value, sizeof value);
+    const KZColor value = mValue.GetLinear();
+    ApplyBytes(context, effect, &value, sizeof value);
 }
 
 void KZShaderParameterTexture::Apply(KZGraphicsDeviceContext* context, KZEffect* effect) const {

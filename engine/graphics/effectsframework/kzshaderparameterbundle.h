@@ -27,6 +27,13 @@ public:
         return static_cast<Parameter*>(GetOrAddParameter(effect, Parameter::cType, name));
     }
 
+    // Without keeping the pointer, for owners of which there are few.
+    template <class Parameter, class Value>
+    void Set(KZEffect* effect, const char* name, const Value& value) {
+        if (auto* parameter = GetOrAddParameter<Parameter>(effect, name))
+            parameter->mValue = value;
+    }
+
     void Clear() { mParameters.clear(); }
     // Hands every value to the effect, in the order added.
     void Apply(KZGraphicsDeviceContext* context, KZEffect* effect) const;

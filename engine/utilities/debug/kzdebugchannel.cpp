@@ -6,6 +6,7 @@
 #include "engine/core/kzgamecamera.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzplaceholders.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "engine/utilities/debug/kzcheatmanager.h"

@@ -1,0 +1,23 @@
+// What models and terrain leave in the shadow map, and its blur.
+
+#include "sunlight.hlsl"
+
+TEXTURE_2D(gSamplerShadow, 4)
+
+cbuffer ShadowBlurConstants : register(b7) {
+    float4 gGauss9Offset;
+};
+
+float4 ShadowPixel(ModelVaryings v) : SV_Target0 {
+    clip(SAMPLE(gSamplerDiffuse, v.uv).a - gAlphaRefShadows);
+    return float4(GetShadowMoments(v.position.z), 0, 1);
+}
+
+// Nine texels by five samples, since each takes the mean of two.
+float4 ShadowBlurPixel(QuadVaryings v) : SV_Target0 {
+    float4 sum = SAMPLE_LEVEL(gSamplerShadow, v.uv, 0) * 0.2042;
+    for (int side = -1; side <= 1; side += 2)
+        sum += SAMPLE_LEVEL(gSamplerShadow, v.uv + gGauss9Offset.zw * side, 0) * 0.3081 +
+               SAMPLE_LEVEL(gSamplerShadow, v.uv + gGauss9Offset.xy * side, 0) * 0.0898;
+    return sum;
+}

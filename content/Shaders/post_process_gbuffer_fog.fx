@@ -1,0 +1,41 @@
+/* effect
+{
+    "samplers": {
+        "gSamplerDepth": { "filter": "Point", "address": "Clamp" },
+        "gSamplerSky": { "u": "Wrap", "v": "Clamp" }
+    },
+    "techniques": [
+        { "name": "Fog", "vertex": "QuadVertex", "pixel": "FogPixel", "layout": "PosUV",
+          "states": { "Cull": "None", "DepthTest": false, "DepthWrite": false, "Blend": true,
+                      "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" } }
+    ]
+}
+*/
+#include "globals.hlsl"
+#include "sky.hlsl"
+
+// Fog that is densest at its base and thins out upwards. Far away it takes the colour of the sky behind it.
+
+TEXTURE_2D(gSamplerDepth, 0)
+
+cbuffer FogConstants : register(b2) {
+    float4 kFogColor;
+    float kFogBaseZ;
+    float kHeightFalloff;
+    float kFogDensity;
+};
+
+float4 FogPixel(QuadVaryings v) : SV_Target0 {
+    float depth = SAMPLE_LEVEL(gSamplerDepth, v.uv, 0).r;
+    float3 ray = GetWorldPosition(v.screen, depth) - gCameraPosition;
+    float distance = length(ray);
+    // The density along the ray, added up: it falls by the height above the base.
+    float atEye = exp(-max(gCameraPosition.z - kFogBaseZ, 0) * kHeightFalloff);
+    float fall = ray.z * kHeightFalloff;
+    float mean = abs(fall) > 0.001 ? (1 - exp(-clamp(fall, -60, 60))) / fall : 1;
+    float amount = 1 - exp(-kFogDensity * distance * atEye * mean);
+    float far = saturate(distance / 6000);
+    float3 sky = GetSky(float3(ray.xy, 0) / distance);
+    float3 color = lerp(kFogColor.rgb, sky, any(sky > 0) ? far * 0.6 : 0);
+    return float4(color, saturate(amount) * kFogColor.a * (depth < 1 ? 1 : 0));
+}

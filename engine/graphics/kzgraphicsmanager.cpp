@@ -1,0 +1,222 @@
+#include "engine/graphics/kzgraphicsmanager.h"
+
+#include "engine/assets/kzassetmanager.h"
+#include "engine/core/kzobjectmanager.h"
+#include "engine/graphics/effectsframework/kzeffectvalues.h"
+#include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
+#include "engine/graphics/renderpasses/kzrenderpass.h"
+#include "engine/messages/kzmessage.h"
+#include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "host/window/window.h"
+
+KZGraphicsManager* gpGraphicsManager = nullptr;
+
+KZGraphicsManager::KZGraphicsManager()
+    : mIsInstancingEnabled(!gpCommandLineArgs->IsSpecified(KZOption::NoInstancing)),
+      mIsCullingEnabled(!gpCommandLineArgs->IsSpecified(KZOption::NoCulling)) {
+    SetName("KZGraphicsManager");
+}
+
+KZGraphicsManager::~KZGraphicsManager() = default;
+
+// Start and end.
+
+u32 KZGraphicsManager::Initialize(const KZManagerInitParams* params) {
+    const u32 typeHash = KZManager::Initialize(params);
+    InitQualitySettings();
+    KZEffect::InitializeRegistries();
+    const KZCommandLineArgs& options = *gpCommandLineArgs;
+    mRenderMode = options.IsSpecified(KZOption::DeferredLighting)  ? KZRenderMode::DeferredLighting
+                  : options.IsSpecified(KZOption::DeferredShading) ? KZRenderMode::DeferredShading
+                  : options.IsSpecified(KZOption::ForwardShading) || options.IsSpecified(KZOption::IPad)
+                      ? KZRenderMode::ForwardShading
+                      : GetDefaultRenderMode();
+    Subscribe(MessageType::WindowResized);
+    LoadEffects();
+    return typeHash;
+}
+
+void KZGraphicsManager::InitQualitySettings() {
+    static constexpr KZGraphicsQuality cLevels[] = {
+        {.mSsao = 0, .mShadows = 0, .mBloom = 0, .mTerrain = 0, .mLighting = 0, .mDistortion = 0},
+        {.mSsao = 0, .mShadows = 1, .mBloom = 0, .mTerrain = 0, .mLighting = 0, .mDistortion = 0},
+        {.mSsao = 1, .mShadows = 2, .mBloom = 1, .mTerrain = 0, .mLighting = 1, .mDistortion = 0},
+        {.mSsao = 2, .mShadows = 3, .mBloom = 2, .mTerrain = 1, .mLighting = 2, .mDistortion = 1},
+    };
+    const KZCommandLineArgs& options = *gpCommandLineArgs;
+    const auto level = static_cast<u32>(options.GetInt(KZOption::GfxQuality));
+    if (options.IsSpecified(KZOption::GfxQuality) && level < std::size(cLevels))
+        mQuality = cLevels[level];
+    const auto apply = [&](KZOption option, u32* value) {
+        if (options.IsSpecified(option))
+            *value = static_cast<u32>(options.GetInt(option));
+    };
+    apply(KZOption::Ssao, &mQuality.mSsao);
+    apply(KZOption::Shadows, &mQuality.mShadows);
+    apply(KZOption::Bloom, &mQuality.mBloom);
+    apply(KZOption::Terrain, &mQuality.mTerrain);
+    apply(KZOption::Lighting, &mQuality.mLighting);
+    apply(KZOption::Distortion, &mQuality.mDistortion);
+}
+
+void KZGraphicsManager::LoadEffects() {
+    static constexpr std::pair<KZStandardEffect, const char*> cNames[] = {
+        {KZStandardEffect::Quad, "quad"},
+        {KZStandardEffect::DebugPrimitive, "debug_primitive"},
+        {KZStandardEffect::Lighting, "lighting"},
+        {KZStandardEffect::PostProcess, "post_process"},
+        {KZStandardEffect::PostProcessBloom, "post_process_bloom"},
+        {KZStandardEffect::PostProcessGBufferFog, "post_process_gbuffer_fog"},
+        {KZStandardEffect::PostProcessLUT, "post_process_lut"},
+        {KZStandardEffect::LineList, "linelist"},
+    };
+    static constexpr const char* cModes[] = {"depthnormal", "gbuffer", "forward"};
+    const auto load = [&](KZStandardEffect effect, const KZString& name) {
+        const u16 priority = effect == KZStandardEffect::Quad ? 3 : 0;
+        mEffects[static_cast<u32>(effect)] = KZCheckedCast<KZEffectAsset>(
+            AddRequiredAsset("Shaders/" + name + ".fx", priority, KZEffectAsset::ClassType()));
+    };
+    const char* mode = cModes[static_cast<u32>(mRenderMode)];
+    load(KZStandardEffect::Models, KZFormat("granny_shaders_%s", mode));
+    for (const auto& [effect, name] : cNames)
+        load(effect, name);
+}
+
+bool KZGraphicsManager::RenderThreadInitialize(const KZManagerInitParams* params) {
+    KZGraphicsDevice::CheckRenderThread("KZGraphicsManager::RenderThreadInitialize");
+    KZLogPrintf(KZLogCategory::General, KZLogLevel::Verbose, "Creating renderer on job thread (%d)",
+                KZJobQueue::GetCurrentThreadIndex());
+    KZGraphicsDevice::Create()->SetWindow(
+        {params->mWindow->GetSDLWindow(), static_cast<u32>(params->mRenderWidth),
+         static_cast<u32>(params->mRenderHeight)},
+        &mWindow);
+    gpGraphicsDevice->RenderThreadInitialize();
+    if (!gpGraphicsDevice->IsReady())
+        return false;
+    mImmediateContext = KZRef<KZGraphicsDeviceContext>::Adopt(gpGraphicsDevice->CreateDeviceContext(true));
+    mImmediateContext->SetFullScreenRenderContext(&mRenderContext);
+    KZTexture::InitializeInvalidTexture();
+    mFullScreenQuad.Initialize();
+
+    mPendingWidth = mWindow.mWidth;
+    mPendingHeight = mWindow.mHeight;
+    mRenderContext.mWidth = static_cast<u16>(mWindow.mWidth);
+    mRenderContext.mHeight = static_cast<u16>(mWindow.mHeight);
+    CreateScreenRenderTargets(&mRenderContext);
+    mSegmentCount = 1;
+    mFullScreenSegment.SetViewport({});
+    for (KZScreenSegment& segment : mSegments)
+        segment.SetViewport({});
+    for (KZScreenSegment* segment : {&mFullScreenSegment, &mSegments[0], &mSegments[1]})
+        segment->mpRenderContext = &mRenderContext;
+
+    mImmediateContext->SetRenderTargetSet(nullptr);
+    mImmediateContext->Clear(cClearColor | cClearDepth | cClearStencil, {0, 0, 0, 0}, 1, 0);
+    gpGraphicsDevice->Present();
+    mDebugDrawable = KZCreate<KZDebugPrimitiveDrawable>();
+    return true;
+}
+
+void KZGraphicsManager::ReleaseAssets() {
+    for (KZSafePtr<KZEffectAsset>& effect : mEffects) {
+        if (effect)
+            gpAssetManager->ReleaseAsset(effect->GetRadId());
+        effect = nullptr;
+    }
+}
+
+void KZGraphicsManager::Shutdown() {
+    KZGraphicsDevice::CheckRenderThread("KZGraphicsManager::Shutdown");
+    KZManager::Shutdown();
+    KZEffect::ShutdownRegistries();
+    ReleaseAssets();
+    gpObjectManager->DeleteObject(mDebugDrawable);
+    mSegmentCount = 0;
+    for (KZRenderContext* context : {&mRenderContext, &mSegmentContexts[0], &mSegmentContexts[1]})
+        DestroyScreenRenderTargets(context);
+    mSkyTexture = nullptr;
+    mFrameSkyTexture = nullptr;
+    mFullScreenQuad.Release();
+    KZTexture::ReleaseInvalidTexture();
+    mImmediateContext = nullptr;
+    delete gpGraphicsDevice;
+}
+
+// Drawing.
+
+void KZGraphicsManager::AddBucketRenderable(KZPass pass, const KZBucketRenderableInfo& info) {
+    constexpr u32 cShadowBits = 16;
+    const u32 mask = pass == KZPass::ObjectShadows ? info.mSegmentMask >> cShadowBits : info.mSegmentMask;
+    for (u32 i = 0; i < mSegmentCount; ++i)
+        if (KZRenderPass* renderPass = mSegments[i].mpRenderContext->GetPass(pass);
+            renderPass && mask >> i & 1)
+            renderPass->AddBucketRenderable(info, i);
+}
+
+u32 KZGraphicsManager::GetScreenSegmentVisibilityMask(const KZSphere& sphere, bool testShadow) const {
+    if (!mIsCullingEnabled)
+        return cAllScreenSegments;
+    u32 mask = 0;
+    for (u32 i = 0; i < mSegmentCount; ++i)
+        mask |= mSegments[i].GetVisibilityMask(sphere, testShadow) << i;
+    return mask;
+}
+
+void KZGraphicsManager::RegisterEndFrameDrawable(KZDrawable* drawable) {
+    KZScopedLock lock(mLock);
+    mEndFrameDrawables.push_back(drawable);
+}
+
+KZEffect* KZGraphicsManager::GetEffect(KZStandardEffect effect) const {
+    const KZEffectAsset* asset = mEffects[static_cast<u32>(effect)];
+    return asset && asset->IsLoaded() ? asset->GetEffect() : nullptr;
+}
+
+void KZGraphicsManager::DrawFullScreenQuad(KZGraphicsDeviceContext* context, KZTexture* texture) {
+    KZEffect* effect = GetEffect(KZStandardEffect::PostProcess);
+    if (!effect || !texture)
+        return;
+    KZEffectValues(context, effect).Set("gSamplerBase", texture);
+    mFullScreenQuad.Draw(context, effect, "RenderPostProcess");
+}
+
+// What others ask for.
+
+KZScreenSegment* KZGraphicsManager::GetScreenSegment(u32 index) {
+    KZ_ASSERT(index < mSegmentCount, "Invalid index (%d of %d)!", index, mSegmentCount);
+    return index < cMaxNumScreenSegments ? &mSegments[index] : nullptr;
+}
+
+KZGameCamera* KZGraphicsManager::GetScreenSegmentCamera(u32 index) const {
+    if (!KZ_ASSERT(index < mSegmentCount,
+                   "Invalid screen segment index ( %d )! We only have %d screen segments!", index,
+                   mSegmentCount))
+        return nullptr;
+    return mSegments[index].GetCamera();
+}
+
+u32 KZGraphicsManager::GetShadowMapSize() const {
+    const u32 quality = mQuality.mShadows;
+    return quality >= 1 && quality <= 3 ? 256 << quality : 4096;
+}
+
+void KZGraphicsManager::HandleMessage(KZMessage* message) {
+    if (message->mType == MessageType::WindowResized) {
+        auto* data = message->GetData<u32, u32>();
+        // A render size that was asked for holds in a window of any size.
+        if (data && data->Value<0>() && data->Value<1>() &&
+            !gpCommandLineArgs->IsSpecified(KZOption::RenderSize)) {
+            mPendingWidth = data->Value<0>();
+            mPendingHeight = data->Value<1>();
+        }
+    }
+    if (!message->IsHandled())
+        KZManager::HandleMessage(message);
+}
+
+void KZGraphicsManager::Update(f32 /*deltaTime*/) {
+    if (mDebugDrawable)
+        mDebugDrawable->Submit();
+}

@@ -1,0 +1,134 @@
+#include "engine/graphics/kzpostprocess.h"
+
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/renderpasses/kzrenderpass.h"
+
+KZVector4 KZGetBlurOffsets(f32 texelX, f32 texelY) {
+    constexpr f32 cFar = 3.20057f;
+    constexpr f32 cNear = 1.35604f;
+    return {cFar * texelX, cFar * texelY, cNear * texelX, cNear * texelY};
+}
+
+bool KZPostProcessGBufferFog::Render(KZGraphicsDeviceContext* context, KZTexture* /*picture*/,
+                                     const KZScreenSegment& /*segment*/) {
+    const KZGBufferFogSettings& fog = gpLightManager->GetRenderedEnvironment().mGBufferFogSettings;
+    KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::PostProcessGBufferFog);
+    if (!fog.mFogEnabled || !effect)
+        return false;
+    const KZEffectValues values(context, effect);
+    values.Set("gSamplerDepth", context->GetDepthNormalTexture());
+    values.Set("gSamplerSky", gpGraphicsManager->GetSkyTexture());
+    values.Set("kFogBaseZ", fog.mBaseZ);
+    values.Set("kHeightFalloff", fog.mHeightFalloff);
+    values.Set("kFogDensity", fog.mDensity);
+    values.Set("kFogColor", fog.mColor);
+    gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, "Fog");
+    return true;
+}
+
+bool KZPostProcessLUT::Render(KZGraphicsDeviceContext* context, KZTexture* picture,
+                              const KZScreenSegment& /*segment*/) {
+    KZTexture* table = gpLightManager->GetRenderedEnvironment().mColorLUT;
+    KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::PostProcessLUT);
+    u32 width, height, depth = 1;
+    if (!effect || !table || !table->GetDimensions(&width, &height, &depth))
+        return false;
+    // Black lies in the middle of the first texel, white in that of the last.
+    const KZVector3 texel(1 / static_cast<f32>(width), 1 / static_cast<f32>(height),
+                          1 / static_cast<f32>(depth));
+    const KZEffectValues values(context, effect);
+    values.Set("gSamplerBase", picture);
+    values.Set("gSamplerLUT", table);
+    values.Set("gLUTScale", KZVector3(1, 1, 1) - texel);
+    values.Set("gLUTOffset", texel * 0.5f);
+    gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, "RenderLUT");
+    return true;
+}
+
+// Bloom.
+
+void KZPostProcessBloom::CreateRenderTargets(KZRenderContext* renderContext) {
+    mLevels.clear();
+    const u32 quality = gpGraphicsManager->GetQuality().mBloom;
+    for (u32 shift = 2; quality != 0 && shift <= (quality == 1 ? 2u : 6u); shift += 2) {
+        Level& level = mLevels.emplace_back();
+        const u32 roundUp = (1 << shift) - 1;
+        for (KZRef<KZRenderTargetSet>& targets : level.mTargets) {
+            targets = KZRef<KZRenderTargetSet>::Adopt(gpGraphicsDevice->CreateRenderTargetSet());
+            targets->SetSize((renderContext->mWidth + roundUp) >> shift,
+                             (renderContext->mHeight + roundUp) >> shift);
+            targets->CreateColorTarget(0, KZTextureFormat::R11G11B10Float, 0);
+        }
+    }
+}
+
+bool KZPostProcessBloom::Render(KZGraphicsDeviceContext* context, KZTexture* picture,
+                                const KZScreenSegment& segment) {
+    KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::PostProcessBloom);
+    if (!effect || !picture)
+        return false;
+    const KZLightEnvironment& light = gpLightManager->GetRenderedEnvironment();
+    const KZBloomSettings& bloom = light.mBloomSettings;
+    const bool hasBloom = light.IsBloomEnabled() && !mLevels.empty();
+    const KZRenderPass* distortion =
+        context->GetCurrentRenderContext()->GetPass(KZPass::ParticleEffectsDistortion);
+
+    const KZEffectValues values(context, effect);
+    values.Set("gBloomThreshold", bloom.mThreshold);
+    values.Set("gBloomScale", bloom.mScale);
+    values.Set("gBloomLowScale", bloom.mLowScale);
+    values.Set("gBloomHighScale", bloom.mHighScale);
+    values.Set("gBloomHighBias", (bloom.mLowScale - bloom.mHighScale) * bloom.mThreshold);
+    values.Set("gExposure", bloom.mExposure);
+    values.Set("gDistortionScale", gpGraphicsManager->GetSettings().mDistortionScale);
+    values.Set("gHiResUVScaleAndBias", segment.GetTile().GetUVScaleAndBias());
+    // Tiles of a screenshot take their parts of what the whole picture has left.
+    if (hasBloom && !gpGraphicsManager->IsDrawingTiles())
+        RenderBloom(context, effect, picture);
+
+    values.Set("gSamplerBaseLight", picture);
+    values.Set("gSamplerBloom", hasBloom ? mLevels[0].mTargets[0]->GetColorTarget(0) : nullptr);
+    values.Set("gSamplerDistortion", distortion ? distortion->GetColorTexture() : nullptr);
+    const i32 technique = effect->FindTechniqueVariant("Final", {hasBloom, distortion != nullptr});
+    gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, technique);
+    return true;
+}
+
+void KZPostProcessBloom::RenderBloom(KZGraphicsDeviceContext* context, KZEffect* effect,
+                                     KZTexture* picture) const {
+    const KZRef<KZRenderTargetSet> target = context->GetRenderTargetSet();
+    for (std::size_t i = 0; i < mLevels.size(); ++i)
+        Draw(context, effect, i == 0 ? "Highpass" : "GaussDownsample",
+             i == 0 ? picture : mLevels[i - 1].mTargets[0]->GetColorTarget(0), mLevels[i].mTargets[0]);
+    for (std::size_t i = mLevels.size(); i-- > 0;) {
+        Blur(context, effect, mLevels[i]);
+        if (i > 0)
+            Draw(context, effect, "Accumulate", mLevels[i].mTargets[0]->GetColorTarget(0),
+                 mLevels[i - 1].mTargets[0]);
+    }
+    context->SetRenderTargetSet(target);
+}
+
+void KZPostProcessBloom::Blur(KZGraphicsDeviceContext* context, KZEffect* effect, const Level& level) const {
+    const KZRef<KZRenderTargetSet>& a = level.mTargets[0];
+    const KZRef<KZRenderTargetSet>& b = level.mTargets[1];
+    const KZEffectValues values(context, effect);
+    values.Set("gGauss9Offset", KZGetBlurOffsets(1 / static_cast<f32>(a->GetWidth()), 0));
+    Draw(context, effect, "GaussBlur9", a->GetColorTarget(0), b);
+    values.Set("gGauss9Offset", KZGetBlurOffsets(0, 1 / static_cast<f32>(a->GetHeight())));
+    Draw(context, effect, "GaussBlur9", b->GetColorTarget(0), a);
+}
+
+void KZPostProcessBloom::Draw(KZGraphicsDeviceContext* context, KZEffect* effect, const char* technique,
+                              KZTexture* source, KZRenderTargetSet* target) const {
+    constexpr f32 cDownsample = 1.64458f;
+    u32 width, height;
+    source->GetDimensions(&width, &height);
+    const KZEffectValues values(context, effect);
+    values.Set("gGaussDownsampleOffset",
+               KZVector2(cDownsample / static_cast<f32>(width), cDownsample / static_cast<f32>(height)));
+    values.Set("gSamplerBloom", source);
+    context->SetRenderTargetSet(target);
+    gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, technique);
+}

@@ -1,0 +1,169 @@
+// The graphics manager's frame: what changes between two frames, and the Render job.
+
+#include "engine/core/kzframejob.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzglobalsettings.h"
+#include "engine/core/kzenginesettings.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/kzdrawable.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/renderpasses/kzrenderpass.h"
+#include "engine/utilities/debug/kzinputrecorder.h"
+#include "engine/utilities/debug/kzjobprofiler.h"
+#include "engine/utilities/kzcommandlineargs.h"
+
+#include <algorithm>
+#include <thread>
+
+void KZGraphicsManager::PostUpdate() {
+    mFullScreenSegment.UpdateValues();
+    for (u32 i = 0; i < mSegmentCount; ++i)
+        mSegments[i].UpdateValues();
+}
+
+// In the End Frame job.
+
+void KZGraphicsManager::EndFrameUpdate() {
+    KZ_ASSERT(gFrameJob == KZFrameJob::EndFrame, "%s can only be called from within the End Frame job",
+              "KZGraphicsManager::EndFrameUpdate");
+    ApplyWindowSize();
+    ApplyRequests();
+    CopySettings();
+    gpLightManager->EndFrame();
+    std::erase_if(mEndFrameDrawables, [](const KZSafePtr<KZDrawable>& drawable) { return !drawable; });
+    for (const KZSafePtr<KZDrawable>& drawable : mEndFrameDrawables)
+        drawable->EndFrame();
+}
+
+void KZGraphicsManager::ApplyWindowSize() {
+    if (mPendingWidth == mWindow.mWidth && mPendingHeight == mWindow.mHeight)
+        return;
+    gpUIManager->PrepareDeviceReset();
+    mWindow.mWidth = mPendingWidth;
+    mWindow.mHeight = mPendingHeight;
+    gpGraphicsDevice->DisplaySizeChanged();
+    mRenderContext.mWidth = static_cast<u16>(mPendingWidth);
+    mRenderContext.mHeight = static_cast<u16>(mPendingHeight);
+    CreateScreenRenderTargets(&mRenderContext);
+    for (KZScreenSegment& segment : mSegments)
+        segment.SetViewport(segment.GetViewport());
+    gpUIManager->RestoreDeviceReset();
+}
+
+void KZGraphicsManager::ApplyRequests() {
+    if (mRequestedSegmentCount != 0) {
+        if (KZ_ASSERT(SupportsScreenSegmentCount(mRequestedSegmentCount),
+                      "If you want to have more than %d screen segments you need to first increase "
+                      "cMaxNumScreenSegments!",
+                      cMaxNumScreenSegments))
+            mSegmentCount = mRequestedSegmentCount;
+        mRequestedSegmentCount = 0;
+    }
+    for (u32 i = 0; i < cMaxNumScreenSegments; ++i) {
+        KZScreenSegment& segment = mSegments[i];
+        KZRenderContext& context = mSegmentContexts[i];
+        const KZRenderContextRequest& request = mContextRequests[i];
+        if (!request.mIsFullScreen &&
+            (context.mWidth != request.mWidth || context.mHeight != request.mHeight)) {
+            context.mIsFullScreen = false;
+            context.mWidth = request.mWidth;
+            context.mHeight = request.mHeight;
+            CreateScreenRenderTargets(&context);
+        }
+        segment.mpRenderContext = request.mIsFullScreen ? &mRenderContext : &context;
+
+        if (mRequestedViewports[i])
+            segment.SetViewport(*mRequestedViewports[i]);
+        mRequestedViewports[i].reset();
+        if (KZGameCamera* camera = mRequestedCameras[i]; camera && camera != segment.GetCamera()) {
+            segment.SetCamera(camera);
+            if (!mFullScreenSegment.GetCamera())
+                mFullScreenSegment.SetCamera(camera);
+        }
+    }
+}
+
+void KZGraphicsManager::CopySettings() {
+    if (const KZEngineSettings* settings = gGlobalSettings ? gGlobalSettings->GetEngineSettings() : nullptr) {
+        mSettings = settings->mGraphicsSettings;
+        mShadowsSettings = settings->mShadowsSettings;
+    }
+    mFrameSkyTexture = mSkyTexture;
+    mCanDraw = IsLoaded();
+    mAreParticlesLoaded = gpGameManager->GetCurrentMode() && gpGameManager->GetCurrentMode()->IsLoaded();
+    mIsScreenshotWanted =
+        gpInputBindingTable->WasPressed(KZInputBindingTable::cTakeScreenshot, KZInputBindingTable::cAnyUser);
+}
+
+void KZGraphicsManager::QueueRenderJobs() {
+    gpJobQueue->AddJobToThread(cRenderThreadType, &RenderJob, this, nullptr);
+}
+
+// In the Render job, beside the next Update.
+
+void KZGraphicsManager::RenderJob(void* manager, void* /*unused*/) {
+    auto* self = static_cast<KZGraphicsManager*>(manager);
+    if (!gpGameManager->IsShuttingDown())
+        self->RenderFrame();
+    self->ResetBuckets();
+}
+
+void KZGraphicsManager::RenderFrame() {
+    if (mAreParticlesLoaded) {
+        gpParticleSystem->PrepareRenderData(mImmediateContext);
+        gpParticleSystem->QueueUpdate();
+    }
+    if (!gpGraphicsDevice->CanRender()) {
+        WaitForPicture();
+        return;
+    }
+    gpLightManager->PreRender();
+    gpParticleSystem->PreRender();
+    if (RenderScreenSegments())
+        gpGraphicsDevice->Present();
+    else
+        WaitForPicture();
+}
+
+// The game goes on at its pace when there is nothing to be drawn.
+void KZGraphicsManager::WaitForPicture() {
+    using Clock = std::chrono::steady_clock;
+    mNextPicture = std::max(mNextPicture + std::chrono::microseconds(16667), Clock::now());
+    std::this_thread::sleep_until(mNextPicture);
+}
+
+bool KZGraphicsManager::RenderScreenSegments() {
+    if (!mCanDraw)
+        return false;
+    if (gpInputRecorder->IsPlayingBack()) {
+        if (++mPlaybackFrame < static_cast<u32>(gpCommandLineArgs->GetInt(KZOption::PlaybackSpeed)))
+            return false;
+        mPlaybackFrame = 0;
+    }
+    for (u32 i = 0; i < mSegmentCount; ++i) {
+        const KZRenderContext& context = *mSegments[i].mpRenderContext;
+        for (KZRenderPass* pass : context.mRenderPasses) {
+            if (pass == context.mpFullScreenSplitPass)
+                break;
+            pass->Render(mImmediateContext, &mSegments[i]);
+        }
+    }
+    // What comes once over the whole window.
+    const auto& passes = mRenderContext.mRenderPasses;
+    for (auto pass = std::ranges::find(passes, mRenderContext.mpFullScreenSplitPass); pass != passes.end();
+         ++pass)
+        (*pass)->Render(mImmediateContext, &mFullScreenSegment);
+
+    gpUIManager->Render(mImmediateContext);
+    mImmediateContext->Reset();
+    if (mIsScreenshotWanted)
+        TakeScreenshot("screenshot_");
+    return true;
+}
+
+void KZGraphicsManager::ResetBuckets() {
+    for (const KZRenderContext* context : {&mRenderContext, &mSegmentContexts[0], &mSegmentContexts[1]})
+        for (KZRenderPass* pass : context->mRenderPasses)
+            pass->ResetBuckets();
+}

@@ -1,0 +1,140 @@
+#include "engine/graphics/kzscreensegment.h"
+
+#include "engine/core/kzframejob.h"
+#include "engine/graphics/effectsframework/kzeffect.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/lights/kzlightobjects.h"
+#include "engine/graphics/renderpasses/kzrenderpass.h"
+#include "engine/utilities/debug/kzlog.h"
+
+void KZScreenSegment::SetCamera(KZGameCamera* camera) {
+    mCamera = camera;
+    SetViewport(mViewport);
+}
+
+void KZScreenSegment::SetViewport(const KZViewport& viewport) {
+    mViewport = viewport;
+    if (mCamera && viewport.mHeight > 0)
+        mCamera->SetAspectRatio(viewport.mWidth / viewport.mHeight * gpGraphicsManager->GetAspectRatio());
+}
+
+void KZScreenSegment::UpdateValues() {
+    KZ_ASSERT_IN_UPDATE_JOB("KZScreenSegment::UpdateValues");
+    KZGameCamera* camera = mCamera;
+    if (!camera)
+        return;
+    KZSegmentFrameValues& values = mValues.Update();
+    values.mView = camera->GetViewMatrix();
+    values.mProjection = camera->GetProjection();
+    values.mInverseProjection = XMMatrixInverse(values.mProjection);
+    values.mViewProjection = values.mView * values.mProjection;
+    values.mLastInverseViewProjection = values.mInverseViewProjection;
+    values.mInverseViewProjection = XMMatrixInverse(values.mViewProjection);
+    KZPlacement placement;
+    camera->GetPlacement(placement);
+    values.mCameraPosition = placement.mPosition;
+    values.mCameraRight = placement.mRight;
+    values.mCameraUp = placement.mUp;
+    values.mFieldOfView = camera->GetFieldOfView();
+
+    values.mSunColor = {};
+    if (const KZDirectionalLightObject* sun = gpLightManager->mSun) {
+        values.mSunColor = sun->GetLinearColor();
+        values.mDirectionToSun = -sun->GetDirection();
+    }
+    f32 extent = 1000.0f;
+    gpLightManager->GetShadowMatrix(&values.mShadowMatrix, camera, &values.mShadowVolume, &extent);
+    gpLightManager->GetWarpedShadowMatrix(&values.mWarpedShadowMatrix, camera);
+    values.mShadowSizeScale = static_cast<f32>(gpGraphicsManager->GetShadowMapSize()) * 2.0f / extent;
+}
+
+u32 KZScreenSegment::GetVisibilityMask(const KZSphere& sphere, bool testShadow) const {
+    constexpr u32 cVisible = 1;
+    constexpr u32 cThrowsShadow = 1 << 16;
+    constexpr f32 cLeastTexels = 20.0f;
+    const KZSegmentFrameValues& values = mValues.Render(); // the Update of this frame writes the others
+    const bool isLarge = values.mShadowSizeScale * sphere.mRadius > cLeastTexels;
+    if (mCamera && !mCamera->GetFrustum().IsSphereOutside(sphere.mCenter, sphere.mRadius))
+        return cVisible | (isLarge ? cThrowsShadow : 0);
+    return testShadow && isLarge && !values.mShadowVolume.IsSphereOutside(sphere.mCenter, sphere.mRadius)
+               ? cThrowsShadow
+               : 0;
+}
+
+// Writes constants of one of the buffers that all effects share.
+class SharedConstants {
+public:
+    SharedConstants(KZGraphicsDeviceContext* context, const char* name) {
+        u32 index = 0;
+        const auto original =
+            KZRef<KZEffectConstantBuffer>::Adopt(KZEffect::FindUniformBuffer(name, &index, false));
+        if (original)
+            mpBuffer = context->GetConstantBufferCopy(index, original);
+        else
+            KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Warning,
+                        "Failed to find the %s constant buffer!", name);
+    }
+
+    template <class T>
+    void Set(const char* name, const T& value, u32 byteCount = sizeof(T)) const {
+        if (!mpBuffer)
+            return;
+        const i32 index = mpBuffer->FindConstant(name);
+        if (KZ_ASSERT(index >= 0, "Failed to find the parameter index for %s", name + 1)) // without its g
+            mpBuffer->SetConstant(static_cast<u32>(index), &value, byteCount);
+    }
+
+private:
+    KZEffectConstantBuffer* mpBuffer = nullptr;
+};
+
+void KZScreenSegment::SetShaderGlobals(KZGraphicsDeviceContext* context, const KZRenderPass& pass) const {
+    constexpr u32 cVector3 = 12;
+    const KZSegmentFrameValues& values = mValues.Render();
+    const bool isShadowPass = pass.GetId() == KZPass::ObjectShadows;
+    // In the shadow map the eye is the sun, whose axes are the first two columns of its matrix.
+    const auto getShadowAxis = [&](u32 column) {
+        const auto& m = values.mShadowMatrix.m;
+        return KZVector3(m[0][column], m[1][column], m[2][column]).GetNormalized();
+    };
+
+    const SharedConstants transforms(context, "TransformGlobals");
+    transforms.Set("gCameraViewProjectionMatrix",
+                   isShadowPass ? values.mShadowMatrix : values.mViewProjection);
+    transforms.Set("gCameraInvViewProjectionMatrix", values.mInverseViewProjection);
+    transforms.Set("gCameraLastInvViewProjectionMatrix", values.mLastInverseViewProjection);
+    transforms.Set("gInvProjectionMatrix", values.mInverseProjection);
+    transforms.Set("gCameraViewMatrix", values.mView);
+    transforms.Set("gProjectionMatrix", values.mProjection);
+    transforms.Set("gCameraRight", isShadowPass ? getShadowAxis(0) : values.mCameraRight, cVector3);
+    transforms.Set("gCameraUp", isShadowPass ? getShadowAxis(1) : values.mCameraUp, cVector3);
+
+    const SharedConstants lighting(context, "LightingSharedGlobals");
+    lighting.Set("gCameraPosition", values.mCameraPosition, cVector3);
+    lighting.Set("gCurrentViewport",
+                 KZVector4(mViewport.mX, mViewport.mY, mViewport.mWidth, mViewport.mHeight));
+    lighting.Set("gObjectShadowsViewProjectionMatrix", values.mShadowMatrix);
+    lighting.Set("gObjectShadowsPostProjTransformMatrix", values.mWarpedShadowMatrix);
+    lighting.Set("gSunLightDirection", values.mDirectionToSun, cVector3);
+    lighting.Set("gSunLightColor", values.mSunColor, cVector3);
+}
+
+void KZScreenSegment::ShowTile(const KZScreenSegment& other, const KZTile& tile, f32 aspectRatio) {
+    mTile = tile;
+    KZSegmentFrameValues& values = mValues.Render();
+    values = other.GetValues();
+    const f32 vertical = 1.0f / std::tan(values.mFieldOfView / aspectRatio * cDegreesToRadians);
+    values.mProjection.m[0][0] = vertical / aspectRatio;
+    values.mProjection.m[2][1] = vertical;
+    // The tile's part of the clip space becomes the whole.
+    const f32 x = 2 / tile.mWidth;
+    const f32 y = 2 / tile.mHeight;
+    values.mProjection = values.mProjection * KZMatrix44(x, 0, 0, 0, //
+                                                         0, y, 0, 0, //
+                                                         0, 0, 1, 0, //
+                                                         -1 - x * tile.mLeft, 1 - y * tile.mTop, 0, 1);
+    values.mInverseProjection = XMMatrixInverse(values.mProjection);
+    values.mViewProjection = values.mView * values.mProjection;
+    values.mInverseViewProjection = XMMatrixInverse(values.mViewProjection);
+}

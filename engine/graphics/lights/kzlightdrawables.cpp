@@ -1,0 +1,158 @@
+#include "engine/graphics/lights/kzlightdrawables.h"
+
+#include "engine/graphics/effectsframework/kzeffectvalues.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/renderpasses/kzrenderpass.h"
+
+namespace {
+
+constexpr u32 cSunSortKey = 0x60000000;
+constexpr u32 cPointLightSortKey = 0x70000000;
+constexpr u32 cSpotLightSortKey = 0x80000000;
+
+// The deferred render modes have techniques of their own: "RenderSpotLightGBuffer" has the materials at hand.
+KZString GetTechniqueName(const char* name) {
+    return gpGraphicsManager->GetRenderMode() == KZRenderMode::DeferredShading ? KZString(name) + "GBuffer"
+                                                                               : name;
+}
+
+} // namespace
+
+bool KZLightDrawable::SubmitLight(u32 sortKey, const KZShaderParameterBundle* parameters) {
+    KZBucketRenderableInfo info;
+    info.mSortKey = sortKey;
+    info.mDrawable = this;
+    info.mEffect = gpGraphicsManager->GetEffect(KZStandardEffect::Lighting);
+    info.mItemParameters = parameters;
+    if (!info.mEffect)
+        return false;
+    gpGraphicsManager->AddBucketRenderable(KZPass::GBufferAccumulation, info);
+    if (gpLightManager->mShowLights && sortKey != cSunSortKey)
+        gpGraphicsManager->AddBucketRenderable(KZPass::DebugPlayerScreen, info);
+    return true;
+}
+
+u32 KZLightDrawable::BeginLightTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
+                                         KZEffect* effect, const char* name, const char* shapeName) {
+    if (pass->GetId() == KZPass::DebugPlayerScreen)
+        return effect->BeginTechnique(context, effect->FindTechnique(shapeName, true));
+    gpLightManager->SetScreenTextures(context, effect);
+    return effect->BeginTechnique(context, effect->FindTechnique(GetTechniqueName(name).GetUtf8Ptr(), true));
+}
+
+// Point lights.
+
+void KZPointLightDrawable::SetInstances(const KZArray<KZPointLightInstance>& instances) {
+    if (instances == mLights.mInstances)
+        return;
+    mLights.mInstances = instances;
+    ++mLights.mVersion;
+}
+
+bool KZPointLightDrawable::Submit() {
+    if (!KZDrawable::Submit() || mLights.mInstances.empty() || gpGraphicsManager->GetQuality().mLighting == 0)
+        return false;
+    if (Lights& submitted = mSubmitted.Update(); submitted.mVersion != mLights.mVersion)
+        submitted = mLights;
+    return SubmitLight(cPointLightSortKey, nullptr);
+}
+
+u32 KZPointLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
+                                         KZBucketRenderable* item) {
+    return BeginLightTechnique(context, pass, item->GetEffect(), "RenderPointLightInstanced",
+                               "PointLightShapes");
+}
+
+void KZPointLightDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, u32 passCount,
+                                  KZBucketRenderable* item) {
+    const Lights& lights = mSubmitted.Render();
+    const auto count = static_cast<u32>(lights.mInstances.size());
+    constexpr u32 cItemSize = sizeof(KZPointLightInstance);
+    if (!mBuffer || mBuffer->GetItemCount() < count) {
+        mBuffer = KZRef<KZGraphicsBuffer>::Adopt(gpGraphicsDevice->CreateGraphicsBuffer());
+        mBuffer->Initialize(KZGraphicsBufferKind::Vertex, count * cItemSize, cItemSize, nullptr,
+                            "PointLightInstanceVB");
+        mUploadedVersion = 0;
+    }
+    if (mUploadedVersion != lights.mVersion)
+        mBuffer->Fill(context, lights.mInstances.data(), count * cItemSize);
+    mUploadedVersion = lights.mVersion;
+
+    const KZSimpleMesh& mesh = gpLightManager->GetPointLightMesh();
+    mesh.Bind(context);
+    context->SetVertexBuffer(mBuffer, 1);
+    for (u32 i = 0; i < passCount; ++i) {
+        item->GetEffect()->BeginPass(context, i);
+        mesh.DrawInstanced(context, count);
+        item->GetEffect()->EndPass(context);
+    }
+    context->SetVertexBuffer(nullptr, 1);
+}
+
+// Spot lights.
+
+bool KZSpotLightDrawable::Submit() {
+    KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::Lighting);
+    if (!KZDrawable::Submit() || !effect)
+        return false;
+    const f32 width = mRange * std::tan(mOuterAngle);
+    const KZMatrix44 scale(width, 0, 0, 0, 0, mRange, 0, 0, 0, 0, width, 0, 0, 0, 0, 1);
+    const KZMatrix44 world = mLocalMatrix * scale * GetPlacement().mMatrix;
+    mParameters.Set<KZShaderParameterMatrix>(effect, "gWorldMatrix", world);
+    mParameters.Set<KZShaderParameterColor>(effect, "gLightColor", mColor);
+    mParameters.Set<KZShaderParameterFloat>(effect, "gLightIntensity", mIntensity);
+    mParameters.Set<KZShaderParameterVector3>(effect, "gLightPosition", world.GetTranslation());
+    mParameters.Set<KZShaderParameterVector3>(effect, "gLightDirection", world.GetYAxis());
+    mParameters.Set<KZShaderParameterFloat>(effect, "gSpotLightCosOuterAngle", std::cos(mOuterAngle));
+    mParameters.Set<KZShaderParameterFloat>(effect, "gSpotLightCosInnerAngle", std::cos(mInnerAngle));
+    return SubmitLight(cSpotLightSortKey, &mParameters);
+}
+
+u32 KZSpotLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
+                                        KZBucketRenderable* item) {
+    return BeginLightTechnique(context, pass, item->GetEffect(), "RenderSpotLight", "SpotLightShape");
+}
+
+void KZSpotLightDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, u32 passCount,
+                                 KZBucketRenderable* item) {
+    const KZSimpleMesh& mesh = gpLightManager->GetSpotLightMesh();
+    mesh.Bind(context);
+    for (u32 i = 0; i < passCount; ++i) {
+        item->GetEffect()->BeginPass(context, i);
+        mesh.Draw(context);
+        item->GetEffect()->EndPass(context);
+    }
+}
+
+// The sun.
+
+bool KZDirectionalLightDrawable::Submit() {
+    return KZDrawable::Submit() && SubmitLight(cSunSortKey, nullptr);
+}
+
+u32 KZDirectionalLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
+                                               KZBucketRenderable* item) {
+    KZEffect* effect = item->GetEffect();
+    const KZRenderContext& renderContext = *context->GetCurrentRenderContext();
+    const KZRenderPass* occlusion = renderContext.GetPass(KZPass::ScreenSpaceAmbientOcclusion);
+    gpLightManager->SetScreenTextures(context, effect);
+    gpLightManager->SetLightingValues(context, effect);
+    const KZEffectValues values(context, effect);
+    values.Set("gSamplerSSAO", occlusion ? occlusion->GetColorTexture() : nullptr);
+    values.Set("gSSAOUVScaleAndBias", pass->GetScreenSegment().GetTile().GetUVScaleAndBias());
+    values.Set("gInvObjectsShadowMapSize", 1.0f / static_cast<f32>(gpGraphicsManager->GetShadowMapSize()));
+    values.Set("gSpecularPower", gpGraphicsManager->GetSettings().mSpecularPower);
+
+    const KZGraphicsQuality& quality = gpGraphicsManager->GetQuality();
+    const i32 technique = effect->FindTechniqueVariant(
+        GetTechniqueName("RenderDirectionalLight").GetUtf8Ptr(),
+        {gpLightManager->GetRenderedEnvironment().IsDebugRenderModeActive(), occlusion != nullptr,
+         quality.mLighting < 2, gpGraphicsManager->AreShadowsEnabled()});
+    return effect->BeginTechnique(context, technique);
+}
+
+void KZDirectionalLightDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/,
+                                        u32 passCount, KZBucketRenderable* item) {
+    gpGraphicsManager->GetFullScreenQuad().DrawPasses(context, item->GetEffect(), passCount);
+}

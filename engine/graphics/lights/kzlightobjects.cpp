@@ -1,0 +1,144 @@
+#include "engine/graphics/lights/kzlightobjects.h"
+
+#include "engine/core/kzgamecamera.h"
+#include "engine/core/kzobjectmanager.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/lights/kzlightmanager.h"
+
+#include <algorithm>
+
+KZLightObject::~KZLightObject() {
+    gpObjectManager->AddToDeleteList(mDrawable);
+}
+
+void KZLightObject::SubmitVisualComponents() {
+    KZGameObject3D::SubmitVisualComponents();
+    if (!mDrawable)
+        return;
+    UpdateDrawable();
+    mDrawable->Submit();
+}
+
+// Point lights.
+
+KZPointLightObject::KZPointLightObject() {
+    mDrawable = KZCreate<KZPointLightDrawable>();
+}
+
+KZVector4 KZPointLightObject::ComputeAttenuation() const {
+    const f32 k = -1 / (mFalloffExponent + 1);
+    const f32 y = mIntensity / (k + 1);
+    return {mFalloffExponent / (mRadius * mRadius), y, y * k, mIntensity};
+}
+
+void KZPointLightObject::UpdateDrawable() {
+    const KZVector3& position = GetWorldPlacement().mPosition;
+    const KZVector4 attenuation = ComputeAttenuation();
+    const KZPointLightInstance instance = {{position.x, position.y, position.z},
+                                           mColor.GetARGB(),
+                                           {attenuation.x, attenuation.y, attenuation.z, attenuation.w},
+                                           mRadius};
+    static_cast<KZPointLightDrawable*>(mDrawable.Get())->SetInstances({instance});
+}
+
+// Spot lights.
+
+KZSpotLightObject::KZSpotLightObject() {
+    mDrawable = KZCreate<KZSpotLightDrawable>();
+}
+
+void KZSpotLightObject::UpdateDrawable() {
+    auto* drawable = static_cast<KZSpotLightDrawable*>(mDrawable.Get());
+    drawable->SetPlacement(GetWorldPlacement());
+    drawable->mColor = mColor;
+    drawable->mIntensity = mIntensity;
+    drawable->mOuterAngle = mOuterAngle;
+    drawable->mInnerAngle = mInnerAngle;
+    drawable->mRange = mRange;
+}
+
+// The sun.
+
+void KZDirectionalLightObject::Initialize() {
+    mDrawable = KZCreate<KZDirectionalLightDrawable>();
+}
+
+void KZDirectionalLightObject::ApplySettings(const KZDirectionalLightSettings& settings) {
+    mSettings = settings;
+    if (!IsPaused())
+        UpdateDirection();
+    mColor = settings.mColor;
+    mIntensity = settings.mIntensity;
+}
+
+void KZDirectionalLightObject::UpdateDirection() {
+    f32 sinA, cosA, sinB, cosB;
+    XMScalarSinCos(&sinA, &cosA, mSettings.mDirection.x * cDegreesToRadians);
+    XMScalarSinCos(&sinB, &cosB, mSettings.mDirection.z * cDegreesToRadians);
+    GetWorldPlacement().SetFromMatrix(KZMatrix44(-cosB, -sinB, 0, 0,                  //
+                                                 cosA * sinB, -cosA * cosB, -sinA, 0, //
+                                                 -sinA * sinB, sinA * cosB, -cosA, 0, //
+                                                 0, 0, 0, 1));
+}
+
+KZVector3 KZDirectionalLightObject::GetLinearColor() const {
+    const KZColor color = mColor.GetLinear();
+    return KZVector3(color.r, color.g, color.b) * mIntensity;
+}
+
+void KZDirectionalLightObject::ComputeShadowMatrix(KZGameCamera* camera, KZMatrix44* out, KZFrustum* volume,
+                                                   f32* extent) const {
+    constexpr f32 cSteepView = -0.5f; // the sine of 30 degrees below the horizon
+    constexpr f32 cLeastDistance = 350.0f;
+    constexpr f32 cLeastRadius = 1485.0f;
+    if (!camera)
+        return;
+    const KZVector3& min = gpLightManager->GetSceneMin();
+    const KZVector3& max = gpLightManager->GetSceneMax();
+    const f32 length = std::max((max - min).Length(), 1.0f);
+
+    // The middle of what is seen, and how far around it there shall be shadows.
+    KZPlacement view;
+    camera->GetPlacement(view);
+    f32 distance = 0.1f * length;
+    if (view.mForward.z < cSteepView)
+        distance = std::max(-view.mPosition.z / view.mForward.z, cLeastDistance);
+    const KZVector3 focus = view.mPosition + view.mForward * distance;
+    const f32 radius =
+        std::max(std::tan(camera->GetFieldOfView() * cDegreesToRadians) * distance, cLeastRadius);
+
+    // The sun's place moves by whole texels, or the shadows' edges would crawl.
+    const KZPlacement& sun = GetWorldPlacement();
+    const KZVector3& along = sun.mForward;
+    const KZVector3& right = sun.mRight;
+    const KZVector3& up = sun.mUp;
+    KZVector3 eye = focus - along * length;
+    const f32 texel = 2 * radius / static_cast<f32>(gpGraphicsManager->GetShadowMapSize());
+    eye += right * std::fmod(-eye.Dot(right), texel);
+    eye += up * std::fmod(-eye.Dot(up), texel);
+
+    // Depth reaches over the whole scene.
+    f32 nearest = cMaxFloat;
+    f32 farthest = -cMaxFloat;
+    for (u32 corner = 0; corner < 8; ++corner) {
+        const KZVector3 point(corner & 1 ? max.x : min.x, corner & 2 ? max.y : min.y,
+                              corner & 4 ? max.z : min.z);
+        const f32 depth = (point - eye).Dot(along);
+        nearest = std::min(nearest, depth);
+        farthest = std::max(farthest, depth);
+    }
+    const f32 depthScale = 1 / std::max(farthest - nearest, 1.0f);
+    const f32 scale = 1 / radius;
+    *out = KZMatrix44(right.x * scale, up.x * scale, along.x * depthScale, 0, //
+                      right.y * scale, up.y * scale, along.y * depthScale, 0, //
+                      right.z * scale, up.z * scale, along.z * depthScale, 0, //
+                      -right.Dot(eye) * scale, -up.Dot(eye) * scale, (-along.Dot(eye) - nearest) * depthScale,
+                      1);
+
+    const auto makePlane = [&](const KZVector3& normal, f32 reach) {
+        return KZVector4(normal, reach - normal.Dot(eye));
+    };
+    *volume = {{makePlane(right, radius), makePlane(up, radius), makePlane(-right, radius),
+                makePlane(-up, radius), makePlane(along, 0), makePlane(-along, farthest)}};
+    *extent = radius;
+}

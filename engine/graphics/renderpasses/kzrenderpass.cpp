@@ -1,0 +1,214 @@
+#include "engine/graphics/renderpasses/kzrenderpass.h"
+
+#include "engine/graphics/kzdrawable.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/kzscreensegment.h"
+
+#include <algorithm>
+
+KZEffect* KZBucketRenderable::GetEffect() const {
+    return mBucket->mContents.Render().mEffect;
+}
+
+KZRenderPass::KZRenderPass(KZPass id) : mId(id) {
+    KZGraphicsDevice::CheckRenderThread("KZRenderPass::KZRenderPass");
+}
+
+const char* KZRenderPass::GetName() const {
+    static constexpr const char* cNames[cPassCount] = {"DepthNormal",
+                                                       "SolidGeometry",
+                                                       "ScreenSpaceAmbientOcclusion",
+                                                       "ObjectShadows",
+                                                       "GBufferAccumulation",
+                                                       "SkyBox",
+                                                       "Water",
+                                                       "ProjectedDepthGeometry",
+                                                       "PostProcessGBufferFog",
+                                                       "TranslucentGeometry",
+                                                       "DebugDepthTest",
+                                                       "ParticleEffectsColor",
+                                                       "ParticleEffectsDistortion",
+                                                       "PostProcessBloom",
+                                                       "PostProcessLUT",
+                                                       "DebugPlayerScreen",
+                                                       "DebugFullScreen",
+                                                       "VideoPlayers",
+                                                       "UserInterface"};
+    return cNames[static_cast<u32>(mId)];
+}
+
+void KZRenderPass::CreateRenderTargets(KZRenderContext* renderContext) {
+    const u32 scale = mDepth == Depth::RenderContext && renderContext->mIsHighResolution ? 2 : 1;
+    if (!mColorTargets.empty())
+        CreateRenderTargets(renderContext->mWidth * scale, renderContext->mHeight * scale,
+                            renderContext->mDepthStencilTexture);
+}
+
+void KZRenderPass::CreateRenderTargets(u32 width, u32 height, KZTexture* sceneDepth) {
+    mTargets = KZRef<KZRenderTargetSet>::Adopt(gpGraphicsDevice->CreateRenderTargetSet());
+    mTargets->SetSize(width, height);
+    for (u32 i = 0; i < mColorTargets.size(); ++i)
+        mTargets->CreateColorTarget(i, mColorTargets[i].mFormat, mColorTargets[i].mSRGBMode);
+    if (mDepth == Depth::RenderContext)
+        mTargets->SetDepthTarget(sceneDepth);
+    else if (mDepth == Depth::Own)
+        mTargets->CreateDepthTarget(cDefaultDepthFormat, 0);
+}
+
+KZRenderTargetSet* KZRenderPass::GetRenderTargetSet() const {
+    if (mRendersToBackBuffer)
+        return nullptr;
+    return mpParent ? mpParent->GetRenderTargetSet() : mTargets.Get();
+}
+
+KZTexture* KZRenderPass::GetColorTexture(u32 index) const {
+    const KZRenderTargetSet* targets = GetRenderTargetSet();
+    return targets ? targets->GetColorTarget(index) : nullptr;
+}
+
+// Filling the buckets.
+
+KZRenderBucket& KZRenderPass::GetBucket(KZEffect* effect, u32 sortKey) {
+    for (const auto& bucket : mBuckets)
+        if (bucket->mpEffect == effect && bucket->mSortKey == sortKey)
+            return *bucket;
+    constexpr u32 cMostBuckets = 256;
+    KZ_ASSERT(mBuckets.size() < cMostBuckets, "Exceeded maximum number of buckets");
+    mBuckets.emplace_back(new KZRenderBucket{effect, sortKey, {}});
+    return *mBuckets.back();
+}
+
+void KZRenderPass::AddBucketRenderable(const KZBucketRenderableInfo& info, u32 segment) {
+    KZBucketRenderable* item;
+    {
+        KZScopedLock lock(mLock);
+        KZRenderBucket& bucket = GetBucket(info.mEffect, info.mSortKey);
+        KZRenderBucket::Contents& contents = bucket.mContents.Update();
+        if (contents.mCount == 0)
+            contents.mEffect = info.mEffect;
+        if (info.mBucketParameters && !contents.mHasParameters) {
+            contents.mParameters = *info.mBucketParameters;
+            contents.mHasParameters = true;
+        }
+        if (contents.mCount == contents.mItems.size())
+            contents.mItems.push_back(std::make_unique<KZBucketRenderable>());
+        item = contents.mItems[contents.mCount++].get();
+        item->mBucket = &bucket;
+        item->mOrder = mItemCounts.Update()++;
+    }
+    // The item is this call's alone until the frame ends.
+    item->mSortKey = info.mSortKey;
+    item->mSortValue = info.mSortValues[segment];
+    item->mSegment = segment;
+    item->mDrawable = info.mDrawable;
+    item->mMesh = info.mMesh;
+    item->mUserValue = info.mUserValue;
+    if (info.mItemParameters)
+        item->mParameters = *info.mItemParameters;
+    else
+        item->mParameters.Clear();
+}
+
+void KZRenderPass::ResetBuckets() {
+    KZGraphicsDevice::CheckRenderThread("KZRenderPass::ResetBuckets");
+    KZScopedLock lock(mLock);
+    for (const auto& bucket : mBuckets) {
+        KZRenderBucket::Contents& contents = bucket->mContents.Render();
+        contents.mItems.resize(contents.mCount); // what was not needed this time holds on to textures
+        contents.mCount = 0;
+        contents.mHasParameters = false;
+        contents.mEffect = nullptr;
+    }
+    mItemCounts.Render() = 0;
+}
+
+// Drawing.
+
+u32 KZRenderPass::Render(KZGraphicsDeviceContext* context, KZScreenSegment* segment) {
+    KZGraphicsDevice::CheckRenderThread("KZRenderPass::Render");
+    if (!mIsEnabled)
+        return 0;
+    mpSegment = segment;
+    context->BeginRenderPass(this, segment->mpRenderContext);
+    BeginRender(context);
+    const KZViewport whole;
+    context->SetViewport(mRendersToBackBuffer ? &segment->GetViewport() : &whole);
+    segment->SetShaderGlobals(context, *this);
+    const u32 count = RenderBuckets(context);
+    EndRender(context);
+    context->EndRenderPass(this, segment->mpRenderContext);
+    return count;
+}
+
+void KZRenderPass::BeginRender(KZGraphicsDeviceContext* context) {
+    context->SetRenderTargetSet(GetRenderTargetSet());
+    if (mClearFlags == 0)
+        return;
+    context->Clear(mClearFlags, {mClearColor.r, mClearColor.g, mClearColor.b, mClearColor.a}, 1, 0);
+}
+
+void KZRenderPass::EndRender(KZGraphicsDeviceContext* context) {
+    if (mCopiesDepth)
+        context->CopyDepthNormalTexture();
+}
+
+void KZRenderPass::SortItems(u32 segment) {
+    KZRenderPass& source = *mpBucketSource;
+    {
+        KZScopedLock lock(source.mLock);
+        mRenderedBuckets.clear();
+        for (const auto& bucket : source.mBuckets)
+            mRenderedBuckets.push_back(bucket.get());
+    }
+    mDrawOrder.clear();
+    const auto isBefore = [](const DrawOrder& a, const DrawOrder& b) {
+        return a.mValue != b.mValue ? a.mValue < b.mValue : a.mOrder < b.mOrder;
+    };
+    for (KZRenderBucket* bucket : mRenderedBuckets) {
+        const auto first = static_cast<std::ptrdiff_t>(mDrawOrder.size());
+        const KZRenderBucket::Contents& contents = bucket->mContents.Render();
+        for (u32 i = 0; i < contents.mCount; ++i)
+            if (KZBucketRenderable* item = contents.mItems[i].get(); item->mSegment == segment)
+                mDrawOrder.push_back({item->mSortValue, item->mOrder, item});
+        if (mSortMode == KZSortMode::ByBucket)
+            std::sort(mDrawOrder.begin() + first, mDrawOrder.end(), isBefore);
+    }
+    if (mSortMode != KZSortMode::ByBucket)
+        std::sort(mDrawOrder.begin(), mDrawOrder.end(), isBefore);
+    if (mSortMode == KZSortMode::Descending)
+        std::reverse(mDrawOrder.begin(), mDrawOrder.end());
+}
+
+u32 KZRenderPass::RenderBuckets(KZGraphicsDeviceContext* context) {
+    SortItems(mpSegment->GetIndex());
+    KZRenderBucket* bucket = nullptr;
+    KZEffect* effect = nullptr;
+    u32 passCount = 0; // of the bucket's technique
+    u32 itemCount = 0;
+    for (const DrawOrder& entry : mDrawOrder) {
+        KZBucketRenderable* item = entry.mItem;
+        KZDrawable* drawable = item->mDrawable;
+        if (!drawable)
+            continue;
+        if (item->mBucket != bucket) {
+            if (effect)
+                effect->EndTechnique(context);
+            bucket = item->mBucket;
+            const KZRenderBucket::Contents& contents = bucket->mContents.Render();
+            effect = contents.mEffect;
+            if (effect && contents.mHasParameters)
+                contents.mParameters.Apply(context, effect);
+            passCount = drawable->BeginTechnique(context, this, item);
+        }
+        if (passCount == 0)
+            continue;
+        if (effect)
+            item->mParameters.Apply(context, effect);
+        context->SetVertexDeclarationOverride(-1);
+        drawable->Render(context, this, passCount, item);
+        ++itemCount;
+    }
+    if (effect)
+        effect->EndTechnique(context);
+    return itemCount;
+}

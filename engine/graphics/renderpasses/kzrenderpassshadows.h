@@ -1,0 +1,21 @@
+#pragma once
+
+#include "engine/graphics/renderpasses/kzrenderpass.h"
+
+// The shadow map: how far from the sun things are, and the square of that, blurred. One serves all screen
+// segments, each in its turn.
+class KZRenderPassShadows : public KZRenderPass {
+public:
+    explicit KZRenderPassShadows(u32 size);
+
+    void CreateRenderTargets(KZRenderContext* renderContext) override;
+
+protected:
+    void EndRender(KZGraphicsDeviceContext* context) override;
+
+private:
+    const u32 mSize;
+    KZRef<KZRenderTargetSet> mBlurTargets;
+
+    KZ_CLASS(KZRenderPassShadows, KZRenderPass)
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "engine/graphics/kzgraphicsmanager.h"
+
+class KZRenderPassShadows;
+
+// The game's picture: which render passes there are, in which order, and what each draws into.
+class GameGraphicsManager : public KZGraphicsManager {
+public:
+    GameGraphicsManager();
+    ~GameGraphicsManager() override;
+
+    bool SupportsScreenSegmentCount(u32 count) const override { return count == 1 || count == 2; }
+
+protected:
+    void CreateScreenRenderTargets(KZRenderContext* renderContext) override;
+    void DestroyScreenRenderTargets(KZRenderContext* renderContext) override;
+    KZRenderMode GetDefaultRenderMode() const override { return KZRenderMode::DeferredShading; }
+
+private:
+    void CreateRenderPasses(KZRenderContext* renderContext);
+    void CreateSimpleRenderPasses(KZRenderContext* renderContext);
+
+    std::unique_ptr<KZRenderPassShadows> mShadowPass; // one for all render contexts
+
+    KZ_CLASS(GameGraphicsManager, KZGraphicsManager)
+};

@@ -1,0 +1,35 @@
+#pragma once
+
+// The game's renderer at work in the whole program: one scene of ground, boxes, spheres, models and lights,
+// drawn with the options given and handed back as a picture.
+//     const Picture picture = DrawScene("-gfx_quality 0");
+
+#include "host/types.h"
+
+#include <functional>
+#include <string>
+#include <vector>
+
+struct Picture {
+    u32 width = 0;
+    u32 height = 0;
+    std::vector<u8> pixels; // red, green, blue, alpha
+
+    struct Color {
+        int r, g, b;
+    };
+    // The mean around a point, which is given in fractions of width and height from the upper left corner.
+    Color GetColor(f32 x, f32 y) const;
+};
+
+struct SceneOptions {
+    std::string arguments; // of the program
+    u32 width = 320;
+    u32 height = 180;
+    u32 frames = 3; // drawn before the picture is taken
+    // In the Update of every frame, from the first that is drawn on.
+    std::function<void(u32 frame)> update = {};
+};
+
+// Without a display nobody sees it.
+Picture DrawScene(const SceneOptions& options);
