@@ -6,12 +6,14 @@
 #include "tools/kzassets/database.h"
 #include "tools/kzassets/packs.h"
 #include "tools/kzassets/parallel.h"
+#include "tools/kzassets/reload.h"
 
 #include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <map>
 #include <mutex>
+#include <set>
 
 #include <unistd.h>
 
@@ -61,7 +63,7 @@ bool CheckNames(const BuiltAssets& assets) {
 
 } // namespace
 
-int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, bool packs) {
+int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, bool packs, u16 gamePort) {
     const auto begin = std::chrono::steady_clock::now();
     const fs::path sources = fs::absolute(contentFolder).lexically_normal();
     const fs::path root = fs::weakly_canonical(programFolder) / "../..";
@@ -145,5 +147,13 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
     std::fprintf(stderr, "%zu assets, %zu built, %u with mistakes, %.2f s\n", assets.size(),
                  changed.size() - numFailed, numFailed.load(), seconds.count());
+    if (gamePort != 0) {
+        std::set<std::string> names;
+        for (const BuiltAssets::value_type* entry : changed) {
+            if (!entry->second.mInputs.empty()) // without mistakes
+                names.insert(entry->second.mName);
+        }
+        ok = ReloadInGame(database, names, gamePort) && ok;
+    }
     return ok ? 0 : 1;
 }

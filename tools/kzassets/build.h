@@ -8,9 +8,13 @@
 // then needs nothing else.
 //
 // A source with mistakes is reported and keeps its last good asset; all others are built.
+//
+// With a port, the game that has its debug channel there loads what was built, at once.
+
+#include "host/types.h"
 
 #include <filesystem>
 
 // The program's exit code: 0 when every source could be compiled.
 int BuildContent(const std::filesystem::path& contentFolder, const std::filesystem::path& programFolder,
-                 bool packs);
+                 bool packs, u16 gamePort = 0);

@@ -95,10 +95,15 @@ Database MakeDatabase(const std::filesystem::path& contentFolder, const BuiltAss
     Append(&database.mFile, cVersion);
     Append(&database.mFile, static_cast<u32>(entries.size()));
     for (const Entry& entry : entries) {
-        AppendText(&database.mFile, entry.mAsset->mName);
-        Append(&database.mFile, entry.mAsset->mClassHash);
-        Append(&database.mFile, static_cast<u32>(entry.mDependencies.size()));
+        DatabaseAsset& asset = database.mAssets.emplace_back();
+        asset.mName = entry.mAsset->mName;
+        asset.mClassHash = entry.mAsset->mClassHash;
         for (const auto& [id, reference] : entry.mDependencies)
+            asset.mDependencies.push_back(id);
+        AppendText(&database.mFile, asset.mName);
+        Append(&database.mFile, asset.mClassHash);
+        Append(&database.mFile, static_cast<u32>(asset.mDependencies.size()));
+        for (const u32 id : asset.mDependencies)
             Append(&database.mFile, id);
     }
     AppendDigest(&database.mFile);

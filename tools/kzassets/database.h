@@ -5,7 +5,14 @@
 
 #include "tools/kzassets/cache.h"
 
+struct DatabaseAsset {
+    std::string mName;
+    u32 mClassHash = 0;
+    std::vector<u32> mDependencies; // places in the database
+};
+
 struct Database {
+    std::vector<DatabaseAsset> mAssets;
     std::string mFile;                  // rad.radbin
     std::vector<std::string> mWarnings; // "FILE:LINE: text"
 };

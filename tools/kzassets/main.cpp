@@ -32,6 +32,32 @@ static int ShowRecord(const char* fileName) {
     return 0;
 }
 
+static int Explain() {
+    std::fputs(
+        "kzassets build [--packs] [--reload[=PORT]] CONTENT PROGRAM\n"
+        "                                 compiles the content tree for the program in that folder; with\n"
+        "                                 --reload the running game loads what has changed\n"
+        "kzassets make RECORD.json FILE   makes the file of one record\n"
+        "kzassets show FILE               prints the record of a file as JSON\n",
+        stderr);
+    return 2;
+}
+
+static int Build(int argc, char** argv) {
+    constexpr int cDebugPort = 4000; // unless the game has another -debugport
+    bool packs = false;
+    int gamePort = 0;
+    for (; argc > 2; --argc, ++argv) {
+        if (std::strcmp(*argv, "--packs") == 0)
+            packs = true;
+        else if (std::strcmp(*argv, "--reload") == 0)
+            gamePort = cDebugPort;
+        else if (std::sscanf(*argv, "--reload=%d", &gamePort) != 1)
+            return Explain();
+    }
+    return argc == 2 ? BuildContent(argv[0], argv[1], packs, static_cast<u16>(gamePort)) : Explain();
+}
+
 int main(int argc, char** argv) {
     StartRecords();
     const std::string command = argc > 1 ? argv[1] : "";
@@ -39,14 +65,7 @@ int main(int argc, char** argv) {
         return MakeRecord(argv[2], argv[3]);
     if (argc == 3 && command == "show")
         return ShowRecord(argv[2]);
-    const bool packs = argc == 5 && std::strcmp(argv[2], "--packs") == 0;
-    if (argc == (packs ? 5 : 4) && command == "build")
-        return BuildContent(argv[argc - 2], argv[argc - 1], packs);
-    std::fputs(
-        "kzassets build [--packs] CONTENT PROGRAM   compiles the content tree for the program in that "
-        "folder\n"
-        "kzassets make RECORD.json FILE             makes the file of one record\n"
-        "kzassets show FILE                         prints the record of a file as JSON\n",
-        stderr);
-    return 2;
+    if (command == "build")
+        return Build(argc - 2, argv + 2);
+    return Explain();
 }

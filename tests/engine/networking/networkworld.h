@@ -1,0 +1,113 @@
+#pragma once
+
+// The network at work without a program around it: objects, messages and the network manager. It has a folder
+// of its own for the log, which is the working folder.
+
+#include "engine/core/kzframejob.h"
+#include "engine/core/kzobjectmanager.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kznetworkgamepayloads.h"
+#include "engine/networking/kzenet.h"
+#include "engine/networking/kznetworkmanager.h"
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <string>
+#include <utility>
+
+#include <unistd.h>
+
+class NetworkWorld {
+public:
+    NetworkWorld() {
+        std::filesystem::create_directories(mFolder);
+        std::filesystem::current_path(mFolder);
+        KZLog::InitializeGlobalLog();
+        KZClassTypes::Create();
+        KZENet::Initialize();
+        gpObjectManager = new KZObjectManager;
+        gpMessageManager = new KZMessageManager;
+        gpNetworkManager = new KZNetworkManager;
+        gpObjectManager->RegisterMessageTarget(gpObjectManager, cObjectManagerHandle);
+        gpObjectManager->RegisterMessageTarget(gpNetworkManager, cNetworkManagerHandle);
+        gpNetworkManager->OnLoadComplete(); // with a complaint, since there are no settings
+    }
+    ~NetworkWorld() {
+        gpObjectManager->Shutdown();
+        gpMessageManager->Shutdown();
+        delete std::exchange(gpNetworkManager, nullptr);
+        delete std::exchange(gpObjectManager, nullptr);
+        delete std::exchange(gpMessageManager, nullptr);
+        KZENet::Shutdown();
+        KZClassTypes::Destroy();
+        KZLog::ShutdownGlobalLog();
+        std::filesystem::current_path(mBefore);
+        std::filesystem::remove_all(mFolder);
+    }
+
+    // One frame.
+    static void Update() {
+        {
+            const KZFrameJobScope scope(KZFrameJob::Update);
+            gpNetworkManager->Update(0.0f);
+        }
+        const KZFrameJobScope scope(KZFrameJob::EndFrame);
+        gpObjectManager->ProcessDeleteList(false);
+    }
+
+    // Updates until the condition holds; false after ten seconds.
+    static bool UpdateUntil(const std::function<bool()>& condition) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        while (!condition()) {
+            if (std::chrono::steady_clock::now() > end)
+                return false;
+            Update();
+        }
+        return true;
+    }
+
+    // Gives the monitor a host on a port that nobody else has.
+    static u16 StartServer(KZNetworkMonitor* monitor, u32 peers = 1) {
+        u16 port = static_cast<u16>(20000 + getpid() % 20000);
+        while (!monitor->GetHost())
+            gpNetworkManager->CreateServerHost(KZNetworkHostProvider::ENet, monitor, ++port, peers, 0, 0);
+        return port;
+    }
+    static KZNetworkConnection* StartClient(KZNetworkMonitor* monitor, u16 port, u32 channels = 1) {
+        gpNetworkManager->CreateClientHost(KZNetworkHostProvider::ENet, monitor, 1, 0, 0);
+        const std::unique_ptr<KZNetworkAddress> address = monitor->GetHost()->CreateAddress();
+        address->SetFromOctets(127, 0, 0, 1, port);
+        return monitor->GetHost()->Connect(*address, channels);
+    }
+
+    // Sends a message with the payload to whom it names.
+    template <class Payload>
+    static void Send(MessageType type, Payload* payload) {
+        gpMessageManager->PostMessageData(cNoHandle, cNetworkManagerHandle, type,
+                                          gpMessageManager->CreateMessageData(type, payload));
+    }
+
+private:
+    const std::filesystem::path mBefore = std::filesystem::current_path();
+    const std::filesystem::path mFolder =
+        std::filesystem::temp_directory_path() / ("kznetwork" + std::to_string(getpid()));
+};
+
+// Counts its connections, and keeps the latest.
+class TestMonitor : public KZNetworkMonitor {
+public:
+    void OnConnect(const KZNetworkEvent& event) override {
+        mConnection = event.mConnection;
+        ++mNumConnects;
+    }
+    void OnDisconnect(const KZNetworkEvent& event) override {
+        mReason = event.mData;
+        ++mNumDisconnects;
+    }
+
+    KZSafePtr<KZNetworkConnection> mConnection;
+    u32 mNumConnects = 0;
+    u32 mNumDisconnects = 0;
+    u32 mReason = 0;
+};

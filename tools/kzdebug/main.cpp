@@ -1,0 +1,267 @@
+// The debug channel from a shell: sends commands to the running game, prints what it answers, and serves it
+// assets.
+
+#include "tools/kzdebug/client.h"
+
+#include "engine/fileio/kzfilename.h"
+
+#include <algorithm>
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <vector>
+
+#include <poll.h>
+#include <unistd.h>
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Kind = KZDebugChannel::Kind;
+
+constexpr const char* cUsage =
+    "kzdebug [OPTION...] [COMMAND...]   sends commands to the running game and prints what it answers\n"
+    "\n"
+    "  kzdebug 'cheat 1' 'setcameraposition 0 0 500'\n"
+    "  kzdebug --data replies < commands.txt\n"
+    "\n"
+    "Each argument is a command. Without any, they are read from standard input, one a line. A last word\n"
+    "@FILE sends the bytes of that file along.\n"
+    "\n"
+    "  --host NAME      the machine of the game; another one than this needs a game with -dev 1\n"
+    "  --port NUMBER    the game's -debugport, 4000 unless it is given\n"
+    "  --time SECONDS   how long to wait for the game and for each answer, 10 unless it is given\n"
+    "  --log            prints the game's log too\n"
+    "  --until TEXT     stays until an answer or a line of the log holds the text\n"
+    "  --data FOLDER    keeps the data that comes with answers in files there\n"
+    "  --assets FOLDER  serves the compiled assets there to a game with -assetsfromamp, to its end\n"
+    "\n"
+    "It ends with 0 when the game has run all commands; with 1 when it refused one or raised an assertion\n"
+    "meanwhile; with 2 when it does not understand the options; with 3 when there is no game, no answer in\n"
+    "time, or no such file.\n";
+
+enum Status { Good = 0, Refused = 1, Misused = 2, Failed = 3 };
+
+struct Options {
+    std::string mHost = "127.0.0.1";
+    u16 mPort = 4000;
+    std::chrono::milliseconds mLimit = std::chrono::seconds(10);
+    bool mPrintsLog = false;
+    std::string mUntil;
+    std::string mDataFolder;
+    std::string mAssetFolder;
+    std::vector<std::string> mCommands;
+
+    bool ReadsInput() const { return mCommands.empty() && mUntil.empty() && mAssetFolder.empty(); }
+    bool StaysToTheEnd() const { return !mAssetFolder.empty() && mUntil.empty(); }
+};
+
+volatile std::sig_atomic_t sIsInterrupted = 0;
+
+bool ReadOptions(int argc, char** argv, Options* options) {
+    for (int i = 1; i < argc; ++i) {
+        const std::string name = argv[i];
+        if (name.rfind("--", 0) != 0) {
+            options->mCommands.push_back(name);
+            continue;
+        }
+        if (name == "--log") {
+            options->mPrintsLog = true;
+            continue;
+        }
+        if (++i == argc)
+            return false;
+        const std::string value = argv[i];
+        if (name == "--host")
+            options->mHost = value;
+        else if (name == "--port")
+            options->mPort = static_cast<u16>(std::atoi(argv[i]));
+        else if (name == "--time")
+            options->mLimit = std::chrono::milliseconds(static_cast<int>(std::atof(argv[i]) * 1000));
+        else if (name == "--until")
+            options->mUntil = value;
+        else if (name == "--data")
+            options->mDataFolder = value;
+        else if (name == "--assets")
+            options->mAssetFolder = value;
+        else
+            return false;
+    }
+    return options->mPort != 0 && options->mLimit.count() > 0;
+}
+
+bool ReadFile(const std::string& name, std::string* bytes) {
+    std::ifstream file(name, std::ios::binary);
+    bytes->assign(std::istreambuf_iterator<char>(file), {});
+    if (file)
+        return true;
+    std::fprintf(stderr, "%s: %s\n", name.c_str(), std::strerror(errno));
+    return false;
+}
+
+class Session {
+public:
+    explicit Session(const Options& options) : mOptions(options) {}
+    Status Run();
+
+private:
+    void Expect() { mDeadline = Clock::now() + mOptions.mLimit; }
+    void SendCommand(const std::string& command);
+    void SendInput();
+    void SendAsset(const std::string& name);
+    void Handle(const DebugReply& reply);
+    void Print(const DebugReply& reply);
+    bool IsDone() const;
+    Status Fail(const char* text) const;
+
+    const Options& mOptions;
+    DebugClient mClient;
+    std::string mInput; // the line that is not complete yet
+    bool mHasMoreInput = false;
+    bool mIsEnded = false;     // all commands have run
+    bool mHasSeenText = false; // of --until
+    u32 mNumDataFiles = 0;
+    Clock::time_point mDeadline;
+    Status mStatus = Good;
+};
+
+Status Session::Fail(const char* text) const {
+    std::fprintf(stderr, "kzdebug: %s %s:%u\n", text, mOptions.mHost.c_str(), mOptions.mPort);
+    return Failed;
+}
+
+Status Session::Run() {
+    if (!mClient.Connect(mOptions.mHost, mOptions.mPort, mOptions.mLimit, mOptions.mLimit))
+        return Fail("no game answers at");
+    for (const std::string& command : mOptions.mCommands)
+        SendCommand(command);
+    mHasMoreInput = mOptions.ReadsInput();
+    if (!mHasMoreInput)
+        mClient.SendEnd();
+    Expect();
+    while (!IsDone()) {
+        if (mHasMoreInput)
+            SendInput();
+        if (const std::optional<DebugReply> reply = mClient.Receive(std::chrono::milliseconds(10)))
+            Handle(*reply);
+        if (sIsInterrupted)
+            return Failed;
+        if (!mClient.IsConnected())
+            return mOptions.StaysToTheEnd() ? mStatus : Fail("the game has gone from");
+        if (!mHasMoreInput && !mOptions.StaysToTheEnd() && Clock::now() > mDeadline)
+            return Fail(mIsEnded ? "the text has not come from" : "no answer in time from");
+    }
+    return mStatus;
+}
+
+bool Session::IsDone() const {
+    return mIsEnded && !mOptions.StaysToTheEnd() && (mOptions.mUntil.empty() || mHasSeenText);
+}
+
+void Session::SendCommand(const std::string& command) {
+    std::string line = command;
+    std::string payload;
+    const size_t at = line.rfind(" @");
+    if (at != std::string::npos && line.find(' ', at + 1) == std::string::npos) {
+        if (!ReadFile(line.substr(at + 2), &payload)) {
+            mStatus = Failed;
+            return;
+        }
+        line.resize(at);
+    }
+    if (!mClient.Send(line, payload))
+        mStatus = Failed;
+    Expect();
+}
+
+void Session::SendInput() {
+    pollfd input = {STDIN_FILENO, POLLIN, 0};
+    if (poll(&input, 1, 0) <= 0)
+        return;
+    char buffer[4096];
+    const ssize_t count = read(STDIN_FILENO, buffer, sizeof buffer);
+    mHasMoreInput = count > 0;
+    mInput.append(buffer, static_cast<size_t>(std::max<ssize_t>(count, 0)));
+    if (!mHasMoreInput && !mInput.empty())
+        mInput += '\n';
+    for (size_t end; (end = mInput.find('\n')) != std::string::npos; mInput.erase(0, end + 1)) {
+        if (end > 0)
+            SendCommand(mInput.substr(0, end));
+    }
+    if (!mHasMoreInput) {
+        mClient.SendEnd();
+        Expect();
+    }
+}
+
+// The game names the files, so they stay below the folder. Without one it gets an empty file, which is no
+// asset, and goes on.
+void Session::SendAsset(const std::string& name) {
+    std::string path = name + "bin";
+    std::replace(path.begin(), path.end(), '\\', '/');
+    std::string bytes;
+    if (!KZFileName(name.c_str()).IsSafeRelative() || !ReadFile(mOptions.mAssetFolder + "/" + path, &bytes))
+        mStatus = Failed;
+    mClient.Send("assetfile " + name, bytes);
+    Expect();
+}
+
+void Session::Handle(const DebugReply& reply) {
+    if (DebugClient::IsEnd(reply)) {
+        mIsEnded = true;
+        return;
+    }
+    const std::string& text = reply.mKind == Kind::Log ? reply.mData : reply.mText;
+    if (!mOptions.mUntil.empty() && text.find(mOptions.mUntil) != std::string::npos)
+        mHasSeenText = true;
+
+    constexpr std::string_view cRequest = "requestasset ";
+    if (reply.mKind == Kind::AssetRequest) {
+        if (!mOptions.mAssetFolder.empty() && text.rfind(cRequest, 0) == 0)
+            SendAsset(text.substr(cRequest.size()));
+        return;
+    }
+    if (reply.mKind != Kind::Log) {
+        if (text.rfind("ERROR", 0) == 0 || text.rfind("WARNING", 0) == 0)
+            mStatus = std::max(mStatus, Refused);
+        Print(reply);
+        return;
+    }
+    // By an assertion the game refuses a command.
+    const bool isAssertion = !mIsEnded && text.find("ASSERT: ") != std::string::npos;
+    if (isAssertion)
+        mStatus = std::max(mStatus, Refused);
+    if (mOptions.mPrintsLog)
+        std::puts(text.c_str());
+    else if (isAssertion)
+        std::fprintf(stderr, "%s\n", text.c_str());
+}
+
+void Session::Print(const DebugReply& reply) {
+    std::fputs(reply.mText.c_str(), stdout);
+    if (!reply.mData.empty() && mOptions.mDataFolder.empty()) {
+        std::printf(" (%zu bytes)", reply.mData.size());
+    } else if (!reply.mData.empty()) {
+        const std::string name = mOptions.mDataFolder + "/" + std::to_string(++mNumDataFiles);
+        if (!(std::ofstream(name, std::ios::binary) << reply.mData))
+            mStatus = Failed;
+        std::printf(" %s", name.c_str());
+    }
+    std::puts("");
+}
+
+} // namespace
+
+int main(int argc, char** argv) {
+    Options options;
+    if (!ReadOptions(argc, argv, &options)) {
+        std::fputs(cUsage, stderr);
+        return Misused;
+    }
+    std::signal(SIGINT, [](int) { sIsInterrupted = 1; });
+    std::signal(SIGTERM, [](int) { sIsInterrupted = 1; });
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    return Session(options).Run();
+}
