@@ -9,7 +9,6 @@
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzdebugchannel.h"
-#include "engine/utilities/debug/kzdebugchannel.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 

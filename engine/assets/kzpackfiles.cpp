@@ -5,7 +5,6 @@
 #include "engine/assets/kzpackfileasset.h"
 #include "engine/fileio/kzfile.h"
 #include "engine/utilities/debug/kzdebugchannel.h"
-#include "engine/utilities/debug/kzdebugchannel.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -129,8 +128,6 @@ bool KZAssetManager::FindPackedFile(const KZFileName& fileName, PackedFile* file
 }
 
 bool KZAssetManager::IsNewerThanPackedFile(const KZAsset& asset, u64 packedTime) const {
-    if (gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp))
-        return KZCompareFileTime(gpDebugChannel->GetAssetLastWriteTime(asset), packedTime) > 0;
     if (gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp))
         return KZCompareFileTime(gpDebugChannel->GetAssetLastWriteTime(asset), packedTime) > 0;
     const KZFileName path = BuildFullPath(asset);
