@@ -3,6 +3,7 @@
 
 #include <ctime>
 #include <filesystem>
+#include <fstream>
 #include <vector>
 
 using namespace host::sound;
@@ -17,7 +18,7 @@ int main() {
     event.layers.push_back({{0}, 0.1f, Layer::Follow::Nothing, {}});
     const std::string path = std::filesystem::temp_directory_path() / "bench.msscmp";
     std::string error;
-    WriteBank(path, bank, error);
+    std::ofstream(path, std::ios::binary) << WriteBank(bank);
     const std::unique_ptr<Player> player = Player::Open(Player::Output::Rendered, error);
     player->AddSoundBank(path, "bench");
     std::filesystem::remove(path);

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <memory>
 
@@ -179,7 +178,7 @@ std::optional<Bank> ReadBank(const std::string& path, std::string& error) {
     return bank;
 }
 
-bool WriteBank(const std::string& path, const Bank& bank, std::string& error) {
+std::string WriteBank(const Bank& bank) {
     Json::Value json;
     json["events"] = Json::arrayValue;
     json["samples"] = Json::arrayValue;
@@ -199,23 +198,12 @@ bool WriteBank(const std::string& path, const Bank& bank, std::string& error) {
     const std::string head = Json::writeString(compact, json);
     const u32 headSize = static_cast<u32>(head.size());
 
-    const std::string part = path + ".part";
-    std::ofstream stream(part, std::ios::binary);
-    stream.write(cMagic, sizeof cMagic);
-    stream.write(reinterpret_cast<const char*>(&headSize), sizeof headSize);
-    stream.write(head.data(), static_cast<std::streamsize>(head.size()));
+    std::string file(cMagic, sizeof cMagic);
+    file.append(reinterpret_cast<const char*>(&headSize), sizeof headSize);
+    file += head;
     for (const StoredSample& sample : bank.samples)
-        stream.write(reinterpret_cast<const char*>(sample.bytes.data()),
-                     static_cast<std::streamsize>(sample.bytes.size()));
-    stream.close();
-    std::error_code failure;
-    if (stream)
-        std::filesystem::rename(part, path, failure);
-    if (stream && !failure)
-        return true;
-    error = "the file cannot be written";
-    std::filesystem::remove(part, failure);
-    return false;
+        file.append(sample.bytes.begin(), sample.bytes.end());
+    return file;
 }
 
 std::optional<Pcm> Decode(const StoredSample& sample) {

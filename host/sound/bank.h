@@ -60,9 +60,10 @@ struct Pcm {
     std::vector<i16> values; // interleaved
 };
 
-// Both name the reason in error and return false (nothing) for a file that is missing, cut or not a bank.
+// Nothing, with the reason in error, for a file that is missing, cut or not a bank.
 std::optional<Bank> ReadBank(const std::string& path, std::string& error);
-bool WriteBank(const std::string& path, const Bank& bank, std::string& error);
+// The bytes of its file.
+std::string WriteBank(const Bank& bank);
 
 // Nothing for damaged data.
 std::optional<Pcm> Decode(const StoredSample& sample);

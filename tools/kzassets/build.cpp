@@ -65,6 +65,8 @@ bool CheckNames(const BuiltAssets& assets) {
 
 int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, bool packs, u16 gamePort) {
     const auto begin = std::chrono::steady_clock::now();
+    const i64 beginTime =
+        std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
     const fs::path sources = fs::absolute(contentFolder).lexically_normal();
     const fs::path root = fs::weakly_canonical(programFolder) / "../..";
     const fs::path compiledFolder = (root / "compiledassets/win32").lexically_normal();
@@ -128,8 +130,11 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
             asset.mClassHash = compiled.mClassHash;
             asset.mReferences = std::move(compiled.mReferences);
             asset.mInputs = {{sources / source, stamp}};
-            for (const fs::path& input : compiled.mInputs)
-                asset.mInputs.push_back({fs::absolute(input), GetFileStamp(input)});
+            for (const fs::path& input : compiled.mInputs) {
+                const FileStamp read = GetFileStamp(input);
+                // One that was saved meanwhile may have been read before: it counts as changed.
+                asset.mInputs.push_back({fs::absolute(input), read.mTime < beginTime ? read : FileStamp()});
+            }
         });
     }
 
@@ -141,7 +146,8 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     const fs::path databasePath = programFolder / "rad.radbin";
     if (hasChanged || !fs::exists(databasePath))
         ok = WriteFile(databasePath, database.mFile) && WriteCache(cachePath, assets) && ok;
-    if (packs && (hasChanged || !fs::exists(programFolder / "data0000.kzz")))
+    // Builds without packs may have left theirs behind.
+    if (packs && GetFileStamp(programFolder / "data0000.kzz").mTime < GetFileStamp(databasePath).mTime)
         ok = WritePacks(programFolder, compiledFolder, assets) && ok;
 
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;

@@ -5,19 +5,19 @@
 #include "engine/assets/kzgraphicsassets.h"
 #include "engine/assets/kzstringtableasset.h"
 #include "tools/effectcompiler/effectcompiler.h"
+#include "tools/json/jsonsource.h"
 #include "tools/kzassets/bytes.h"
-#include "tools/kzassets/json.h"
 #include "tools/kzassets/record.h"
 #include "tools/kzassets/texture.h"
 #include "tools/modelmaker/maker.h"
 #include "tools/soundmaker/bankmaker.h"
 
+#include <duktape.h>
+
 #include <algorithm>
 #include <charconv>
 #include <fstream>
 #include <sstream>
-
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -43,9 +43,7 @@ void CopyBytes(const fs::path& path, CompiledAsset* asset) {
 }
 
 // Movies and their scripts name other files between quotes.
-void CompileMovie(const fs::path& path, CompiledAsset* asset) {
-    if (!ReadFile(path, asset, &asset->mBytes))
-        return;
+void FindFileNames(CompiledAsset* asset) {
     const std::string& text = asset->mBytes;
     for (size_t begin = text.find_first_of("'\""); begin != std::string::npos;
          begin = text.find_first_of("'\"", begin + 1)) {
@@ -58,6 +56,42 @@ void CompileMovie(const fs::path& path, CompiledAsset* asset) {
             asset->mReferences.push_back({name, ""});
         begin = end;
     }
+}
+
+void CompileMovie(const fs::path& path, CompiledAsset* asset) {
+    JsonSource source;
+    if (!source.Read(path, &asset->mErrors, false))
+        return;
+    if (!source.GetRoot().isObject())
+        asset->mErrors.push_back(source.MakeError(source.GetRoot(), "must be an object"));
+    CopyBytes(path, asset);
+    FindFileNames(asset);
+}
+
+// The game takes the script itself; here the interpreter only looks whether it can read it.
+void CompileScript(const fs::path& path, CompiledAsset* asset) {
+    CopyBytes(path, asset);
+    FindFileNames(asset);
+    const std::string code = "function () {'use strict'; " + asset->mBytes + "\n}"; // as the game reads it
+    duk_context* interpreter = duk_create_heap_default();
+    duk_push_string(interpreter, path.c_str());
+    if (duk_pcompile_lstring_filename(interpreter, DUK_COMPILE_FUNCTION, code.data(), code.size()) != 0) {
+        duk_get_prop_string(interpreter, -1, "lineNumber");
+        duk_get_prop_string(interpreter, -2, "message");
+        asset->mErrors.push_back(path.string() + ":" + std::to_string(duk_to_int(interpreter, -2)) + ": " +
+                                 duk_to_string(interpreter, -1));
+    }
+    duk_destroy_heap(interpreter);
+}
+
+void CompileXml(const fs::path& path, CompiledAsset* asset) {
+    CopyBytes(path, asset);
+    KZXmlDomLoader document;
+    KZXmlParser parser;
+    parser.SetCallback(&document);
+    parser.Parse(asset->mBytes.data(), static_cast<u32>(asset->mBytes.size()));
+    for (const KZString& error : document.GetErrors()) // "line 3: what is wrong there"
+        asset->mErrors.push_back(path.string() + ":" + std::string(error.GetView().substr(5)));
 }
 
 void CompileEffectSource(const fs::path& path, CompiledAsset* asset) {
@@ -76,14 +110,10 @@ void CompileTextureSource(const fs::path& path, CompiledAsset* asset) {
 }
 
 void CompileSoundBank(const fs::path& path, CompiledAsset* asset) {
-    const fs::path bank =
-        fs::temp_directory_path() / ("kzassets" + std::to_string(getpid()) + path.stem().string());
-    soundmaker::BankResult result = soundmaker::MakeBank(path, bank);
-    asset->mInputs.assign(result.inputs.begin(), result.inputs.end());
+    soundmaker::BankResult result = soundmaker::MakeBank(path);
+    asset->mBytes = std::move(result.bytes);
     asset->mErrors = std::move(result.errors);
-    if (asset->mErrors.empty())
-        CopyBytes(bank, asset);
-    fs::remove(bank);
+    asset->mInputs.assign(result.inputs.begin(), result.inputs.end());
 }
 
 void CompileModelSource(const fs::path& path, CompiledAsset* asset) {
@@ -209,12 +239,13 @@ constexpr Rule cRules[] = {
     {".animation", ".glb", cModelAssetHash, &CompileModelSource},
     {".glb", ".glb", cModelAssetHash, &CompileModelSource},
     {".gfx", ".gfx", KZBinaryDataAsset::cTypeHash, &CompileMovie},
-    {".js", ".js", KZBinaryDataAsset::cTypeHash, &CompileMovie},
-    {".xml", ".xml", KZXmlAsset::cTypeHash, &CopyBytes},
+    {".js", ".js", KZBinaryDataAsset::cTypeHash, &CompileScript},
+    {".xml", ".xml", KZXmlAsset::cTypeHash, &CompileXml},
     {".lua", ".lua", KZLuaScriptAsset::cTypeHash, &CopyBytes},
     {".hlsl", "", 0, nullptr},
     {".md", "", 0, nullptr},
     {".txt", "", 0, nullptr},
+    {"~", "", 0, nullptr},
     {"", "", KZBinaryDataAsset::cTypeHash, &CopyBytes},
 };
 
@@ -242,7 +273,11 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
     const Rule& rule = FindRule(source);
     CompiledAsset asset;
     asset.mClassHash = rule.mClassHash;
-    rule.mCompile(contentFolder / source, &asset);
+    try {
+        rule.mCompile(contentFolder / source, &asset);
+    } catch (const std::exception& problem) { // of a library; one source must not end the build of the others
+        asset.mErrors.push_back((contentFolder / source).string() + ": " + problem.what());
+    }
     for (AssetReference& reference : asset.mReferences) {
         if (reference.mPlace.empty()) // found in a movie, which names files as seen from its own folder
             reference.mText = (fs::path(source).parent_path() / reference.mText).lexically_normal();

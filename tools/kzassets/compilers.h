@@ -11,7 +11,7 @@
 //     NAME.sounds                           a sound bank beside the program, NAME.msscmp (soundmaker)
 //     UI/Game/Menu.gfx, Menu.js             themselves; what they name is looked for from their own folder
 //     DLC/Dusk/manifest.xml, x.lua          themselves
-// Any other file is an asset of plain bytes, except for notes (*.md, *.txt) and includes (*.hlsl).
+// Any other file is an asset of plain bytes, except for notes (*.md, *.txt), includes (*.hlsl) and backups (*~).
 
 #include "host/types.h"
 

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <limits>
 
 namespace {
@@ -209,7 +210,7 @@ private:
         WithNumber(type.mForm, member, [&](auto& number) {
             using Number = std::remove_reference_t<decltype(number)>;
             if constexpr (std::is_floating_point_v<Number>) {
-                if (!value.isNumeric())
+                if (!value.isNumeric() || std::abs(value.asDouble()) > std::numeric_limits<Number>::max())
                     return Fail(value, path, "must be a number");
                 number = static_cast<Number>(value.asDouble());
             } else {

@@ -12,8 +12,8 @@
 // prints them.
 
 #include "engine/fileio/kzrecord.h"
+#include "tools/json/jsonsource.h"
 #include "tools/kzassets/compilers.h"
-#include "tools/kzassets/json.h"
 
 // Makes the game's classes known. Once, before all else.
 void StartRecords();

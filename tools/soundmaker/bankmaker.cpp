@@ -99,7 +99,7 @@ public:
         Event event;
         event.name = name;
         event.bus = ReadBus(json, json.isMember("bus") ? json["bus"] : Json::Value("effects"));
-        event.loop = json["loop"].asBool();
+        event.loop = GetSwitch(json, "loop");
         event.limit = static_cast<u32>(GetNumber(json, "limit", 0, 0, 256));
         event.pitchSpread = GetNumber(json, "pitchSpread", 0, 0, 0.5f);
         if (json.isMember("distances")) {
@@ -110,12 +110,12 @@ public:
             event.minDistance = distances[0].asFloat();
             event.maxDistance = distances[1].asFloat();
         }
-        for (const Json::Value& bus : json["stops"])
+        for (const Json::Value& bus : GetList(json, "stops"))
             event.stops.push_back(ReadBus(json["stops"], bus));
         const f32 gain = std::pow(10.0f, GetNumber(json, "volume", 0, -60, 20) / 20.0f);
         if (json.isMember("play"))
             event.layers.push_back({ReadSamples(json["play"]), gain, Layer::Follow::Nothing, {}});
-        for (const Json::Value& layer : json["layers"])
+        for (const Json::Value& layer : GetList(json, "layers"))
             event.layers.push_back(ReadLayer(layer, gain));
         if (event.layers.empty() && event.stops.empty())
             throw SourceError(source, "the event neither plays nor stops anything");
@@ -136,7 +136,8 @@ private:
         const auto add = [&](const Json::Value& name) {
             const auto found = mSamples.find(name.isString() ? name.asString() : "");
             if (found == mSamples.end())
-                throw SourceError(name, "there is no sound " + name.toStyledString());
+                throw SourceError(name,
+                                  "there is no sound \"" + (name.isString() ? name.asString() : "") + "\"");
             samples.push_back(found->second);
         };
         if (!play.isArray())
@@ -164,71 +165,55 @@ private:
     const std::map<std::string, u32>& mSamples;
 };
 
-std::string Describe(const std::string& path, const std::string& text, const SourceError& error) {
-    const auto end =
-        text.begin() + std::clamp<ptrdiff_t>(error.offset, 0, static_cast<ptrdiff_t>(text.size()));
-    return path + ":" + std::to_string(1 + std::count(text.begin(), end, '\n')) + ": " + error.what();
-}
-
 } // namespace
 
-BankResult MakeBank(const std::string& source, const std::string& target) {
+BankResult MakeBank(const std::string& path) {
     BankResult result;
-    result.inputs.push_back(source);
-    const std::string text = ReadFile(source);
-    Json::Value json;
-    std::string problem;
-    const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
-    if (!reader->parse(text.data(), text.data() + text.size(), &json, &problem)) {
-        result.errors.push_back(source + ": " + problem);
+    JsonSource source;
+    if (!source.Read(path, &result.errors))
         return result;
-    }
-
-    Bank bank;
-    std::map<std::string, u32> samples;
-    const std::filesystem::path folder = std::filesystem::path(source).parent_path();
-    try {
+    const Json::Value& json = source.GetRoot();
+    const auto attempt = [&](auto&& work) {
+        try {
+            work();
+        } catch (const SourceError& error) {
+            result.errors.push_back(source.MakeError(error.offset, error.what()));
+        }
+    };
+    Json::Value::Members soundNames, eventNames;
+    attempt([&] {
         CheckMembers(json, {"sounds", "events"});
-    } catch (const SourceError& error) {
-        result.errors.push_back(Describe(source, text, error));
+        soundNames = GetNames(json, "sounds");
+        eventNames = GetNames(json, "events");
+    });
+    if (!result.errors.empty())
         return result;
-    }
 
     struct Job {
-        std::string name;
         std::vector<std::string> inputs;
         std::future<StoredSample> sample;
     };
-    std::vector<std::unique_ptr<Job>> jobs;
-    for (const std::string& name : json["sounds"].getMemberNames()) {
-        jobs.push_back(std::make_unique<Job>());
-        Job& job = *jobs.back();
-        job.name = name;
-        const Json::Value& sound = json["sounds"][name];
-        job.sample = std::async(std::launch::async,
-                                [&job, &sound, &folder] { return MakeSample(sound, folder, job.inputs); });
-    }
-    for (const std::unique_ptr<Job>& job : jobs) {
-        try {
-            samples[job->name] = static_cast<u32>(bank.samples.size());
-            bank.samples.push_back(job->sample.get());
-            bank.samples.back().name = job->name;
-        } catch (const SourceError& error) {
-            result.errors.push_back(Describe(source, text, error));
-        }
-        result.inputs.insert(result.inputs.end(), job->inputs.begin(), job->inputs.end());
+    std::vector<Job> jobs(soundNames.size());
+    const std::filesystem::path folder = std::filesystem::path(path).parent_path();
+    for (size_t i = 0; i < jobs.size(); ++i)
+        jobs[i].sample = std::async(std::launch::async, [&, i] {
+            return MakeSample(json["sounds"][soundNames[i]], folder, jobs[i].inputs);
+        });
+    Bank bank;
+    std::map<std::string, u32> samples;
+    for (size_t i = 0; i < jobs.size(); ++i) {
+        samples[soundNames[i]] = static_cast<u32>(i);
+        bank.samples.emplace_back();
+        attempt([&] { bank.samples[i] = jobs[i].sample.get(); });
+        bank.samples[i].name = soundNames[i];
+        result.inputs.insert(result.inputs.end(), jobs[i].inputs.begin(), jobs[i].inputs.end());
     }
 
     const EventReader events(json["events"], samples);
-    for (const std::string& name : json["events"].getMemberNames()) {
-        try {
-            bank.events.push_back(events.Read(name));
-        } catch (const SourceError& error) {
-            result.errors.push_back(Describe(source, text, error));
-        }
-    }
-    if (result.errors.empty() && !host::sound::WriteBank(target, bank, problem))
-        result.errors.push_back(target + ": " + problem);
+    for (const std::string& name : eventNames)
+        attempt([&] { bank.events.push_back(events.Read(name)); });
+    if (result.errors.empty())
+        result.bytes = host::sound::WriteBank(bank);
     return result;
 }
 

@@ -19,10 +19,12 @@
 namespace soundmaker {
 
 struct BankResult {
-    std::vector<std::string> errors; // "FILE:LINE: TEXT"; none when the bank was written
-    std::vector<std::string> inputs; // every file that was read
+    std::string bytes;               // of a .msscmp
+    std::vector<std::string> errors; // "FILE:LINE: TEXT"; with any, the bytes do not count
+    std::vector<std::string> inputs; // files read besides the source
 };
 
-BankResult MakeBank(const std::string& source, const std::string& target);
+// Safe on any thread.
+BankResult MakeBank(const std::string& source);
 
 } // namespace soundmaker

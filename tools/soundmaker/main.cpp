@@ -88,8 +88,15 @@ int main(int count, char** arguments) {
         std::fputs("soundmaker SOURCE BANK | play BANK EVENT [WAV] | list BANK\n", stderr);
         return 2;
     }
-    const soundmaker::BankResult result = soundmaker::MakeBank(arguments[1], arguments[2]);
+    const soundmaker::BankResult result = soundmaker::MakeBank(arguments[1]);
     for (const std::string& error : result.errors)
         std::fprintf(stderr, "%s\n", error.c_str());
-    return result.errors.empty() ? 0 : 1;
+    if (!result.errors.empty())
+        return 1;
+    std::ofstream file(arguments[2], std::ios::binary);
+    file << result.bytes;
+    file.close();
+    if (!file)
+        std::fprintf(stderr, "%s: cannot be written\n", arguments[2]);
+    return file ? 0 : 1;
 }

@@ -1,16 +1,12 @@
 #pragma once
 
-// Reading the JSON sources of sounds: every member must be known and of its type, and a mistake names its
-// line.
+// Reading the members of JSON sources: every one must be known and of its type.
 
-#include "host/types.h"
-
-#include <json/json.h>
+#include "tools/json/jsonsource.h"
 
 #include <algorithm>
 #include <initializer_list>
 #include <stdexcept>
-#include <string>
 #include <string_view>
 
 namespace soundmaker {
@@ -47,6 +43,28 @@ inline std::string GetText(const Json::Value& object, const char* name, const ch
     if (!object[name].isString())
         throw SourceError(object[name], std::string("\"") + name + "\" must be a text");
     return object[name].asString();
+}
+
+inline bool GetSwitch(const Json::Value& object, const char* name) {
+    const Json::Value& value = object[name];
+    if (!value.isNull() && !value.isBool())
+        throw SourceError(value, std::string("\"") + name + "\" must be true or false");
+    return value.isBool() && value.asBool();
+}
+
+inline Json::Value::Members GetNames(const Json::Value& object, const char* name) {
+    const Json::Value& value = object[name];
+    if (!value.isNull() && !value.isObject())
+        throw SourceError(value, std::string("\"") + name + "\" must be an object");
+    return value.getMemberNames();
+}
+
+// Empty when it is not there.
+inline const Json::Value& GetList(const Json::Value& object, const char* name) {
+    const Json::Value& value = object[name];
+    if (!value.isNull() && !value.isArray())
+        throw SourceError(value, std::string("\"") + name + "\" must be a list");
+    return value;
 }
 
 } // namespace soundmaker

@@ -13,6 +13,7 @@ namespace {
 
 constexpr f32 cRate = 44100.0f;
 constexpr f32 cTwoPi = 2.0f * std::numbers::pi_v<f32>;
+constexpr f32 cMaxTime = 10000.0f;
 constexpr f32 cSilence = 0.001f; // -60 dB, where a decay has ended
 
 // What a struck body rings with: frequency ratio, share of the decay time, gain.
@@ -130,17 +131,17 @@ Part ParsePart(const Json::Value& json, f32 unit) {
 
     if (json.isMember("every")) {
         const f32 every = GetNumber(json, "every", 1, 0.01f, 1000);
-        const f32 first = GetNumber(json, "at", 0, 0, 10000);
+        const f32 first = GetNumber(json, "at", 0, 0, cMaxTime);
         for (u32 i = 0; i < static_cast<u32>(GetNumber(json, "times", 1, 1, 1000)); ++i)
             part.times.push_back((first + static_cast<f32>(i) * every) * unit);
     } else if (json["at"].isArray()) {
         for (const Json::Value& time : json["at"]) {
-            if (!time.isNumeric() || time.asFloat() < 0)
-                throw SourceError(time, "a time is a number from 0 up");
+            if (!time.isNumeric() || time.asFloat() < 0 || time.asFloat() > cMaxTime)
+                throw SourceError(time, "a time is a number from 0 to 10000");
             part.times.push_back(time.asFloat() * unit);
         }
     } else {
-        part.times.push_back(GetNumber(json, "at", 0, 0, 10000) * unit);
+        part.times.push_back(GetNumber(json, "at", 0, 0, cMaxTime) * unit);
     }
     return part;
 }
@@ -199,8 +200,8 @@ host::sound::Pcm Synthesize(const Json::Value& recipe) {
     const bool hasTempo = recipe.isMember("tempo");
     const f32 unit = hasTempo ? 60.0f / GetNumber(recipe, "tempo", 120, 20, 400) : 1.0f;
     const f32 length = GetNumber(recipe, hasTempo ? "beats" : "seconds", 1, 0.01f, 2000) * unit;
-    const bool isLoop = recipe["loop"].asBool();
-    const u32 channels = recipe["stereo"].asBool() ? 2 : 1;
+    const bool isLoop = GetSwitch(recipe, "loop");
+    const u32 channels = GetSwitch(recipe, "stereo") ? 2 : 1;
     const size_t frames = static_cast<size_t>(length * cRate);
     if (length > 600.0f)
         throw SourceError(recipe, "a sound is at most ten minutes long");
@@ -209,7 +210,7 @@ host::sound::Pcm Synthesize(const Json::Value& recipe) {
     for (u32 channel = 0; channel < channels; ++channel)
         mix[channel].resize(frames);
     u32 seed = 0;
-    for (const Json::Value& json : recipe["parts"]) {
+    for (const Json::Value& json : GetList(recipe, "parts")) {
         const Part part = ParsePart(json, unit);
         for (const f32 pitch : part.pitches) {
             ++seed;

@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 using testing::ElementsAre;
@@ -124,8 +125,7 @@ protected:
             event.name = name;
             event.layers.push_back({{0}, 1.0f, host::sound::Layer::Follow::Nothing, {}});
         }
-        std::string error;
-        ASSERT_TRUE(host::sound::WriteBank(fileName, bank, error)) << error;
+        std::ofstream(fileName, std::ios::binary) << host::sound::WriteBank(bank);
     }
 
     const std::filesystem::path mBefore = std::filesystem::current_path();

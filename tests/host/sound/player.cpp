@@ -59,7 +59,7 @@ protected:
     SoundPlayer() {
         std::string error;
         mPath = std::filesystem::temp_directory_path() / ("bank" + std::to_string(getpid()) + ".msscmp");
-        EXPECT_TRUE(WriteBank(mPath, MakeBank(), error)) << error;
+        std::ofstream(mPath, std::ios::binary) << WriteBank(MakeBank());
         mPlayer = Player::Open(Player::Output::Rendered, error);
         EXPECT_TRUE(mPlayer) << error;
         mBank = mPlayer->AddSoundBank(mPath, "test");
@@ -220,7 +220,7 @@ TEST_F(SoundPlayer, RefusesDamagedBanks) {
 TEST(SoundPlayerOnThisMachine, GoesOnWithoutASoundDevice) {
     std::string error;
     const std::string path = std::filesystem::temp_directory_path() / ("bank_s" + std::to_string(getpid()));
-    ASSERT_TRUE(WriteBank(path, MakeBank(), error));
+    std::ofstream(path, std::ios::binary) << WriteBank(MakeBank());
     const std::unique_ptr<Player> player = Player::Open(Player::Output::Speakers, error);
     ASSERT_TRUE(player) << error;
     ASSERT_TRUE(player->AddSoundBank(path, "test"));

@@ -30,10 +30,11 @@ protected:
     }
     void Remove(const std::string& source) const { fs::remove(mRoot / "content" / source); }
 
-    std::string ReadOutput(const std::string& name) const {
-        std::ifstream file(mRoot / "compiledassets/win32" / name, std::ios::binary);
+    std::string ReadFile(const std::string& name) const {
+        std::ifstream file(mRoot / name, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
     }
+    std::string ReadOutput(const std::string& name) const { return ReadFile("compiledassets/win32/" + name); }
 
     // The exit code; what was said is in mReport.
     int Run(bool packs = false) {
@@ -100,11 +101,30 @@ TEST_F(Build, OnlyWhatChanged) {
     EXPECT_THAT(ReadOutput("Texts/game.stringtablebin"), HasSubstr("b"));
     EXPECT_EQ(ReadDatabase().size(), 2u);
     EXPECT_EQ(Run(), 1) << "a mistake is told again until it is mended";
+    Write("Texts/endless.stringtable.json", std::string(5000, '['));
+    EXPECT_EQ(Run(), 1) << "one that a library refuses does not end the build";
+    EXPECT_THAT(mReport, HasSubstr("3 assets, 0 built, 2 with mistakes"));
 
+    Remove("Texts/endless.stringtable.json");
     Remove("Mobs/shields.csv");
     EXPECT_EQ(Run(), 0);
     EXPECT_EQ(ReadDatabase().size(), 1u);
     EXPECT_THAT(ReadOutput("Mobs/shields.csvbin"), IsEmpty());
+}
+
+TEST_F(Build, PacksFollowBuildsWithoutThem) {
+    const auto count = [&] {
+        const std::string map = ReadFile("build/bin/data0000.kzz");
+        return map.find("b.lua") != std::string::npos ? 2 : 1;
+    };
+    Write("a.lua", "");
+    EXPECT_EQ(Run(true), 0);
+    EXPECT_EQ(count(), 1);
+    Write("b.lua", "");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_EQ(count(), 1);
+    EXPECT_EQ(Run(true), 0);
+    EXPECT_EQ(count(), 2);
 }
 
 TEST_F(Build, NamesMakeDependencies) {
@@ -116,8 +136,13 @@ TEST_F(Build, NamesMakeDependencies) {
     Write("Settings/one.global.json", record("Settings/two.global", "Settings/three.global"));
     Write("Settings/two.global.json", record("Settings/one.global", "no name"));
     Write("UI/menu.gfx", R"({"script": "menu.js", "text": "Ver. 1.5"})");
+    Write("UI/broken.gfx", "{ \"script\":\n}");
+    Write("UI/broken.js", "var x;\nfunction f( {}");
+    Write("UI/broken.xml", "<a>\n</b>");
     Write("UI/menu.js", "load('../Settings/two.global'); load(\"menu.gfx\");");
-    EXPECT_EQ(Run(), 0);
+    EXPECT_EQ(Run(), 1);
+    for (const char* mistake : {"UI/broken.gfx:2: ", "UI/broken.js:2: ", "UI/broken.xml:2: "})
+        EXPECT_THAT(mReport, HasSubstr(mistake));
     EXPECT_THAT(mReport,
                 HasSubstr("all.global.json:4: mGameSettingsFileName: \"settings/ONE.global\" is spelled"));
     EXPECT_THAT(
@@ -125,7 +150,7 @@ TEST_F(Build, NamesMakeDependencies) {
         HasSubstr("one.global.json:4: mGameSettingsFileName: there is no asset \"Settings/three.global\""));
     EXPECT_THAT(mReport,
                 HasSubstr("two.global.json:3: mEngineSettingsFileName: \"Settings/one.global\" needs this"));
-    EXPECT_THAT(mReport, Not(HasSubstr("UI/")));
+    EXPECT_THAT(mReport, Not(HasSubstr("UI/menu")));
     const auto assets = ReadDatabase();
     EXPECT_THAT(assets.at("all.global"), ElementsAre("Settings\\one.global"));
     EXPECT_THAT(assets.at("Settings\\one.global"), ElementsAre("Settings\\two.global"));

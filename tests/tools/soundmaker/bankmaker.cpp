@@ -17,7 +17,9 @@ protected:
 
     std::vector<std::string> Make(const std::string& source) {
         std::ofstream(mFolder + "/a.sounds") << source;
-        return soundmaker::MakeBank(mFolder + "/a.sounds", mFolder + "/a.msscmp").errors;
+        soundmaker::BankResult result = soundmaker::MakeBank(mFolder + "/a.sounds");
+        std::ofstream(mFolder + "/a.msscmp", std::ios::binary) << result.bytes;
+        return result.errors;
     }
 
     const std::string mFolder =
@@ -51,8 +53,11 @@ TEST_F(SoundMaker, NamesTheLineOfEachMistake) {
         testing::ElementsAre(testing::EndsWith("a.sounds:2: unknown member \"wav\""),
                              testing::HasSubstr("a.sounds:3: "), testing::HasSubstr("a.sounds:5: "),
                              testing::HasSubstr("a.sounds:6: ")));
-    EXPECT_THAT(Make("{ \"sounds\": "), testing::SizeIs(1));
-    EXPECT_FALSE(std::filesystem::exists(mFolder + "/a.msscmp"));
+    for (const char* source : {"{ \"sounds\": ", "[]", "{ \"sounds\": [] }", "{ \"events\": 1 }",
+                               "{ \"sounds\": { \"a\": { \"loop\": \"yes\" } } }",
+                               "{ \"sounds\": { \"a\": { \"parts\": \"b\" } } }",
+                               "{ \"events\": { \"E\": { \"stops\": \"music\" } } }"})
+        EXPECT_THAT(Make(source), testing::ElementsAre(testing::HasSubstr("a.sounds:1: "))) << source;
 }
 
 } // namespace

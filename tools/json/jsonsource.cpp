@@ -1,10 +1,11 @@
-#include "tools/kzassets/json.h"
+#include "tools/json/jsonsource.h"
 
 #include <algorithm>
 #include <fstream>
 #include <sstream>
 
-bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string>* errors) {
+bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string>* errors,
+                      bool allowComments) {
     mPath = path;
     std::ifstream file(path, std::ios::binary);
     if (!file) {
@@ -16,6 +17,7 @@ bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string
     mText = content.str();
 
     Json::CharReaderBuilder builder;
+    builder["allowComments"] = allowComments;
     builder["collectComments"] = false;
     builder["failIfExtra"] = true;
     builder["rejectDupKeys"] = true;
@@ -35,12 +37,11 @@ bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string
     return false;
 }
 
-u32 JsonSource::GetLine(const Json::Value& value) const {
-    const auto offset = std::min<size_t>(static_cast<size_t>(value.getOffsetStart()), mText.size());
-    return static_cast<u32>(
-        1 + std::count(mText.begin(), mText.begin() + static_cast<std::ptrdiff_t>(offset), '\n'));
+u32 JsonSource::GetLine(std::ptrdiff_t offset) const {
+    const auto end = mText.begin() + std::clamp<std::ptrdiff_t>(offset, 0, std::ssize(mText));
+    return static_cast<u32>(1 + std::count(mText.begin(), end, '\n'));
 }
 
-std::string JsonSource::MakeError(const Json::Value& value, const std::string& text) const {
-    return mPath.string() + ":" + std::to_string(GetLine(value)) + ": " + text;
+std::string JsonSource::MakeError(std::ptrdiff_t offset, const std::string& text) const {
+    return mPath.string() + ":" + std::to_string(GetLine(offset)) + ": " + text;
 }
