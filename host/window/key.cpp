@@ -120,6 +120,33 @@ constexpr Row cRows[] = {
     {SDL_SCANCODE_RSHIFT, {0x10, 0x36}},
     {SDL_SCANCODE_RALT, {0x12, 0xB8}},
     {SDL_SCANCODE_RGUI, {0x5C, 0xDC}},
+    {SDL_SCANCODE_INTERNATIONAL1, {0xC1, 0x73}},
+    {SDL_SCANCODE_INTERNATIONAL2, {0x15, 0x70}},
+    {SDL_SCANCODE_INTERNATIONAL3, {0xDC, 0x7D}},
+    {SDL_SCANCODE_INTERNATIONAL4, {0x1C, 0x79}},
+    {SDL_SCANCODE_INTERNATIONAL5, {0x1D, 0x7B}},
+    {SDL_SCANCODE_KP_EQUALS, {0x92, 0x8D}},
+    {SDL_SCANCODE_KP_COMMA, {0xC2, 0x7E}},
+    {SDL_SCANCODE_AUDIOPREV, {0xB1, 0x90}},
+    {SDL_SCANCODE_AUDIONEXT, {0xB0, 0x99}},
+    {SDL_SCANCODE_AUDIOMUTE, {0xAD, 0xA0}},
+    {SDL_SCANCODE_MUTE, {0xAD, 0xA0}},
+    {SDL_SCANCODE_CALCULATOR, {0xB7, 0xA1}},
+    {SDL_SCANCODE_AUDIOPLAY, {0xB3, 0xA2}},
+    {SDL_SCANCODE_AUDIOSTOP, {0xB2, 0xA4}},
+    {SDL_SCANCODE_VOLUMEDOWN, {0xAE, 0xAE}},
+    {SDL_SCANCODE_VOLUMEUP, {0xAF, 0xB0}},
+    {SDL_SCANCODE_AC_HOME, {0xAC, 0xB2}},
+    {SDL_SCANCODE_SLEEP, {0x5F, 0xDF}},
+    {SDL_SCANCODE_AC_SEARCH, {0xAA, 0xE5}},
+    {SDL_SCANCODE_AC_BOOKMARKS, {0xAB, 0xE6}},
+    {SDL_SCANCODE_AC_REFRESH, {0xA8, 0xE7}},
+    {SDL_SCANCODE_AC_STOP, {0xA9, 0xE8}},
+    {SDL_SCANCODE_AC_FORWARD, {0xA7, 0xE9}},
+    {SDL_SCANCODE_AC_BACK, {0xA6, 0xEA}},
+    {SDL_SCANCODE_COMPUTER, {0xB6, 0xEB}},
+    {SDL_SCANCODE_MAIL, {0xB4, 0xEC}},
+    {SDL_SCANCODE_MEDIASELECT, {0xB5, 0xED}},
 };
 
 struct KeyTable {
@@ -132,15 +159,41 @@ struct KeyTable {
 };
 constexpr KeyTable cKeys;
 
+bool IsLetter(i32 key) { return key >= SDLK_a && key <= SDLK_z; }
+
+// What a key means that bears one of these, wherever it lies. 0 for all others.
+u8 GetMarkKey(i32 mark) {
+    switch (mark) {
+        case SDLK_SEMICOLON:
+            return 0xBA;
+        case SDLK_COMMA:
+            return 0xBC;
+        case SDLK_MINUS:
+            return 0xBD;
+        case SDLK_PERIOD:
+            return 0xBE;
+        case SDLK_SLASH:
+            return 0xBF;
+        case SDLK_QUOTE:
+            return 0xDE;
+        default:
+            return 0;
+    }
+}
+
 } // namespace
 
 Key GetKey(const SDL_Keysym& key) {
     if (key.scancode < 0 || key.scancode >= SDL_NUM_SCANCODES)
         return {};
     Key result = cKeys.mKeys[key.scancode];
-    // Letters follow the user's layout, everything else its place.
-    if (key.sym >= SDLK_a && key.sym <= SDLK_z)
+    // Letters follow the user's layout, and so does the mark that lies where others have a letter. Everything
+    // else follows its place.
+    const bool isLetterPlace = result.mVirtualKey >= 'A' && result.mVirtualKey <= 'Z';
+    if (IsLetter(key.sym))
         result.mVirtualKey = static_cast<u8>('A' + (key.sym - SDLK_a));
+    else if (const u8 mark = isLetterPlace ? GetMarkKey(key.sym) : 0)
+        result.mVirtualKey = mark;
     return result;
 }
 

@@ -7,7 +7,9 @@
 #include <SDL2/SDL_syswm.h>
 #include <X11/Xlib.h>
 
+#include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <thread>
@@ -18,6 +20,7 @@ namespace {
 constexpr Size cRestoredSize = {1280, 720};
 constexpr Size cHeadlessDesktop = {1920, 1080};
 constexpr long cLongestText = 1024;
+constexpr f32 cWheelNotch = 120.0f;
 
 std::atomic<bool> sIsEndAsked = false; // by a signal, on any thread
 
@@ -110,6 +113,8 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         return nullptr;
     }
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
+    window->mPads.Open();
+    window->mCursor.SetWindow(window->mpWindow);
     window->UpdateSize();
     return window;
 }
@@ -124,6 +129,7 @@ Window::~Window() {
 
 bool Window::NextMessage(Message* out) {
     ServeMessageBoxes();
+    mPads.UpdateRumble();
     if (const Size size = mRequestedSize.exchange({}); size != Size())
         SetSize(size);
     if (sIsEndAsked.exchange(false))
@@ -170,6 +176,11 @@ void Window::ToggleFullDesktop() {
     SDL_SetWindowPosition(mpWindow, 0, 0);
 }
 
+Point Window::GetCursorPosition() const {
+    const Size size = mSize;
+    return mCursor.IsCaptured() ? Point{size.mWidth / 2, size.mHeight / 2} : mCursorPosition.load();
+}
+
 void Window::SetSize(Size size) {
     if (mpWindow) {
         SDL_SetWindowSize(mpWindow, size.mWidth, size.mHeight);
@@ -196,12 +207,15 @@ void Window::Translate(const SDL_Event& event) {
             return Post(cQuit);
         case SDL_WINDOWEVENT:
             return TranslateWindowEvent(event.window);
-        case SDL_MOUSEBUTTONDOWN:
-            if (event.button.button == SDL_BUTTON_LEFT)
-                Post(cLeftButtonDown);
-            else if (event.button.button == SDL_BUTTON_RIGHT)
-                Post(cRightButtonDown);
+        case SDL_MOUSEMOTION:
+            mInput.MoveMouse(event.motion.xrel, event.motion.yrel);
+            mCursorPosition = {event.motion.x, event.motion.y};
             return;
+        case SDL_MOUSEWHEEL:
+            return mInput.TurnWheel(static_cast<i32>(std::lround(event.wheel.preciseY * cWheelNotch)));
+        case SDL_MOUSEBUTTONDOWN:
+        case SDL_MOUSEBUTTONUP:
+            return TranslateButton(event.button);
         case SDL_KEYDOWN:
         case SDL_KEYUP:
             return TranslateKey(event.key);
@@ -215,6 +229,8 @@ void Window::Translate(const SDL_Event& event) {
                 mMessages.push_back(std::move(message));
             return;
         }
+        default:
+            return mPads.HandleEvent(event);
     }
 }
 
@@ -228,9 +244,14 @@ void Window::TranslateWindowEvent(const SDL_WindowEvent& event) {
             UpdateSize();
             return Post(cSize);
         case SDL_WINDOWEVENT_FOCUS_GAINED:
-            return Post(cActivate, 1);
-        case SDL_WINDOWEVENT_FOCUS_LOST:
-            return Post(cActivate, 0);
+        case SDL_WINDOWEVENT_FOCUS_LOST: {
+            const bool isActive = event.event == SDL_WINDOWEVENT_FOCUS_GAINED;
+            mInput.SetActive(isActive);
+            return Post(cActivate, isActive);
+        }
+        case SDL_WINDOWEVENT_LEAVE:
+            mCursorPosition = {-1, -1};
+            return;
         case SDL_WINDOWEVENT_MAXIMIZED:
             return Post(cSysCommand, cMaximize);
     }
@@ -241,9 +262,24 @@ void Window::TranslateKey(const SDL_KeyboardEvent& event) {
     if (!key.mVirtualKey)
         return;
     const bool isDown = event.state == SDL_PRESSED;
+    if (!event.repeat)
+        mInput.SetKey(key.mScanCode, isDown);
     const bool isWithAlt = (event.keysym.mod & KMOD_ALT) && !(event.keysym.mod & KMOD_CTRL);
     const u32 id = isWithAlt ? (isDown ? cSysKeyDown : cSysKeyUp) : (isDown ? cKeyDown : cKeyUp);
     mMessages.push_back({id, key.mVirtualKey, GetKeyLParam(key.mScanCode, isDown, event.repeat != 0), {}});
+}
+
+void Window::TranslateButton(const SDL_MouseButtonEvent& event) {
+    constexpr u8 cButtons[] = {SDL_BUTTON_LEFT, SDL_BUTTON_RIGHT, SDL_BUTTON_MIDDLE, SDL_BUTTON_X1};
+    const u8* button = std::ranges::find(cButtons, event.button);
+    if (button == std::end(cButtons))
+        return;
+    const bool isDown = event.state == SDL_PRESSED;
+    mInput.SetMouseButton(static_cast<u32>(button - cButtons), isDown);
+    if (isDown && event.button == SDL_BUTTON_LEFT)
+        Post(cLeftButtonDown);
+    if (isDown && event.button == SDL_BUTTON_RIGHT)
+        Post(cRightButtonDown);
 }
 
 // One message for each unit of UTF-16.

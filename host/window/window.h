@@ -6,7 +6,8 @@
 //
 // Everything here belongs to the main thread, except where it says otherwise.
 
-#include "host/types.h"
+#include "host/window/cursor.h"
+#include "host/window/pads.h"
 
 #include <atomic>
 #include <deque>
@@ -14,9 +15,8 @@
 #include <string>
 
 struct SDL_KeyboardEvent;
-struct SDL_Window;
+struct SDL_MouseButtonEvent;
 struct SDL_WindowEvent;
-union SDL_Event;
 
 namespace host::window {
 
@@ -53,6 +53,11 @@ struct Size {
     bool operator==(const Size&) const = default;
 };
 
+struct Point {
+    i32 mX = 0;
+    i32 mY = 0;
+};
+
 struct Settings {
     std::string mTitle;
     Size mSize;
@@ -87,6 +92,12 @@ public:
     // Between the whole desktop without a frame and 1280 x 720 in its corner.
     void ToggleFullDesktop();
 
+    // What the messages do not tell: states of keys, mouse and pads.
+    Input& GetInput() { return mInput; }
+    Cursor& GetCursor() { return mCursor; }
+    // Inside the frame, from its upper left corner; (-1, -1) while the cursor is elsewhere. From any thread.
+    Point GetCursorPosition() const;
+
     // Null without a display.
     SDL_Window* GetSDLWindow() const { return mpWindow; }
 
@@ -98,12 +109,17 @@ private:
     void Translate(const SDL_Event& event);
     void TranslateWindowEvent(const SDL_WindowEvent& event);
     void TranslateKey(const SDL_KeyboardEvent& event);
+    void TranslateButton(const SDL_MouseButtonEvent& event);
     void TranslateText(const char* text);
 
     SDL_Window* mpWindow = nullptr;
     std::atomic<Size> mSize = Size();
     std::atomic<Size> mRequestedSize = Size(); // 0 x 0 for none
     std::deque<Message> mMessages;
+    Input mInput;
+    Pads mPads{&mInput};
+    Cursor mCursor;
+    std::atomic<Point> mCursorPosition = Point{-1, -1};
 };
 
 } // namespace host::window

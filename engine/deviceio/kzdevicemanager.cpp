@@ -1,0 +1,205 @@
+#include "engine/deviceio/kzdevicemanager.h"
+
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/device/kztexture.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "host/window/window.h"
+
+using host::window::CursorImage;
+using host::window::CursorShape;
+
+KZDeviceManager* gpDeviceManager = nullptr;
+
+namespace {
+
+constexpr i32 cKeyboardOrMouse = 0;
+constexpr i32 cGamepad = 2;
+
+// Null when the texture has no picture that could be used.
+std::shared_ptr<const CursorImage> CreateCursorFromTexture(const KZTexture* texture) {
+    if (!texture)
+        return nullptr;
+    const u64 size = texture->GetPixelDimension(0);
+    const KZArray<u8>& pixels = texture->GetPixels();
+    if (pixels.empty() || pixels.size() != size * size * 4)
+        return nullptr;
+    return std::make_shared<CursorImage>(
+        CursorImage{static_cast<i32>(size), {pixels.begin(), pixels.end()}});
+}
+
+KZVector2 ToScreenspace(f32 x, f32 y, f32 width, f32 height) {
+    return {2.0f * x / width - 1.0f, 1.0f - 2.0f * y / height};
+}
+
+CursorShape GetCursorShape(const KZApplicationMode* mode) {
+    if (!mode)
+        return CursorShape::Starting;
+    return mode->IsLoading() ? CursorShape::Waiting : CursorShape::Arrow;
+}
+
+} // namespace
+
+KZDeviceManager::KZDeviceManager() { SetName("KZDeviceManager"); }
+
+u32 KZDeviceManager::Initialize(const KZManagerInitParams* params) {
+    const u32 result = KZManager::Initialize(params);
+    mWindow = params->mWindow;
+    mKeyboardHandler = params->mKeyboardHandler;
+    mMouseHandler = params->mMouseHandler;
+    mGamepadHandler = params->mGamepadHandler;
+    for (const MessageType type : {MessageType::WindowActivated, MessageType::WindowResized,
+                                   MessageType::PushCursorParams, MessageType::PopCursorParams})
+        Subscribe(type);
+    StartLoad();
+    return result;
+}
+
+void KZDeviceManager::Update(f32 deltaTime) {
+    mCursorShape = GetCursorShape(gpGameManager->GetCurrentMode());
+    if (mKeyboardHandler) {
+        mKeyboardHandler->Poll();
+        if (mKeyboardHandler->GetState().mAnyChanged)
+            mLastInputDevice = cKeyboardOrMouse;
+    }
+    if (mMouseHandler) {
+        mMouseHandler->Poll(mMouseSensitivity);
+        if (mMouseHandler->GetState().HasChanged())
+            mLastInputDevice = cKeyboardOrMouse;
+    }
+    if (mGamepadHandler) {
+        mGamepadHandler->Poll(deltaTime);
+        const KZGamepadState& pad = *mGamepadHandler->GetPadState(0);
+        if (pad.mIsConnected && pad.mHasChanged)
+            mLastInputDevice = cGamepad;
+    }
+}
+
+const KZKeyboardState* KZDeviceManager::GetKeyboardState() const {
+    return mKeyboardHandler ? &mKeyboardHandler->GetState() : nullptr;
+}
+
+const KZMouseState* KZDeviceManager::GetMouseState() const {
+    return mMouseHandler ? &mMouseHandler->GetState() : nullptr;
+}
+
+const KZGamepadState* KZDeviceManager::GetGamepadState(u32 pad) const {
+    return mGamepadHandler ? mGamepadHandler->GetPadState(pad) : nullptr;
+}
+
+std::span<const KZKeyboardEvent> KZDeviceManager::GetKeyboardEvents() const {
+    return mKeyboardHandler ? mKeyboardHandler->GetEvents() : std::span<const KZKeyboardEvent>();
+}
+
+u32 KZDeviceManager::GetNumGamepads() const { return mGamepadHandler ? mGamepadHandler->GetNumPads() : 0; }
+
+// The cursor.
+
+bool KZDeviceManager::GetCursorScreenspacePosition(KZVector2* position) const {
+    const host::window::Point cursor = mWindow->GetCursorPosition();
+    const host::window::Size size = mWindow->GetSize();
+    if (cursor.mX < 0 || cursor.mX > size.mWidth || cursor.mY < 0 || cursor.mY > size.mHeight)
+        return false;
+    *position = ToScreenspace(static_cast<f32>(cursor.mX), static_cast<f32>(cursor.mY),
+                              static_cast<f32>(size.mWidth), static_cast<f32>(size.mHeight));
+    return true;
+}
+
+bool KZDeviceManager::IsCursorInClientArea() const {
+    KZVector2 position;
+    return GetCursorScreenspacePosition(&position);
+}
+
+KZVector2 KZDeviceManager::GetScreenspaceFromWindowCoords(f32 x, f32 y) const {
+    const KZVector2 result =
+        ToScreenspace(x, y, static_cast<f32>(gpGraphicsManager->GetRenderWidth()),
+                      static_cast<f32>(gpGraphicsManager->GetRenderHeight()));
+    KZLogPrintf(KZLogCategory::Input, KZLogLevel::Verbose, "GetScreenspaceFromWindowCoords: %f, %f (%f, %f)",
+                x, y, result.x, result.y);
+    return result;
+}
+
+void KZDeviceManager::SetCursorFromTexture(const KZTexture* texture) {
+    std::shared_ptr<const CursorImage> image = CreateCursorFromTexture(texture);
+    KZScopedLock lock(mCursorLock);
+    mOverrideCursor = std::move(image);
+}
+
+void KZDeviceManager::PollDevices() {
+    host::window::Cursor& cursor = mWindow->GetCursor();
+    if (!mIsActive) {
+        cursor.Capture(false);
+        cursor.Unclip();
+        cursor.Show(true);
+        return;
+    }
+    {
+        KZScopedLock lock(mCursorLock);
+        cursor.SetLook(mCursorShape, mOverrideCursor);
+        if (mClipDirty.exchange(false))
+            ApplyClip(&cursor);
+    }
+    cursor.Show(mCursorMode == 0 ? mShow : mCursorMode == 1);
+    cursor.Capture(mCaptureMouse);
+}
+
+void KZDeviceManager::ApplyClip(host::window::Cursor* cursor) const {
+    const KZRectInt& rect = mClip.mCustomClipRect;
+    if (mClip.mClipToWindowBounds)
+        cursor->ClipToWindow();
+    else if (mClip.mClipToCustomBounds)
+        cursor->ClipToRect({rect.mLeft, rect.mTop, rect.mRight, rect.mBottom});
+    else
+        cursor->Unclip();
+}
+
+KZCursorParams KZDeviceManager::GetCursorParams() {
+    KZScopedLock lock(mCursorLock);
+    KZCursorParams params = mClip;
+    params.mCaptureMouse = mCaptureMouse;
+    params.mShow = mShow;
+    return params;
+}
+
+void KZDeviceManager::SetCursorParams(const KZCursorParams& params) {
+    mCaptureMouse = params.mCaptureMouse;
+    mShow = params.mShow;
+    KZScopedLock lock(mCursorLock);
+    mClip = params;
+    mClipDirty = true;
+}
+
+void KZDeviceManager::HandleMessage(KZMessage* message) {
+    switch (message->mType) {
+        case MessageType::WindowActivated:
+            if (auto* data = message->GetData<bool>()) {
+                mIsActive = data->Value();
+                mClipDirty = true;
+            }
+            break;
+        case MessageType::WindowResized:
+            if (!mCursorParamsStack.empty())
+                mClipDirty = true;
+            break;
+        case MessageType::PushCursorParams:
+            if (auto* data = message->GetData<KZMessageData_CursorParams>()) {
+                mCursorParamsStack.push_back(GetCursorParams());
+                SetCursorParams(data->Value().mCursorParams);
+                LogMessageEvent(message->mType, KZLogLevel::Verbose,
+                                "Pushing cursor params. New stack size = %zu.", mCursorParamsStack.size());
+            }
+            break;
+        case MessageType::PopCursorParams:
+            if (KZ_ASSERT(!mCursorParamsStack.empty(), "Popping cursor off of an empty stack.")) {
+                SetCursorParams(mCursorParamsStack.back());
+                mCursorParamsStack.pop_back();
+                LogMessageEvent(message->mType, KZLogLevel::Verbose,
+                                "Popping cursor params. New stack size = %zu.", mCursorParamsStack.size());
+            }
+            break;
+        default:
+            break;
+    }
+    if (!message->IsHandled())
+        KZManager::HandleMessage(message);
+}

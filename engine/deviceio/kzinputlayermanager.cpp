@@ -1,0 +1,147 @@
+#include "engine/deviceio/kzinputlayermanager.h"
+
+#include "engine/core/kzplaceholders.h"
+#include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/deviceio/kzusermanager.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/utilities/debug/kzlog.h"
+
+#include <algorithm>
+
+KZInputLayerManager* gpInputLayerManager = nullptr;
+
+namespace {
+
+constexpr u32 cNoDirection = 5;
+
+// By number, as layers and screens have them.
+constexpr KZBindingId cDirections[] = {KZBindingId::NavUp, KZBindingId::NavDown, KZBindingId::NavLeft,
+                                       KZBindingId::NavRight, KZBindingId::NavSelect};
+
+u32 GetDirection(u32 inputCode) {
+    const auto* direction = std::ranges::find_if(
+        cDirections, [=](KZBindingId id) { return gpInputBindingTable->IsButtonInBinding(inputCode, id); });
+    return static_cast<u32>(direction - cDirections);
+}
+
+} // namespace
+
+KZInputLayerManager::KZInputLayerManager() {
+    SetName("KZInputLayerManager");
+    const auto add = [this](const char* name, KZInputLayerKind kind) {
+        mLayers.push_back(std::make_unique<KZInputLayer>(name, kind));
+    };
+    mLayers.push_back(std::make_unique<DebugInputLayer>());
+    add("FullScreen", KZInputLayerKind::Modal);
+    add("Overlay", KZInputLayerKind::Open);
+    add("System", KZInputLayerKind::Modal);
+    add("SystemBackground", KZInputLayerKind::Blocking);
+    add("UIOverlay", KZInputLayerKind::Modal);
+    add("UITooltip", KZInputLayerKind::Passive);
+    add("UI", KZInputLayerKind::Blocking);
+    add("HUD", KZInputLayerKind::Open);
+    add("Tooltip", KZInputLayerKind::Passive);
+    mLayers.push_back(std::make_unique<GameInputLayer>());
+}
+
+u32 KZInputLayerManager::Initialize(const KZManagerInitParams* params) {
+    const u32 result = KZManager::Initialize(params);
+    Subscribe(MessageType::TapGesture);
+    Subscribe(MessageType::DoubleTapGesture);
+    StartLoad();
+    return result;
+}
+
+void KZInputLayerManager::Update(f32 deltaTime) {
+    for (const KZInputEvent& input : gpInputTable->GetPressedInputs())
+        Dispatch(input, true);
+    for (const KZInputEvent& input : gpInputTable->GetReleasedInputs()) {
+        Dispatch(input, false);
+        if (input.mInputCode == Keyboard_ESC && gpUIManager->IsTyping())
+            gpUIManager->StopTyping();
+    }
+    for (const auto& layer : mLayers)
+        layer->NotifyListeners(deltaTime);
+    std::ranges::any_of(mLayers, [](const auto& layer) { return layer->UpdateContinuousInput(); });
+}
+
+void KZInputLayerManager::Dispatch(const KZInputEvent& input, bool isPressed) {
+    const u32 code = input.mInputCode;
+    const u32 player = gpUserManager->GetPlayerForDeviceMask(input.mDevice);
+    const u32 direction = gpUIManager->IsTyping() ? cNoDirection : GetDirection(code);
+    const bool isClick = code >= Mouse_LeftButton && code <= Mouse_MiddleButton;
+    for (const auto& layer : mLayers) {
+        if (isClick && AnyLayerIsBlocking() && layer->HandleClick(code - Mouse_LeftButton, isPressed))
+            return;
+        if (direction != cNoDirection && layer->HandleNavigation(player, direction, isPressed))
+            return;
+        // What was done so far may have begun or ended the typing.
+        if (!gpUIManager->IsTyping() && layer->HandleButton(player, code, isPressed))
+            return;
+    }
+}
+
+void KZInputLayerManager::HandleMessage(KZMessage* message) {
+    if (message->mType == MessageType::TapGesture) {
+        if (auto* data = message->GetData<KZMessageData_DiscreteGestureEvent>()) {
+            KZLogPrintf(KZLogCategory::UI, KZLogLevel::Info, "KZInputLayerManager got TapGesture");
+            const KZArray<KZVector2>& points = data->Value().mLocation;
+            if (DispatchTap(points.empty() ? KZVector2() : points[0]))
+                message->SetHandled();
+        }
+    } else if (message->mType == MessageType::DoubleTapGesture) {
+        KZLogPrintf(KZLogCategory::UI, KZLogLevel::Info, "KZInputLayerManager got DoubleTapGesture");
+        message->SetHandled();
+    }
+    if (!message->IsHandled())
+        KZManager::HandleMessage(message);
+}
+
+// A tap is a click that comes up where it went down.
+bool KZInputLayerManager::DispatchTap(const KZVector2& location) {
+    for (const auto& layer : mLayers) {
+        if (layer->HandleClick(0, true)) {
+            layer->HandleClick(0, false);
+            return true;
+        }
+        if (!gpUIManager->IsTyping() && layer->HandleGesture({1, location}))
+            return true;
+    }
+    return false;
+}
+
+// Screens.
+
+KZInputLayer* KZInputLayerManager::FindLayer(const KZString& name) const {
+    const auto layer = std::ranges::find_if(mLayers, [&](const auto& entry) { return entry->GetName() == name; });
+    return layer != mLayers.end() ? layer->get() : nullptr;
+}
+
+void KZInputLayerManager::AddListener(KZUISceneScaleform* scene, const KZString& layerName) {
+    if (KZInputLayer* layer = FindLayer(layerName))
+        layer->AddListener(scene);
+}
+
+void KZInputLayerManager::RemoveListener(KZUISceneScaleform* scene) {
+    for (const auto& layer : mLayers)
+        layer->RemoveListener(scene);
+}
+
+KZUISceneScaleform* KZInputLayerManager::FindListener(const KZString& filePath, KZString* layerName) const {
+    for (const auto& layer : mLayers) {
+        if (KZUISceneScaleform* scene = layer->FindListener(filePath)) {
+            *layerName = layer->GetName();
+            return scene;
+        }
+    }
+    layerName->Clear();
+    return nullptr;
+}
+
+bool KZInputLayerManager::AnyLayerIsBlocking() const {
+    return std::ranges::any_of(mLayers, [](const auto& layer) { return layer->IsBlocking(); });
+}
+
+bool KZInputLayerManager::AnyLayerHasListenerForPlayer(u32 player) const {
+    return FindLayer("UI")->HasListenerForPlayer(player);
+}

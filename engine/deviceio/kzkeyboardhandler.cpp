@@ -1,0 +1,46 @@
+#include "engine/deviceio/kzkeyboardhandler.h"
+
+#include "engine/deviceio/kzrecordedlook.h"
+
+namespace {
+
+constexpr auto cChannel = KZInputRecorder::Channel::Keyboard;
+constexpr u8 cUnchangedMark = 3;
+
+// How many keys are down, then their scan codes.
+void SerializeKeys(KZKeyboardState::Keys* keys) {
+    KZKeyboardState::Keys codes = {};
+    u8 count = 0;
+    for (u32 code = 0; code < keys->size(); ++code) {
+        if ((*keys)[code])
+            codes[count++] = static_cast<u8>(code);
+    }
+    gpInputRecorder->Serialize(cChannel, &count, 1);
+    gpInputRecorder->Serialize(cChannel, codes.data(), count);
+    keys->fill(0);
+    for (u32 i = 0; i < count; ++i)
+        (*keys)[codes[i]] = 1;
+}
+
+} // namespace
+
+void KZKeyboardHandler::Poll() {
+    KZKeyboardState::Keys keys;
+    const bool isRead = mInput->ReadKeys(keys.data(), &mEvents);
+    mState.mIsValid = RecordLook(cChannel, cUnchangedMark, isRead, &keys, &mRecordedKeys, &SerializeKeys);
+    // Recordings keep the keys alone, so their changes must do for events while one is made or played.
+    if (IsRecorderAtWork())
+        mEvents.clear();
+    mState.mAnyChanged = mState.mIsValid && keys != mState.mKeys;
+    if (!mState.mIsValid)
+        return;
+
+    mState.mNumKeysDown = 0;
+    for (u32 code = 0; code < keys.size(); ++code) {
+        mState.mChanged[code] = keys[code] != mState.mKeys[code];
+        mState.mNumKeysDown += keys[code];
+        if (mState.mChanged[code] && IsRecorderAtWork())
+            mEvents.push_back({static_cast<u8>(code), keys[code] != 0});
+    }
+    mState.mKeys = keys;
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+// The mouse in this frame. The device manager polls it in the Update job, before anybody asks.
+
+#include "engine/allocator/kzalloctoplevel.h"
+#include "host/window/input.h"
+
+#include <algorithm>
+
+struct KZMouseState {
+    struct Motion {
+        i32 mX = 0, mY = 0; // down is positive
+        i32 mWheel = 0;     // 120 a notch, up is positive
+    };
+
+    bool HasChanged() const { return mMoved || std::ranges::count(mChanged, true) > 0; }
+
+    bool mIsValid = false; // false while the window is not active: there is no motion then either
+    bool mMoved = false;   // the wheel counts too
+    Motion mDelta;
+    Motion mPreviousDelta;
+    bool mButtons[4] = {}; // left, right, middle, and one more
+    bool mChanged[4] = {};
+};
+
+class KZMouseHandler {
+public:
+    explicit KZMouseHandler(host::window::Input* input) : mInput(input) {}
+
+    void Poll(f32 sensitivity);
+    const KZMouseState& GetState() const { return mState; }
+
+private:
+    host::window::Input* mInput;
+    KZMouseState mState;
+    host::window::MouseState mRecordedState;
+
+    KZ_MEMORY(DeviceIO);
+};
