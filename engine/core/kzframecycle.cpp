@@ -6,6 +6,8 @@
 #include "engine/core/kzmain.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/deviceio/kzdevicemanager.h"
+#include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "engine/threads/kzjobqueue.h"
@@ -125,8 +127,7 @@ void KZGameManager::Update(f32 deltaTime) {
         mSmoothedFrameRate +=
             (1.0f - std::exp(-0.98f * deltaTime)) * (1.0f / gFrameDeltaTime - mSmoothedFrameRate);
 
-    if (!mAppliedPause &&
-        gpInputBindingTable->WasPressed(KZInputBindingTable::cCycleModes, KZInputBindingTable::cAnyUser)) {
+    if (!mAppliedPause && gpInputBindingTable->WasPressed(KZBindingId::CycleModes)) {
         const u32 next = (static_cast<u32>(mModeId) + 1) % cNumApplicationModes;
         KZLogPrintf(KZLogCategory::General, KZLogLevel::Info, "Switching to the next game mode ( %u )", next);
         SetPendingMode(static_cast<KZApplicationModeId>(next));
@@ -159,7 +160,6 @@ void KZGameManager::EndFrame() {
     gpGraphicsManager->EndFrameUpdate();
     gpObjectManager->ProcessPendingComponentAdds();
     gpParticleSystem->UpdateEffectList();
-    gpDeviceManager->EndFrame();
     gpJobProfiler->Draw();
     gpMemoryProfiler->Draw();
     UpdateFrameTime();

@@ -13,6 +13,11 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/core/kzscriptmanager.h"
+#include "engine/deviceio/kzcontrolmappingmanager.h"
+#include "engine/deviceio/kzdevicemanager.h"
+#include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/deviceio/kzinputlayermanager.h"
+#include "engine/deviceio/kzusermanager.h"
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/networking/kznetworkmanager.h"
@@ -270,7 +275,6 @@ void KZGameManager::ShutdownOnJobThreads() {
         gpGraphicsManager->ReleaseAssets();
         if (gpParticleSystem)
             gpParticleSystem->ReleaseAssets();
-        gpUserManager->ReleaseAssets();
         gpObjectManager->DeleteObject(gGlobalSettings);
         gpDLCManager->Shutdown();
         gpAudioManager->Shutdown();

@@ -3,6 +3,7 @@
 #include "engine/allocator/kzalloctoplevel.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzplaceholders.h"
+#include "engine/deviceio/kzdevicemanager.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/utilities/debug/kzcrashhandler.h"
 #include "engine/utilities/debug/kzdebugchannel.h"
@@ -91,11 +92,11 @@ host::window::Settings GetWindowSettings() {
     return settings;
 }
 
-std::unique_ptr<KZGamepadHandler> MakeGamepadHandler() {
+std::unique_ptr<KZGamepadHandler> MakeGamepadHandler(host::window::Input* input) {
     if (gpCommandLineArgs->IsSpecified(KZOption::Controller)) {
         const KZString name = gpCommandLineArgs->GetParameter(KZOption::Controller);
         if (name == "xbox")
-            return std::make_unique<KZXboxGamepadHandler>();
+            return std::make_unique<KZXboxGamepadHandler>(input);
         if (name.IsEmpty())
             KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
                         "Empty controller name specified for the \"-controller\" command line option.");
@@ -127,9 +128,9 @@ int Run(KZGame* game, const std::string& commandLine) {
     if (!window)
         return Fail(error);
 
-    KZPCKeyboardHandler keyboard;
-    KZPCMouseHandler mouse;
-    const std::unique_ptr<KZGamepadHandler> gamepad = MakeGamepadHandler();
+    KZKeyboardHandler keyboard(&window->GetInput());
+    KZMouseHandler mouse(&window->GetInput());
+    const std::unique_ptr<KZGamepadHandler> gamepad = MakeGamepadHandler(&window->GetInput());
     const host::window::Size renderSize = GetSize(KZOption::RenderSize, window->GetSize());
     const KZManagerInitParams params = {.mWindow = window.get(),
                                         .mRenderWidth = renderSize.mWidth,
@@ -175,17 +176,6 @@ void HandleTowerRequest(const host::window::Message& message) {
     });
 }
 
-void HandleKeyMessage(const host::window::Message& message) {
-    using namespace host::window;
-    gpUIManager->HandleKeyMessage(message.mId, message.mWParam, message.mLParam);
-    const bool isDown = message.mId == cKeyDown || message.mId == cSysKeyDown;
-    const bool isRepeat = isDown && (message.mLParam & cWasDown);
-    if (message.mId == cChar || isRepeat)
-        return;
-    const u8 scanCode = static_cast<u8>(message.mLParam >> 16 | (message.mLParam >> 24 & 1) << 7);
-    gpDeviceManager->AddKeyboardEvent({static_cast<u32>(message.mWParam), message.mId, scanCode, isDown});
-}
-
 } // namespace
 
 int KZRunProgram(KZGame* game, int argumentCount, const char* const* arguments) {
@@ -206,7 +196,7 @@ void HandleWindowMessage(const host::window::Message& message) {
         case cChar:
         case cSysKeyDown:
         case cSysKeyUp:
-            HandleKeyMessage(message);
+            gpUIManager->HandleKeyMessage(message.mId, message.mWParam, message.mLParam);
             break;
         case cDestroy:
         case cQuit:

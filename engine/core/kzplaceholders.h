@@ -12,6 +12,7 @@
 #include "engine/core/kzmanager.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/models/kzmodelinstancedescription.h"
+#include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/math/kzshapes.h"
 
@@ -27,74 +28,49 @@ public:
     }
 };
 
-struct KZKeyboardEvent {
-    u32 mVirtualKey;
-    u32 mMessage;
-    u8 mScanCode;
-    bool mIsDown;
-};
-
-class KZKeyboardHandler {};
-class KZMouseHandler {};
-class KZGamepadHandler {};
-class KZPCKeyboardHandler : public KZKeyboardHandler {};
-class KZPCMouseHandler : public KZMouseHandler {};
-class KZXboxGamepadHandler : public KZGamepadHandler {};
-class KZSteamGamepadHandler : public KZGamepadHandler {};
-
-class KZDeviceManager : public KZPlaceholderManager {
+// A screen, as the input layers see it.
+class KZUISceneScaleform : public KZMessageTarget {
 public:
-    void PollDevices() {}
-    void AddKeyboardEvent(const KZKeyboardEvent& /*event*/) {}
-    void EndFrame() {}
+    virtual bool IsVisible() const { return false; }
+    virtual bool IsForPlayer(u32 /*playerMask*/) const { return false; }
+    virtual bool IsBlockingDebugLayer() const { return false; }
+    virtual bool HandleNavigation(u32 /*direction*/, bool /*isPressed*/) { return false; }
+    virtual bool HandleClick(u32 /*button*/, bool /*isPressed*/) { return false; }
+    virtual bool HandleButton(u32 /*inputCode*/, bool /*isPressed*/) { return false; }
+    virtual void OnNotify(f32 /*deltaTime*/) {}
+    const KZString& GetFilePath() const { return mFilePath; }
 
-    bool mIsActive = false;
-    bool mCaptureMouse = false;
+protected:
+    KZString mFilePath;
 
-    KZ_CLASS(KZDeviceManager, KZManager)
+    KZ_CLASS(KZUISceneScaleform, KZMessageTarget)
 };
 
-class KZInputLayerManager : public KZPlaceholderManager {
-    KZ_CLASS(KZInputLayerManager, KZManager)
-};
-
-class KZControlMappingManager : public KZPlaceholderManager {
-    KZ_CLASS(KZControlMappingManager, KZManager)
-};
-
-class KZUserManager : public KZPlaceholderManager {
+class DebugLogUI : public KZUISceneScaleform {
 public:
-    void ReleaseAssets() {}
-
-    KZ_CLASS(KZUserManager, KZManager)
-};
-
-class KZInputTable {};
-class KZInputBindingTable {
-public:
-    static constexpr u32 cTakeScreenshot = 18;
-    static constexpr u32 cCycleModes = 19;
-    static constexpr u32 cShowLights = 20;
-    static constexpr u32 cEnablePrePassLighting = 21;
-    static constexpr u32 cEnableShadows = 22;
-    static constexpr u32 cAnyUser = 0xFF;
-
-    bool WasPressed(u32 /*bindingId*/, u32 /*userMask*/) const { return false; }
+    void Toggle() {}
 };
 
 class KZUIManagerScaleform : public KZPlaceholderManager {
 public:
     void HandleKeyMessage(u32 /*message*/, u64 /*wParam*/, i64 /*lParam*/) {}
-    // On the render thread.
-    void Render(KZGraphicsDeviceContext* /*context*/) {}
-    void PrepareDeviceReset() {}
-    void RestoreDeviceReset() {}
     void ReleaseRenderer() {}
 
     KZ_CLASS(KZUIManagerScaleform, KZManager)
 };
 
+class KZOnlineUser {
+public:
+    u64 GetUserId() const { return 0; }
+};
+
 class KZOnlineManager : public KZPlaceholderManager {
+public:
+    const KZOnlineUser* GetCurrentUser() const { return &mCurrentUser; }
+
+private:
+    KZOnlineUser mCurrentUser;
+
     KZ_CLASS(KZOnlineManager, KZManager)
 };
 
@@ -199,6 +175,11 @@ public:
     KZ_CLASS(KZParticleSystem, KZAssetLoader)
 };
 
+// What the game keeps about the first user. Nothing is kept.
+class UserProfile : public KZUserProfile {
+    KZ_CLASS(UserProfile, KZUserProfile)
+};
+
 // Application modes, for game/.
 
 // Needs what every mode needs: the global settings.
@@ -244,13 +225,8 @@ class ToolMode : public KZPlaceholderMode {
     KZ_CLASS(ToolMode, KZApplicationMode)
 };
 
-extern KZDeviceManager* gpDeviceManager;
-extern KZInputLayerManager* gpInputLayerManager;
-extern KZControlMappingManager* gpControlMappingManager;
-extern KZUserManager* gpUserManager;
-extern KZInputTable* gpInputTable;
-extern KZInputBindingTable* gpInputBindingTable;
 extern KZUIManagerScaleform* gpUIManager;
+extern DebugLogUI* gpDebugLogUI; // null while there is none
 extern KZOnlineManager* gpOnlineManager;
 extern KZVideoPlayerDirectShow* gpVideoPlayer;
 extern KZParticleSystem* gpParticleSystem;

@@ -4,6 +4,7 @@
 #include "engine/core/kzplaceholders.h"
 #include "engine/graphics/device/kztexture.h"
 #include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzsettingspayloads.h"
 #include "host/window/window.h"
 
 using host::window::CursorImage;
@@ -24,8 +25,7 @@ std::shared_ptr<const CursorImage> CreateCursorFromTexture(const KZTexture* text
     const KZArray<u8>& pixels = texture->GetPixels();
     if (pixels.empty() || pixels.size() != size * size * 4)
         return nullptr;
-    return std::make_shared<CursorImage>(
-        CursorImage{static_cast<i32>(size), {pixels.begin(), pixels.end()}});
+    return std::make_shared<CursorImage>(CursorImage{static_cast<i32>(size), {pixels.begin(), pixels.end()}});
 }
 
 KZVector2 ToScreenspace(f32 x, f32 y, f32 width, f32 height) {
@@ -40,7 +40,9 @@ CursorShape GetCursorShape(const KZApplicationMode* mode) {
 
 } // namespace
 
-KZDeviceManager::KZDeviceManager() { SetName("KZDeviceManager"); }
+KZDeviceManager::KZDeviceManager() {
+    SetName("KZDeviceManager");
+}
 
 u32 KZDeviceManager::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);
@@ -91,7 +93,9 @@ std::span<const KZKeyboardEvent> KZDeviceManager::GetKeyboardEvents() const {
     return mKeyboardHandler ? mKeyboardHandler->GetEvents() : std::span<const KZKeyboardEvent>();
 }
 
-u32 KZDeviceManager::GetNumGamepads() const { return mGamepadHandler ? mGamepadHandler->GetNumPads() : 0; }
+u32 KZDeviceManager::GetNumGamepads() const {
+    return mGamepadHandler ? mGamepadHandler->GetNumPads() : 0;
+}
 
 // The cursor.
 
@@ -111,9 +115,8 @@ bool KZDeviceManager::IsCursorInClientArea() const {
 }
 
 KZVector2 KZDeviceManager::GetScreenspaceFromWindowCoords(f32 x, f32 y) const {
-    const KZVector2 result =
-        ToScreenspace(x, y, static_cast<f32>(gpGraphicsManager->GetRenderWidth()),
-                      static_cast<f32>(gpGraphicsManager->GetRenderHeight()));
+    const KZVector2 result = ToScreenspace(x, y, static_cast<f32>(gpGraphicsManager->GetRenderWidth()),
+                                           static_cast<f32>(gpGraphicsManager->GetRenderHeight()));
     KZLogPrintf(KZLogCategory::Input, KZLogLevel::Verbose, "GetScreenspaceFromWindowCoords: %f, %f (%f, %f)",
                 x, y, result.x, result.y);
     return result;
@@ -139,7 +142,7 @@ void KZDeviceManager::PollDevices() {
         if (mClipDirty.exchange(false))
             ApplyClip(&cursor);
     }
-    cursor.Show(mCursorMode == 0 ? mShow : mCursorMode == 1);
+    cursor.Show(mCursorMode == 1 || (mCursorMode == 0 && mShow));
     cursor.Capture(mCaptureMouse);
 }
 

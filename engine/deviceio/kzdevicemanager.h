@@ -3,8 +3,8 @@
 // Between the player's devices and the game: polls them once a frame, for everybody to read, and applies the
 // rules of the mouse cursor to the window.
 //
-// Whoever needs other cursor rules for a while posts PushCursorParams, and PopCursorParams afterwards. Cameras
-// may set the public members, which hold at once.
+// Whoever needs other cursor rules for a while posts PushCursorParams, and PopCursorParams afterwards.
+// Cameras may set the public members, which hold at once.
 
 #include "engine/core/kzmanager.h"
 #include "engine/deviceio/kzcursorparams.h"
@@ -32,7 +32,8 @@ public:
     u32 GetNumGamepads() const;
     KZGamepadHandler* GetGamepadHandler() const { return mGamepadHandler; }
 
-    // Screen space goes from -1 to 1, right and up. False, and nothing written, while the cursor is elsewhere.
+    // Screen space goes from -1 to 1, right and up. False, and nothing written, while the cursor is
+    // elsewhere.
     bool GetCursorScreenspacePosition(KZVector2* position) const;
     bool IsCursorInClientArea() const;
     // From pixels of the picture that is drawn.
@@ -55,7 +56,7 @@ public:
     std::atomic<bool> mIsActive = false; // the window is
     std::atomic<bool> mCaptureMouse = false;
     std::atomic<bool> mShow = true;
-    std::atomic<i32> mCursorMode = 0;    // 0 as mShow says, 1 shown, 2 hidden
+    std::atomic<i32> mCursorMode = 0;      // 0 as mShow says, 1 shown, 2 hidden
     std::atomic<i32> mLastInputDevice = 0; // 0 keyboard or mouse, 2 gamepad
     f32 mMouseSensitivity = 1.0f;
 
@@ -74,7 +75,7 @@ private:
     std::atomic<bool> mClipDirty = true;
 
     KZCriticalSection mCursorLock{"Mouse Cursor Override"}; // guards the rest
-    KZCursorParams mClip; // the rest of it is in the public members
+    KZCursorParams mClip;                                   // the rest of it is in the public members
     std::shared_ptr<const host::window::CursorImage> mOverrideCursor;
 
     KZ_CLASS(KZDeviceManager, KZManager)

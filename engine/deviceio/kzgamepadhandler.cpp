@@ -13,13 +13,22 @@ using host::window::PadState;
 namespace {
 
 // In the order of the input codes. The two triggers lie between them.
-constexpr u16 cButtonBits[] = {
-    host::window::cPadA,         host::window::cPadB,          host::window::cPadX,
-    host::window::cPadY,         host::window::cPadLeftShoulder, host::window::cPadRightShoulder,
-    host::window::cPadBack,      host::window::cPadStart,      host::window::cPadLeftStick,
-    host::window::cPadRightStick, 0,                            0,
-    host::window::cPadUp,        host::window::cPadDown,       host::window::cPadLeft,
-    host::window::cPadRight};
+constexpr u16 cButtonBits[] = {host::window::cPadA,
+                               host::window::cPadB,
+                               host::window::cPadX,
+                               host::window::cPadY,
+                               host::window::cPadLeftShoulder,
+                               host::window::cPadRightShoulder,
+                               host::window::cPadBack,
+                               host::window::cPadStart,
+                               host::window::cPadLeftStick,
+                               host::window::cPadRightStick,
+                               0,
+                               0,
+                               host::window::cPadUp,
+                               host::window::cPadDown,
+                               host::window::cPadLeft,
+                               host::window::cPadRight};
 constexpr u32 cLeftTrigger = 10;
 constexpr u32 cRightTrigger = 11;
 
@@ -62,9 +71,10 @@ void Track(KZGamepadState::Tracked<T>* value, T now, bool hasChanged) {
 void Update(KZGamepadState* pad, const PadState& state) {
     pad->mHasChanged = false;
     for (u32 i = 0; i < KZGamepadState::cNumButtons; ++i) {
-        const f32 now = i == cLeftTrigger    ? static_cast<f32>(state.mLeftTrigger) / 255.0f
-                        : i == cRightTrigger ? static_cast<f32>(state.mRightTrigger) / 255.0f
-                        : state.mButtons & cButtonBits[i] ? 1.0f : 0.0f;
+        const f32 now = i == cLeftTrigger                 ? static_cast<f32>(state.mLeftTrigger) / 255.0f
+                        : i == cRightTrigger              ? static_cast<f32>(state.mRightTrigger) / 255.0f
+                        : state.mButtons & cButtonBits[i] ? 1.0f
+                                                          : 0.0f;
         Track(&pad->mButtons[i], now, now != pad->mButtons[i].mNow);
         pad->mHasChanged |= pad->mButtons[i].mHasChanged;
     }

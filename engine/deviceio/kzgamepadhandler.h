@@ -48,6 +48,8 @@ public:
     // The speed of the slow motor in the high 16 bits, that of the fast one in the low 16.
     void SetVibration(u32 pad, u32 motors, f32 seconds);
 
+    KZ_MEMORY(DeviceIO);
+
 protected:
     struct Vibration {
         u32 mMotors = 0;
@@ -55,8 +57,6 @@ protected:
     };
     KZGamepadState mPads[cNumGamepads];
     Vibration mVibrations[cNumGamepads];
-
-    KZ_MEMORY(DeviceIO);
 };
 
 // All pads that SDL knows.

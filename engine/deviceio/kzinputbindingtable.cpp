@@ -63,7 +63,8 @@ bool KZInputBindingTable::WasReleased(KZBindingId id, u32 devices) const {
 }
 
 bool KZInputBindingTable::IsButtonInBinding(u32 inputCode, KZBindingId id) const {
-    return HasInput(id, cAnyDevice, [=](const KZInputElement& input) { return input.mInputCode == inputCode; });
+    return HasInput(id, cAnyDevice,
+                    [=](const KZInputElement& input) { return input.mInputCode == inputCode; });
 }
 
 KZVector2 KZInputBindingTable::GetAxisValue(KZAxisBindingId id) const {

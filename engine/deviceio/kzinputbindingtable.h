@@ -3,8 +3,8 @@
 // What the player's inputs mean. Game code asks whether an action was asked for, not for a key:
 //     if (gpInputBindingTable->WasPressed(KZBindingId::GameplayTogglePIP))
 //         TogglePictureInPicture();
-// One action may have many inputs, of several devices; the device mask says whose count. Once the bindings file
-// has loaded the table no longer changes, and any job may ask.
+// One action may have many inputs, of several devices; the device mask says whose count. Once the bindings
+// file has loaded the table no longer changes, and any job may ask.
 
 #include "engine/deviceio/kzinputtable.h"
 
@@ -38,6 +38,8 @@ public:
     // By the binding's exact name and that of the input, as the bindings file has them.
     void AddInputToBinding(const KZString& bindingName, const KZString& inputName);
 
+    KZ_MEMORY(DeviceIO);
+
 private:
     struct AxisBinding {
         KZString mName;
@@ -46,15 +48,13 @@ private:
 
     void AddBinding(KZBindingId id, const char* name, std::initializer_list<KZInputCode> inputs);
     static void AddStick(AxisBinding* binding, const KZString& stickName);
-    static void AddInput(KZInputBinding* binding, const KZString& inputName);
+    void AddInput(KZInputBinding* binding, const KZString& inputName);
     const KZInputBinding* FindBinding(KZBindingId id) const;
     template <class Condition>
     bool HasInput(KZBindingId id, u32 devices, Condition&& condition) const;
 
     KZMap<KZBindingId, KZInputBinding> mBindings;
     KZMap<KZAxisBindingId, AxisBinding> mAxisBindings;
-
-    KZ_MEMORY(DeviceIO);
 };
 
 extern KZInputBindingTable* gpInputBindingTable;

@@ -55,9 +55,13 @@ void KZInputLayer::NotifyListeners(f32 deltaTime) {
         mListeners[i]->OnNotify(deltaTime);
 }
 
-bool KZInputLayer::UpdateContinuousInput() { return mKind == KZInputLayerKind::Modal && HasVisibleListener(); }
+bool KZInputLayer::UpdateContinuousInput() {
+    return mKind == KZInputLayerKind::Modal && HasVisibleListener();
+}
 
-bool KZInputLayer::IsBlocking() const { return mKind >= KZInputLayerKind::Blocking && HasVisibleListener(); }
+bool KZInputLayer::IsBlocking() const {
+    return mKind >= KZInputLayerKind::Blocking && HasVisibleListener();
+}
 
 // Debug.
 
@@ -86,8 +90,7 @@ bool DebugInputLayer::IsBlocking() const {
 bool GameInputLayer::HandleButton(u32 player, u32 inputCode, bool isPressed) {
     if (KZApplicationMode* mode = gpGameManager->GetCurrentMode())
         return mode->OnButtonEvent(player, inputCode, isPressed);
-    KZLogPrintf(KZLogCategory::Input, KZLogLevel::Error,
-                "Button event received before Application Mode set");
+    KZLogPrintf(KZLogCategory::Input, KZLogLevel::Error, "Button event received before Application Mode set");
     return false;
 }
 

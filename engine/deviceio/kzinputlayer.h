@@ -4,7 +4,8 @@
 // which the user interface attaches, are asked first, in their order.
 //
 // A player is 1 or 2 here, or 0 for a device that belongs to nobody; no screen hears of that one. Navigation
-// is 0 up, 1 down, 2 left, 3 right, 4 select. A click is that of the left (0), right (1) or middle button (2).
+// is 0 up, 1 down, 2 left, 3 right, 4 select. A click is that of the left (0), right (1) or middle button
+// (2).
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/math/kzvector.h"
@@ -52,6 +53,8 @@ public:
     // While any layer is, clicks are offered to screens, and the game does not follow the mouse.
     virtual bool IsBlocking() const;
 
+    KZ_MEMORY(DeviceIO);
+
 protected:
     bool HasVisibleListener() const;
 
@@ -63,8 +66,6 @@ private:
 
     KZString mName;
     KZInputLayerKind mKind;
-
-    KZ_MEMORY(DeviceIO);
 };
 
 // On top, with keys for developers.

@@ -3,6 +3,7 @@
 #include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzusermanager.h"
+#include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/utilities/debug/kzlog.h"
 
@@ -113,7 +114,8 @@ bool KZInputLayerManager::DispatchTap(const KZVector2& location) {
 // Screens.
 
 KZInputLayer* KZInputLayerManager::FindLayer(const KZString& name) const {
-    const auto layer = std::ranges::find_if(mLayers, [&](const auto& entry) { return entry->GetName() == name; });
+    const auto layer =
+        std::ranges::find_if(mLayers, [&](const auto& entry) { return entry->GetName() == name; });
     return layer != mLayers.end() ? layer->get() : nullptr;
 }
 

@@ -15,8 +15,8 @@ class KZInputLayerManager : public KZManager {
 public:
     KZInputLayerManager();
 
-    // The user interface attaches a screen when its movie has loaded and removes it before it goes. A name that
-    // no layer has attaches it nowhere.
+    // The user interface attaches a screen when its movie has loaded and removes it before it goes. A name
+    // that no layer has attaches it nowhere.
     void AddListener(KZUISceneScaleform* scene, const KZString& layerName);
     void RemoveListener(KZUISceneScaleform* scene);
     // The screen of that movie file and its layer's name; null and an empty name for none.

@@ -77,7 +77,9 @@ KZInputState GetGamepadState(const KZInputElement& element) {
     return GetState(button.mNow == 1.0f, button.mBefore == 1.0f);
 }
 
-bool IsSame(const char* a, const KZString& b) { return KZStrCmp(a, b.GetUtf8Ptr(), true) == 0; }
+bool IsSame(const char* a, const KZString& b) {
+    return KZStrCmp(a, b.GetUtf8Ptr(), true) == 0;
+}
 
 } // namespace
 

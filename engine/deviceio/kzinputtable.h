@@ -2,8 +2,8 @@
 
 // Every input that can be bound, from a key to the direction of a stick, and what it does in this frame.
 //
-// All who ask in one frame get the same answer. Game code asks for actions (kzinputbindingtable.h) rather than
-// for inputs.
+// All who ask in one frame get the same answer. Game code asks for actions (kzinputbindingtable.h) rather
+// than for inputs.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/math/kzvector.h"
@@ -74,6 +74,8 @@ public:
     KZArray<KZInputEvent> GetPressedInputs() const { return GetInputs(KZInputState::Pressed); }
     KZArray<KZInputEvent> GetReleasedInputs() const { return GetInputs(KZInputState::Released); }
 
+    KZ_MEMORY(DeviceIO);
+
 private:
     KZArray<KZInputEvent> GetInputs(KZInputState state) const;
 
@@ -82,8 +84,6 @@ private:
         {KZInputKind::Stick, 1, 0, 0, "XboxGamepad_LeftStick", "LStick"},
         {KZInputKind::Stick, 1, 1, 1, "XboxGamepad_RightStick", "RStick"},
     };
-
-    KZ_MEMORY(DeviceIO);
 };
 
 extern KZInputTable* gpInputTable;

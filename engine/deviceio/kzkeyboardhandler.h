@@ -29,11 +29,11 @@ public:
     // Every key that went down or up since the last frame, in its order; repeats do not count.
     const std::vector<KZKeyboardEvent>& GetEvents() const { return mEvents; }
 
+    KZ_MEMORY(DeviceIO);
+
 private:
     host::window::Input* mInput;
     KZKeyboardState mState;
     KZKeyboardState::Keys mRecordedKeys = {};
     std::vector<KZKeyboardEvent> mEvents;
-
-    KZ_MEMORY(DeviceIO);
 };

@@ -6,8 +6,8 @@
 
 void KZMouseHandler::Poll(f32 sensitivity) {
     host::window::MouseState mouse;
-    mState.mIsValid = RecordLook(KZInputRecorder::Channel::Mouse, 3, mInput->ReadMouse(&mouse), &mouse,
-                                 &mRecordedState);
+    mState.mIsValid =
+        RecordLook(KZInputRecorder::Channel::Mouse, 3, mInput->ReadMouse(&mouse), &mouse, &mRecordedState);
     mState.mPreviousDelta = std::exchange(mState.mDelta, {});
     mState.mMoved = false;
     std::ranges::fill(mState.mChanged, false);

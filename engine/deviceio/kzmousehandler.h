@@ -30,10 +30,10 @@ public:
     void Poll(f32 sensitivity);
     const KZMouseState& GetState() const { return mState; }
 
+    KZ_MEMORY(DeviceIO);
+
 private:
     host::window::Input* mInput;
     KZMouseState mState;
     host::window::MouseState mRecordedState;
-
-    KZ_MEMORY(DeviceIO);
 };

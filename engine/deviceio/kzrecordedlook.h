@@ -4,13 +4,15 @@
 
 #include "engine/utilities/debug/kzinputrecorder.h"
 
-inline bool IsRecorderAtWork() { return gpInputRecorder->IsRecording() || gpInputRecorder->IsPlayingBack(); }
+inline bool IsRecorderAtWork() {
+    return gpInputRecorder->IsRecording() || gpInputRecorder->IsPlayingBack();
+}
 
-// One look at a device. While recording it keeps a mark, and the state when that is another than the last one;
-// while playing back it gives what was kept then. Returns whether there was something to be read.
+// One look at a device. While recording it keeps a mark, and the state when that is another than the last
+// one; while playing back it gives what was kept then. Returns whether there was something to be read.
 template <class State, class SerializeState>
-bool RecordLook(KZInputRecorder::Channel channel, u8 unchangedMark, bool isRead, State* state, State* lastState,
-                SerializeState&& serializeState) {
+bool RecordLook(KZInputRecorder::Channel channel, u8 unchangedMark, bool isRead, State* state,
+                State* lastState, SerializeState&& serializeState) {
     constexpr u8 cNewMark = 0;
     constexpr u8 cNothingMark = 1;
     if (!IsRecorderAtWork())

@@ -25,9 +25,13 @@ bool KZUserProfile::Serialize(KZSerializeContext* /*context*/, KZStream* stream,
     return stream && stream->SerializeBytes(&version, sizeof version, isWriting);
 }
 
-bool KZUserProfile::SerializeProfile(u64 /*userId*/, bool /*isSaving*/, bool /*isShared*/) { return true; }
+bool KZUserProfile::SerializeProfile(u64 /*userId*/, bool /*isSaving*/, bool /*isShared*/) {
+    return true;
+}
 
-KZUser::~KZUser() { gpObjectManager->AddToDeleteList(mProfile.Get()); }
+KZUser::~KZUser() {
+    gpObjectManager->AddToDeleteList(mProfile.Get());
+}
 
 void KZUser::SerializeProfile(bool isSaving, bool isShared) {
     const u64 userId = gpOnlineManager ? gpOnlineManager->GetCurrentUser()->GetUserId() : 0;
@@ -37,7 +41,9 @@ void KZUser::SerializeProfile(bool isSaving, bool isShared) {
 
 // The manager.
 
-KZUserManager::KZUserManager() { SetName("KZUserManager"); }
+KZUserManager::KZUserManager() {
+    SetName("KZUserManager");
+}
 
 u32 KZUserManager::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);
@@ -83,8 +89,8 @@ KZUser* KZUserManager::GetUser(i32 index) const {
 }
 
 u32 KZUserManager::GetPlayerForDeviceMask(u32 devices) const {
-    const auto user =
-        std::ranges::find_if(mUsers, [=](const KZUser* entry) { return entry && (entry->mDevices & devices); });
+    const auto user = std::ranges::find_if(
+        mUsers, [=](const KZUser* entry) { return entry && (entry->mDevices & devices); });
     if (user == mUsers.end())
         return 0;
     return user == mUsers.begin() ? 1 : 2;

@@ -1,5 +1,6 @@
 #include "game/core/gameclasses.h"
 
+#include "engine/core/kzplaceholders.h"
 #include "engine/fileio/kzclasstypes.h"
 #include "game/assetviewer/assetmodesettings.h"
 #include "game/camera/camerasettings.h"
@@ -89,4 +90,5 @@ void InstallGameFactories() {
     KZClassTypes::InstallFactories<MobHealthBarDescription, ReticleSettings, TowerRingSettings>();
     KZClassTypes::InstallFactories<SkySettings, CloudSettings>();
     KZClassTypes::InstallFactories<CurveEditorSettings>();
+    KZClassTypes::InstallFactories<UserProfile>();
 }

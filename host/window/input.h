@@ -1,7 +1,7 @@
 #pragma once
 
-// What the player's hands do, between the window's thread, which hears of it, and the game's, which looks once
-// a frame. Nothing between two looks is missed: motion adds up, and of each button a look shows the next
+// What the player's hands do, between the window's thread, which hears of it, and the game's, which looks
+// once a frame. Nothing between two looks is missed: motion adds up, and of each button a look shows the next
 // change only, so that a press and its release are seen one after the other.
 //
 // While the window is not active nothing can be read, and everything that was held has been let go.

@@ -159,7 +159,9 @@ struct KeyTable {
 };
 constexpr KeyTable cKeys;
 
-bool IsLetter(i32 key) { return key >= SDLK_a && key <= SDLK_z; }
+bool IsLetter(i32 key) {
+    return key >= SDLK_a && key <= SDLK_z;
+}
 
 // What a key means that bears one of these, wherever it lies. 0 for all others.
 u8 GetMarkKey(i32 mark) {

@@ -71,7 +71,9 @@ void SetAxis(u8 axis, i16 value, PadState* state) {
 
 } // namespace
 
-void Pads::Open() { mIsOpen = SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) == 0; }
+void Pads::Open() {
+    mIsOpen = SDL_InitSubSystem(SDL_INIT_GAMECONTROLLER) == 0;
+}
 
 Pads::~Pads() {
     for (Pad& pad : mPads)

@@ -1,6 +1,10 @@
 #include "engine/utilities/debug/kzcheatmanager.h"
 
 #include "engine/core/kzgamemanager.h"
+#include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/utilities/debug/kzdebugmenu.h"
+#include "engine/utilities/debug/kzjobprofiler.h"
+#include "engine/utilities/debug/kzmemoryprofiler.h"
 
 #include <algorithm>
 
@@ -23,4 +27,22 @@ void KZCheatManager::ToggleCheat(KZCheat cheat) {
         gpGameManager->mShowFrameRate = !gpGameManager->mShowFrameRate;
     else if (std::ranges::find(cCheats, cheat) != std::end(cCheats))
         mCheats ^= 1u << static_cast<u32>(cheat);
+}
+
+void KZCheatManager::Update(f32 /*deltaTime*/) {
+    const auto isAsked = [](KZBindingId id) { return gpInputBindingTable->WasPressed(id); };
+    if (isAsked(KZBindingId::ToggleThreadProfiler))
+        gpJobProfiler->Show(!gpJobProfiler->IsShown());
+    if (isAsked(KZBindingId::DisplayDebugHUD))
+        gpMemoryProfiler->Show(!gpMemoryProfiler->IsShown());
+    if (isAsked(KZBindingId::DebugMenuToggle))
+        gpDebugMenu->SetOpen(!gpDebugMenu->IsOpen());
+    if (!gpDebugMenu->IsOpen())
+        return;
+    if (isAsked(KZBindingId::DebugMenuUp))
+        gpDebugMenu->MoveSelection(-1);
+    if (isAsked(KZBindingId::DebugMenuDown))
+        gpDebugMenu->MoveSelection(1);
+    if (isAsked(KZBindingId::DebugMenuSelect))
+        gpDebugMenu->ToggleSelectedCheat();
 }

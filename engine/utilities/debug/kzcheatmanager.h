@@ -25,6 +25,8 @@ public:
 
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
+    // Serves the developers' keys: those of the debug menu and the profilers.
+    void Update(f32 deltaTime) override;
 
 private:
     std::atomic<u32> mCheats = 0; // one bit for each code
