@@ -51,12 +51,13 @@ void Cursor::Capture(bool isCaptured) {
     if (!mWindow || mIsCaptured == isCaptured)
         return;
     mIsCaptured = isCaptured;
+    // It comes back where SDL believes it to be, and this way that does not count as motion.
+    if (!isCaptured) {
+        i32 width = 0, height = 0;
+        SDL_GetWindowSize(mWindow, &width, &height);
+        SDL_WarpMouseInWindow(mWindow, width / 2, height / 2);
+    }
     SDL_SetRelativeMouseMode(isCaptured ? SDL_TRUE : SDL_FALSE);
-    if (isCaptured)
-        return;
-    i32 width = 0, height = 0;
-    SDL_GetWindowSize(mWindow, &width, &height);
-    SDL_WarpMouseInWindow(mWindow, width / 2, height / 2);
 }
 
 void Cursor::ClipToWindow() {
@@ -71,10 +72,17 @@ void Cursor::ClipToRect(const Rect& rect) {
     Unclip();
     if (!mWindow)
         return;
-    i32 x = 0, y = 0;
-    SDL_GetWindowPosition(mWindow, &x, &y);
-    const SDL_Rect inWindow = {rect.mLeft - x, rect.mTop - y, rect.mRight - rect.mLeft,
+    i32 windowX = 0, windowY = 0, x = 0, y = 0;
+    SDL_GetWindowPosition(mWindow, &windowX, &windowY);
+    SDL_GetGlobalMouseState(&x, &y);
+    const SDL_Rect inWindow = {rect.mLeft - windowX, rect.mTop - windowY, rect.mRight - rect.mLeft,
                                rect.mBottom - rect.mTop};
+    if (SDL_RectEmpty(&inWindow))
+        return;
+    // SDL keeps the cursor inside, but does not bring it there.
+    const SDL_Point cursor = {x - windowX, y - windowY};
+    if (!SDL_PointInRect(&cursor, &inWindow))
+        SDL_WarpMouseInWindow(mWindow, inWindow.x + inWindow.w / 2, inWindow.y + inWindow.h / 2);
     SDL_SetWindowMouseRect(mWindow, &inWindow);
     mIsClipped = true;
 }
