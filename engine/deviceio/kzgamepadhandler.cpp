@@ -34,11 +34,11 @@ constexpr u32 cRightTrigger = 11;
 
 constexpr f32 cStickStep = 0.005f; // less is noise
 
-// By the bits of right (1) and left (2), then of up (1) and down (2). Opposite ones cancel each other.
+// By the bits of left (1) and right (2), then of up (1) and down (2). Opposite ones cancel each other.
 constexpr f32 cNoDirection = -1.0f;
 constexpr f32 cDirections[4][4] = {{cNoDirection, 0.0f, 0.5f, cNoDirection},
-                                   {0.25f, 0.125f, 0.375f, 0.25f},
                                    {0.75f, 0.875f, 0.625f, 0.75f},
+                                   {0.25f, 0.125f, 0.375f, 0.25f},
                                    {cNoDirection, 0.0f, 0.5f, cNoDirection}};
 
 KZVector2 ApplyStickDeadZone(const KZGamepadState::Stick& stick, f32 deadZone) {

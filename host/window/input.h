@@ -19,6 +19,8 @@ constexpr u32 cNumPads = 4;
 struct KeyEvent {
     u8 mScanCode;
     bool mIsDown;
+
+    bool operator==(const KeyEvent&) const = default;
 };
 
 // These two have the form in which recordings hold them.

@@ -1,0 +1,76 @@
+#pragma once
+
+// The player's devices and all that listens to them, without a window. A test does what a player would
+// through mInput, and Frame lets the game look.
+
+#include "engine/core/kzgamemanager.h"
+#include "engine/deviceio/kzdevicemanager.h"
+#include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/deviceio/kzusermanager.h"
+#include "engine/utilities/debug/kzinputrecorder.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "tests/engine/world.h"
+
+#include <gmock/gmock.h>
+
+namespace test {
+
+// In place of what the game keeps about its users.
+class UserProfile : public KZUserProfile {
+public:
+    bool SerializeProfile(u64 /*userId*/, bool isSaving, bool /*isShared*/) override {
+        mIsLoaded = !isSaving;
+        return true;
+    }
+    bool mIsLoaded = false;
+
+    KZ_CLASS(UserProfile, KZUserProfile)
+};
+
+} // namespace test
+
+class InputWorld : public World {
+protected:
+    explicit InputWorld(const char* options = "") {
+        gpCommandLineArgs->Initialize(options);
+        KZClassTypes::InstallFactories<test::UserProfile>();
+        gpGameManager = &mGameManager;
+        gpInputRecorder = new KZInputRecorder(0.0f);
+        gpInputTable = new KZInputTable;
+        gpInputBindingTable = new KZInputBindingTable;
+        gpDeviceManager = new KZDeviceManager;
+        gpObjectManager->RegisterMessageTarget(gpDeviceManager, cDeviceManagerHandle);
+        const KZManagerInitParams params = {
+            .mKeyboardHandler = &mKeyboard, .mMouseHandler = &mMouse, .mGamepadHandler = &mPads};
+        gpDeviceManager->Initialize(&params);
+        gpUserManager = new KZUserManager;
+        mInput.SetActive(true);
+    }
+    ~InputWorld() override {
+        gpUserManager->Shutdown();
+        gpDeviceManager->Shutdown();
+        Delete(gpUserManager);
+        Delete(gpDeviceManager);
+        Delete(gpInputBindingTable);
+        Delete(gpInputTable);
+        Delete(gpInputRecorder);
+        gpGameManager = nullptr;
+        gpCommandLineArgs->Initialize("");
+    }
+
+    void Frame() { gpDeviceManager->Update(0.1f); }
+
+    host::window::Input mInput;
+
+private:
+    template <class T>
+    static void Delete(T*& object) {
+        delete object;
+        object = nullptr;
+    }
+
+    KZGameManager mGameManager{nullptr};
+    KZKeyboardHandler mKeyboard{&mInput};
+    KZMouseHandler mMouse{&mInput};
+    KZXboxGamepadHandler mPads{&mInput};
+};

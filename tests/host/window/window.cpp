@@ -1,0 +1,246 @@
+// A real window on a display of its own, with xdotool and virtual gamepads in place of the player.
+
+#include "host/window/window.h"
+
+#include <SDL2/SDL.h>
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+
+using namespace host::window;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr u8 cKeyA = 30;
+constexpr u8 cKeyW = 17;
+
+class WindowInput : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        // It ends with its last client.
+        std::FILE* server = popen("exec Xvfb -displayfd 1 -terminate -screen 0 1280x720x24 2>/dev/null", "r");
+        int display = -1;
+        ASSERT_EQ(std::fscanf(server, "%d", &display), 1);
+        setenv("DISPLAY", (":" + std::to_string(display)).c_str(), 1);
+        std::string error;
+        sWindow = Window::Open({.mTitle = "Test", .mSize = {640, 480}}, &error).release();
+        ASSERT_TRUE(sWindow) << error;
+        sWindow->Show();
+    }
+    static void TearDownTestSuite() { delete sWindow; }
+
+    void SetUp() override {
+        ASSERT_TRUE(sWindow);
+        Do("xdotool mousemove 640 360");
+        ASSERT_TRUE(WaitUntil([&] { return Look() && sWindow->GetCursorPosition().mX == 320; }));
+        for (u32 i = 0; i < 8; ++i) // what the test before has left
+            Look();
+        mMessages.clear();
+        mEvents.clear();
+    }
+
+    static void Do(const std::string& command) { EXPECT_EQ(std::system(command.c_str()), 0) << command; }
+
+    // Serves the window until the condition holds.
+    bool WaitUntil(const std::function<bool()>& condition) {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+        while (std::chrono::steady_clock::now() < end) {
+            Message message;
+            while (sWindow->NextMessage(&message))
+                mMessages.push_back(message);
+            if (condition())
+                return true;
+            sWindow->Wait(1);
+        }
+        return false;
+    }
+
+    // As the game does once a frame.
+    bool Look() {
+        std::vector<KeyEvent> events;
+        const bool isRead = sWindow->GetInput().ReadKeys(mKeys, &events);
+        mEvents.insert(mEvents.end(), events.begin(), events.end());
+        MouseState mouse;
+        sWindow->GetInput().ReadMouse(&mouse);
+        mMotion = {mMotion.mX + mouse.mX, mMotion.mY + mouse.mY};
+        return isRead;
+    }
+
+    static Window* sWindow;
+    std::vector<Message> mMessages;
+    u8 mKeys[cNumKeys] = {};
+    std::vector<KeyEvent> mEvents;
+    Point mMotion;
+};
+
+Window* WindowInput::sWindow = nullptr;
+
+TEST_F(WindowInput, KnowsKeyboardLayouts) {
+    struct Case {
+        const char* mLayout;
+        const char* mKeys;
+        u8 mScanCode;
+        u8 mVirtualKey;
+        u16 mCharacter;
+    };
+    constexpr Case cCases[] = {
+        {"us", "a", cKeyA, 'A', 'a'},
+        {"de", "z", 21, 'Z', 'z'},
+        {"fr", "q", cKeyA, 'Q', 'q'},
+        {"fr", "comma", 50, 0xBC, ','},
+        {"fr", "eacute", 3, '2', 0xE9},
+        {"fr", "dead_circumflex e", 18, 'E', 0xEA},
+        {"ru", "Cyrillic_ef", cKeyA, 'A', 0x444},
+    };
+    for (const Case& key : cCases) {
+        SCOPED_TRACE(std::string(key.mLayout) + " " + key.mKeys);
+        Do(std::string("setxkbmap ") + key.mLayout + " && xdotool key " + key.mKeys);
+        const auto isCharacter = [&](const Message& message) {
+            return message.mId == cChar && message.mWParam == key.mCharacter;
+        };
+        EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(mMessages, isCharacter); }));
+        const auto isKey = [&](const Message& message) {
+            return message.mId == cKeyDown && message.mWParam == key.mVirtualKey &&
+                   (message.mLParam >> 16 & 0xFF) == key.mScanCode;
+        };
+        EXPECT_TRUE(std::ranges::any_of(mMessages, isKey));
+        mMessages.clear();
+    }
+    Do("setxkbmap us");
+}
+
+TEST_F(WindowInput, SeesKeysThatAreFasterThanAFrame) {
+    Do("xdotool key a");
+    ASSERT_TRUE(WaitUntil([&] { return mMessages.size() >= 3; }));
+    Look();
+    EXPECT_THAT(mEvents, ElementsAre(KeyEvent{cKeyA, true}, KeyEvent{cKeyA, false}));
+    EXPECT_TRUE(mKeys[cKeyA]);
+    Look();
+    EXPECT_FALSE(mKeys[cKeyA]);
+    Look();
+    EXPECT_FALSE(mKeys[cKeyA]);
+
+    // A thousand events in half a second, none lost and none twice.
+    std::string text;
+    for (u32 i = 0; i < 50; ++i)
+        text += "asdfghjkl;"; // side by side
+    mEvents.clear();
+    Do("xdotool type --delay 1 '" + text + "' &");
+    EXPECT_TRUE(WaitUntil([&] { return Look() && mEvents.size() >= 1000; }));
+    for (u32 i = 0; i < mEvents.size(); ++i)
+        ASSERT_EQ(mEvents[i], (KeyEvent{static_cast<u8>(cKeyA + i / 2 % 10), i % 2 == 0})) << i;
+    EXPECT_EQ(mEvents.size(), 1000u);
+}
+
+// A held key repeats for text fields, and comes up when the window loses the keyboard.
+TEST_F(WindowInput, LetsGoWithTheFocus) {
+    Do("xdotool keydown w");
+    const auto isRepeat = [](const Message& message) {
+        return message.mId == cKeyDown && message.mLParam >> 30 & 1;
+    };
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(mMessages, isRepeat); }));
+    EXPECT_TRUE(Look());
+    EXPECT_TRUE(mKeys[cKeyW]);
+    EXPECT_THAT(mEvents, ElementsAre(KeyEvent{cKeyW, true}));
+
+    Do("eval $(xdotool mousemove 1 1 getmouselocation --shell) && xdotool windowfocus $WINDOW");
+    EXPECT_TRUE(WaitUntil([&] { return !Look(); }));
+    EXPECT_THAT(mEvents, ElementsAre(KeyEvent{cKeyW, true}, KeyEvent{cKeyW, false}));
+    Do("xdotool keyup w search --name Test windowfocus");
+    EXPECT_TRUE(WaitUntil([&] { return Look(); }));
+    EXPECT_FALSE(mKeys[cKeyW]);
+}
+
+TEST_F(WindowInput, KeepsTheCursor) {
+    const auto moveBy = [&](const char* way, i32 x, i32 y) {
+        mMotion = {};
+        Do(std::string("xdotool mousemove_relative -- ") + way);
+        EXPECT_TRUE(WaitUntil([&] { return Look() && mMotion.mX == x && mMotion.mY == y; }))
+            << mMotion.mX << " " << mMotion.mY;
+    };
+    const auto isAt = [](i32 x, i32 y) {
+        return sWindow->GetCursorPosition().mX == x && sWindow->GetCursorPosition().mY == y;
+    };
+    Cursor& cursor = sWindow->GetCursor();
+    moveBy("10 -5", 10, -5);
+    EXPECT_TRUE(isAt(330, 235));
+
+    // Captured it has no end, and neither catching it nor letting it go is motion.
+    cursor.Capture(true);
+    moveBy("3000 7", 3000, 7);
+    EXPECT_TRUE(isAt(320, 240));
+    cursor.Capture(false);
+    moveBy("1 1", 1, 1);
+    EXPECT_TRUE(isAt(321, 241));
+
+    cursor.ClipToWindow();
+    moveBy("-900 0", -321, 0);
+    cursor.ClipToRect({400, 200, 500, 300}); // on the desktop: from (80, 80) in the window
+    EXPECT_TRUE(WaitUntil([&] { return isAt(130, 130); }));
+    Look();
+    moveBy("900 900", 49, 49);
+    cursor.Unclip();
+    Do("xdotool mousemove 1 1");
+    EXPECT_TRUE(WaitUntil([&] { return isAt(-1, -1); }));
+}
+
+// Gamepads that exist in SDL only.
+class VirtualPad {
+public:
+    VirtualPad() {
+        mIndex = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, SDL_CONTROLLER_AXIS_MAX,
+                                           SDL_CONTROLLER_BUTTON_MAX, 0);
+        mJoystick = SDL_JoystickOpen(mIndex);
+    }
+    ~VirtualPad() {
+        const SDL_JoystickID id = SDL_JoystickInstanceID(mJoystick);
+        SDL_JoystickClose(mJoystick);
+        for (int i = 0; i < SDL_NumJoysticks(); ++i) {
+            if (SDL_JoystickGetDeviceInstanceID(i) == id)
+                SDL_JoystickDetachVirtual(i);
+        }
+    }
+    void Press(SDL_GameControllerButton button, bool isDown) {
+        SDL_JoystickSetVirtualButton(mJoystick, button, isDown);
+        SDL_JoystickUpdate();
+    }
+    void Move(SDL_GameControllerAxis axis, i16 value) { SDL_JoystickSetVirtualAxis(mJoystick, axis, value); }
+
+private:
+    int mIndex;
+    SDL_Joystick* mJoystick;
+};
+
+TEST_F(WindowInput, LetsPadsComeAndGo) {
+    const auto isThere = [](u32 pad) {
+        PadState state;
+        return sWindow->GetInput().ReadPad(pad, &state);
+    };
+    auto first = std::make_unique<VirtualPad>();
+    EXPECT_TRUE(WaitUntil([&] { return isThere(0); }));
+    VirtualPad second;
+    EXPECT_TRUE(WaitUntil([&] { return isThere(1); }));
+
+    second.Press(SDL_CONTROLLER_BUTTON_A, true);
+    second.Press(SDL_CONTROLLER_BUTTON_A, false);
+    second.Move(SDL_CONTROLLER_AXIS_LEFTY, -32768);
+    second.Move(SDL_CONTROLLER_AXIS_TRIGGERRIGHT, 32767);
+    PadState state;
+    EXPECT_TRUE(WaitUntil([&] { return sWindow->GetInput().ReadPad(1, &state) && state.mRightTrigger; }));
+    EXPECT_EQ(state, (PadState{.mButtons = cPadA, .mRightTrigger = 255, .mLeftY = 32767}));
+    sWindow->GetInput().ReadPad(1, &state);
+    EXPECT_EQ(state.mButtons, 0);
+
+    // The second keeps its place, and the next to come takes the free one.
+    first.reset();
+    EXPECT_TRUE(WaitUntil([&] { return !isThere(0); }));
+    EXPECT_TRUE(isThere(1));
+    VirtualPad third;
+    EXPECT_TRUE(WaitUntil([&] { return isThere(0); }));
+}
+
+} // namespace
