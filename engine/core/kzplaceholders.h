@@ -10,9 +10,9 @@
 #include "engine/core/kzgameobject3d.h"
 #include "engine/core/kzmain.h"
 #include "engine/core/kzmanager.h"
+#include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/models/kzmodelinstancedescription.h"
-#include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/math/kzshapes.h"
 
@@ -49,12 +49,30 @@ protected:
 class DebugLogUI : public KZUISceneScaleform {
 public:
     void Toggle() {}
+
+    KZ_CLASS(DebugLogUI, KZUISceneScaleform)
 };
 
 class KZUIManagerScaleform : public KZPlaceholderManager {
 public:
     void HandleKeyMessage(u32 /*message*/, u64 /*wParam*/, i64 /*lParam*/) {}
+    // Whether the player writes into a text field, which then has the keys.
+    virtual bool IsTyping() const { return false; }
+    virtual void StopTyping() {}
+    // Offer what no screen of the layer has taken to the root movie.
+    virtual bool SendNavigationToLayer(u32 /*player*/, u32 /*direction*/, const KZString& /*layer*/,
+                                       bool /*isPressed*/) {
+        return false;
+    }
+    virtual bool SendClickToLayer(u32 /*button*/, const KZString& /*layer*/, bool /*isPressed*/) {
+        return false;
+    }
+    void ToggleFocusDisplay() {}
     void ReleaseRenderer() {}
+    // On the render thread.
+    void Render(KZGraphicsDeviceContext* /*context*/) {}
+    void PrepareDeviceReset() {}
+    void RestoreDeviceReset() {}
 
     KZ_CLASS(KZUIManagerScaleform, KZManager)
 };

@@ -1,8 +1,8 @@
 #include "engine/deviceio/kzdevicemanager.h"
 
 #include "engine/core/kzgamemanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/graphics/device/kztexture.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/messages/kzsettingspayloads.h"
 #include "host/window/window.h"

@@ -5,6 +5,7 @@
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzenginesettings.h"
 #include "engine/core/kzplaceholders.h"
+#include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightmanager.h"
@@ -92,8 +93,7 @@ void KZGraphicsManager::CopySettings() {
     mFrameSkyTexture = mSkyTexture;
     mCanDraw = IsLoaded();
     mAreParticlesLoaded = gpGameManager->GetCurrentMode() && gpGameManager->GetCurrentMode()->IsLoaded();
-    mIsScreenshotWanted =
-        gpInputBindingTable->WasPressed(KZInputBindingTable::cTakeScreenshot, KZInputBindingTable::cAnyUser);
+    mIsScreenshotWanted = gpInputBindingTable->WasPressed(KZBindingId::TakeScreenshot);
 }
 
 void KZGraphicsManager::QueueRenderJobs() {

@@ -3,7 +3,7 @@
 #include "engine/core/kzenginesettings.h"
 #include "engine/core/kzgamecamera.h"
 #include "engine/core/kzglobalsettings.h"
-#include "engine/core/kzplaceholders.h"
+#include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/graphics/effectsframework/kzeffectvalues.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightobjects.h"
@@ -33,14 +33,14 @@ void KZLightManager::Reset() {
 }
 
 void KZLightManager::Update(f32 /*deltaTime*/) {
-    const auto toggle = [](u32 binding, bool* value) {
-        if (gpInputBindingTable->WasPressed(binding, KZInputBindingTable::cAnyUser))
+    const auto toggle = [](KZBindingId binding, bool* value) {
+        if (gpInputBindingTable->WasPressed(binding))
             *value = !*value;
     };
-    toggle(KZInputBindingTable::cShowLights, &mShowLights);
-    toggle(KZInputBindingTable::cEnablePrePassLighting, &mPrePassLighting);
+    toggle(KZBindingId::ShowLights, &mShowLights);
+    toggle(KZBindingId::EnablePrePassLighting, &mPrePassLighting);
     if (KZEngineSettings* settings = gGlobalSettings ? gGlobalSettings->GetEngineSettings() : nullptr)
-        toggle(KZInputBindingTable::cEnableShadows, &settings->mShadowsSettings.mShadowsEnabled);
+        toggle(KZBindingId::EnableShadows, &settings->mShadowsSettings.mShadowsEnabled);
 }
 
 static void InitializeMesh(KZSimpleMesh* mesh, const KZPrimitive& primitive) {
