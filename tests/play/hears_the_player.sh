@@ -10,7 +10,7 @@ unset WAYLAND_DISPLAY
 export ASAN_OPTIONS=detect_leaks=0 # the display's libraries have some
 
 start() {
-  "$program" -skiplauncher -dev 1 "$@" >"$work/log" 2>&1 &
+  "$program" -skiplauncher -dev 1 -windowsize 160 120 -gfx_quality 0 "$@" >"$work/log" 2>&1 &
   game=$!
 }
 wait_for() {
@@ -28,7 +28,7 @@ end() {
   game=
 }
 switches() { sed -n 's/.*\(Switching to the next game mode.*\)/\1/p' "$work/log"; }
-has_switched() { [ "$(switches | wc -l)" -ge 20 ]; }
+has_switched() { [ "$(switches | wc -l)" -ge "$1" ]; }
 
 Xvfb -displayfd 3 -screen 0 1600x900x24 3>"$work/display" 2>/dev/null &
 server=$!
@@ -39,8 +39,10 @@ export DISPLAY
 # Key code 192 is F14, which goes to the next mode.
 start -record "$work/run"
 wait_for xdotool search --onlyvisible --name "Vorlune 2" windowfocus --sync
-for _ in $(seq 20); do xdotool key --delay 40 192; done
-wait_for has_switched
+for count in $(seq 20); do
+  xdotool key 192
+  wait_for has_switched "$count"
+done
 xdotool key F3
 wait_for grep "Allocator: Process" "$work/log"
 end
