@@ -9,7 +9,7 @@ struct Surface {
 };
 
 // A surface may glow brighter than white.
-static const float cMostGlow = 4;
+static const float cMostGlow = 2.5;
 
 struct GBuffer {
     float4 albedo : SV_Target0;

@@ -36,6 +36,16 @@ float3 ToPicture(float3 light) {
     return pow(abs(light), 1 / 2.2);
 }
 
+// Colours stay as they are up to here. What is brighter comes closer and closer to white, the brightest by way of
+// its own colour.
+float3 Expose(float3 light) {
+    const float start = 0.75;
+    float brightest = max(max(light.r, light.g), max(light.b, 0.0001));
+    float over = max(brightest - start, 0);
+    float shown = min(brightest, start) + (1 - start) * over / (over + 1 - start);
+    return lerp(light * (shown / brightest), shown, saturate((brightest - 1) / 8));
+}
+
 // x and y of clip space, and what the depth buffer holds.
 float3 GetWorldPosition(float2 screen, float depth) {
     float4 position = mul(float4(screen, depth, 1), gCameraInvViewProjectionMatrix);

@@ -2,22 +2,26 @@
 {
     "samplers": { "gSamplerShadow": { "address": "Clamp" } },
     "states": {
-        "FullScreen": { "Cull": "None", "DepthTest": false, "DepthWrite": false },
-        "Solid": { "Cull": "Front" }
+        "Solid": { "Cull": "Front" },
+        "FullScreen": { "Cull": "None", "DepthTest": false, "DepthWrite": false }
     },
     "techniques": [
-        { "name": "GBuffer_Rigid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }],
-          "vertex": "RigidVertex", "pixel": "GBufferPixel", "layout": "GrannyPngbt33332", "states": "Solid" },
-        { "name": "GBuffer_Skinned", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }],
-          "vertex": "SkinnedVertex", "pixel": "GBufferPixel", "layout": "GrannyPwngbt343332", "states": "Solid" },
-        { "name": "GBuffer_Instanced", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }],
-          "vertex": "InstancedVertex", "pixel": "GBufferPixel", "layout": "InstancedGrannyPngbt33332", "states": "Solid" },
+        { "name": "GBuffer_Rigid", "vertex": "RigidVertex", "pixel": "GBufferPixel", "layout": "GrannyPngbt33332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
+        { "name": "GBuffer_Skinned", "vertex": "SkinnedVertex", "pixel": "GBufferPixel", "layout": "GrannyPwngbt343332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
+        { "name": "GBuffer_Instanced", "vertex": "InstancedVertex", "pixel": "GBufferPixel", "layout": "InstancedGrannyPngbt33332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
 
-        { "name": "ObjectShadows_Rigid", "vertex": "RigidVertex", "pixel": "ShadowPixel", "layout": "GrannyPngbt33332", "states": "Solid" },
-        { "name": "ObjectShadows_Skinned", "vertex": "SkinnedVertex", "pixel": "ShadowPixel", "layout": "GrannyPwngbt343332", "states": "Solid" },
-        { "name": "ObjectShadows_Instanced", "vertex": "InstancedVertex", "pixel": "ShadowPixel", "layout": "InstancedGrannyPngbt33332", "states": "Solid" },
+        { "name": "ObjectShadows_Rigid", "vertex": "RigidVertex", "pixel": "ShadowPixel", "layout": "GrannyPngbt33332",
+          "states": "Solid" },
+        { "name": "ObjectShadows_Skinned", "vertex": "SkinnedVertex", "pixel": "ShadowPixel", "layout": "GrannyPwngbt343332",
+          "states": "Solid" },
+        { "name": "ObjectShadows_Instanced", "vertex": "InstancedVertex", "pixel": "ShadowPixel", "layout": "InstancedGrannyPngbt33332",
+          "states": "Solid" },
 
-        { "name": "ShadowBlur", "vertex": "QuadVertex", "pixel": "ShadowBlurPixel", "layout": "PosUV", "states": "FullScreen" }
+        { "name": "ShadowBlur", "vertex": "QuadVertex", "pixel": "ShadowBlurPixel", "layout": "PosUV",
+          "states": "FullScreen" }
     ]
 }
 */

@@ -166,9 +166,14 @@ float3 GetPointLight(PointVaryings v, float3 normal) {
     return v.color.rgb * (strength * facing);
 }
 
+// A coloured light keeps some of its colour on surfaces of another one.
+float3 GetLampAlbedo(Surface surface) {
+    return lerp(surface.albedo, dot(surface.albedo, 1 / 3.0), 0.4);
+}
+
 float4 PointPixel(PointVaryings v) : SV_Target0 {
     Surface surface = ReadSurface(v.position);
-    return float4(surface.albedo * GetPointLight(v, surface.normal), 1);
+    return float4(GetLampAlbedo(surface) * GetPointLight(v, surface.normal), 1);
 }
 float4 PointLightPixel(PointVaryings v) : SV_Target0 {
     return float4(GetPointLight(v, ReadNormal(v.position)), 1);
@@ -203,7 +208,7 @@ float3 GetSpotLight(SpotVaryings v, float3 normal) {
 
 float4 SpotPixel(SpotVaryings v) : SV_Target0 {
     Surface surface = ReadSurface(v.position);
-    return float4(surface.albedo * GetSpotLight(v, surface.normal), 1);
+    return float4(GetLampAlbedo(surface) * GetSpotLight(v, surface.normal), 1);
 }
 float4 SpotLightPixel(SpotVaryings v) : SV_Target0 {
     return float4(GetSpotLight(v, ReadNormal(v.position)), 1);
@@ -221,7 +226,8 @@ float4 OcclusionPixel(QuadVaryings v) : SV_Target0 {
     float3 normal = normalize(SAMPLE_LEVEL(gSamplerGBuffer1, v.uv, 0).xyz * 2 - 1);
     float distance = length(position - gCameraPosition);
     // The radius, in units of the world, as it appears at this distance.
-    float2 radius = gRadiusScale * gProjectionMatrix[0].x * 0.5 / distance;
+    const float reach = gRadiusScale.x * 3;
+    float2 radius = gRadiusScale * (3 * gProjectionMatrix[0].x * 0.5 / distance);
     uint2 cell = uint2(v.position.xy) % 4;
     uint first = (cell.y * 4 + cell.x) * 4;
     float hidden = 0;
@@ -231,12 +237,12 @@ float4 OcclusionPixel(QuadVaryings v) : SV_Target0 {
         float3 other = GetWorldPosition(v.screen + offset * float2(2, -2), SAMPLE_LEVEL(gSamplerDepth, uv, 0).r);
         float3 toOther = other - position;
         float length2 = dot(toOther, toOther);
-        float above = dot(toOther, normal) * rsqrt(length2 + 0.01);
+        float above = dot(toOther, normal) * rsqrt(length2 + 1);
         // What is far in front hides nothing here.
-        float near = saturate(2 - length2 / (gRadiusScale.x * gRadiusScale.x));
-        hidden += saturate(above * gOcclusionScale * 0.1 + gOcclusionBias) * near;
+        float near = saturate(2 - length2 / (reach * reach));
+        hidden += saturate(above * gOcclusionScale * 0.2 + gOcclusionBias) * near;
     }
-    return depth < 1 ? 1 - hidden / 4 : 1;
+    return depth < 1 ? 1 - hidden * 0.25 : 1;
 }
 
 float4 OcclusionBlurPixel(QuadVaryings v) : SV_Target0 {

@@ -7,7 +7,7 @@
     },
     "states": {
         "FullScreen": { "Cull": "None", "DepthTest": false, "DepthWrite": false },
-        "Additive": { "Blend": true, "TargetFactor": "One" }
+        "Mixed": { "Blend": true, "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" }
     },
     "techniques": [
         { "name": "Final", "variants": ["BLOOM", "DISTORTION"], "vertex": "QuadVertex", "pixel": "FinalPixel",
@@ -15,7 +15,7 @@
         { "name": "Highpass", "vertex": "QuadVertex", "pixel": "HighpassPixel", "layout": "PosUV", "states": "FullScreen" },
         { "name": "GaussDownsample", "vertex": "QuadVertex", "pixel": "DownsamplePixel", "layout": "PosUV", "states": "FullScreen" },
         { "name": "GaussBlur9", "vertex": "QuadVertex", "pixel": "BlurPixel", "layout": "PosUV", "states": "FullScreen" },
-        { "name": "Accumulate", "vertex": "QuadVertex", "pixel": "CopyPixel", "layout": "PosUV", "states": ["FullScreen", "Additive"] }
+        { "name": "Accumulate", "vertex": "QuadVertex", "pixel": "WiderPixel", "layout": "PosUV", "states": ["FullScreen", "Mixed"] }
     ]
 }
 */
@@ -56,7 +56,7 @@ float4 HighpassPixel(QuadVaryings v) : SV_Target0 {
     float3 light = Downsample(v.uv) * gExposure;
     float brightest = max(max(light.r, light.g), max(light.b, 0.0001));
     float shown = max(brightest * gBloomLowScale, brightest * gBloomHighScale + gBloomHighBias);
-    return float4(light * (min(shown, 8) / brightest), 1);
+    return float4(light * (min(shown, 3) / brightest), 1);
 }
 
 float4 BlurPixel(QuadVaryings v) : SV_Target0 {
@@ -67,15 +67,9 @@ float4 BlurPixel(QuadVaryings v) : SV_Target0 {
     return float4(sum, 1);
 }
 
-float4 CopyPixel(QuadVaryings v) : SV_Target0 {
-    return float4(SAMPLE_LEVEL(gSamplerBloom, v.uv, 0).rgb, 1);
-}
-
-// Colours stay as painted up to here; what is brighter approaches white.
-float3 Expose(float3 light) {
-    const float start = 0.7;
-    float3 over = max(light - start, 0);
-    return min(light, start) + (1 - start) * over / (over + (1 - start));
+// Of the wider level into the narrower one.
+float4 WiderPixel(QuadVaryings v) : SV_Target0 {
+    return float4(SAMPLE_LEVEL(gSamplerBloom, v.uv, 0).rgb, 0.5);
 }
 
 #if defined(BLOOM)

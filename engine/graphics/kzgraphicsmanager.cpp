@@ -62,26 +62,29 @@ void KZGraphicsManager::InitQualitySettings() {
 }
 
 void KZGraphicsManager::LoadEffects() {
-    static constexpr std::pair<KZStandardEffect, const char*> cNames[] = {
-        {KZStandardEffect::Quad, "quad"},
-        {KZStandardEffect::DebugPrimitive, "debug_primitive"},
-        {KZStandardEffect::Lighting, "lighting"},
-        {KZStandardEffect::PostProcess, "post_process"},
-        {KZStandardEffect::PostProcessBloom, "post_process_bloom"},
-        {KZStandardEffect::PostProcessGBufferFog, "post_process_gbuffer_fog"},
-        {KZStandardEffect::PostProcessLUT, "post_process_lut"},
-        {KZStandardEffect::LineList, "linelist"},
-    };
-    static constexpr const char* cModes[] = {"depthnormal", "gbuffer", "forward"};
-    const auto load = [&](KZStandardEffect effect, const KZString& name) {
-        const u16 priority = effect == KZStandardEffect::Quad ? 3 : 0;
-        mEffects[static_cast<u32>(effect)] = KZCheckedCast<KZEffectAsset>(
-            AddRequiredAsset("Shaders/" + name + ".fx", priority, KZEffectAsset::ClassType()));
-    };
-    const char* mode = cModes[static_cast<u32>(mRenderMode)];
-    load(KZStandardEffect::Models, KZFormat("granny_shaders_%s", mode));
-    for (const auto& [effect, name] : cNames)
-        load(effect, name);
+    static constexpr const char* cNames[cNumStandardEffects] = {"quad",
+                                                                "debug_primitive",
+                                                                "lighting",
+                                                                "particle_effects",
+                                                                "post_process",
+                                                                "post_process_bloom",
+                                                                "post_process_gbuffer_fog",
+                                                                "post_process_lut",
+                                                                "reticle",
+                                                                "sky_box",
+                                                                "water",
+                                                                "linelist",
+                                                                "heatmap",
+                                                                "lightning",
+                                                                "granny_shaders",
+                                                                "terrain"};
+    static constexpr const char* cModes[] = {"_depthnormal", "_gbuffer", "_forward"};
+    for (u32 i = 0; i < cNumStandardEffects; ++i) {
+        const bool dependsOnMode = i >= static_cast<u32>(KZStandardEffect::Models);
+        const KZString name = KZFormat("Shaders/%s%s.fx", cNames[i],
+                                       dependsOnMode ? cModes[static_cast<u32>(mRenderMode)] : "");
+        mEffects[i] = KZCheckedCast<KZEffectAsset>(AddRequiredAsset(name, 0, KZEffectAsset::ClassType()));
+    }
 }
 
 bool KZGraphicsManager::RenderThreadInitialize(const KZManagerInitParams* params) {

@@ -35,20 +35,14 @@ struct KZGraphicsQuality {
     u32 mDistortion = 1; // 0 off, 1 on
 };
 
-// The effects that the renderer loads. Their numbers are fixed up to Lightning.
+// The effects that the renderer loads, each from the file of its name in "Shaders".
 enum class KZStandardEffect : u32 {
     Quad,
     DebugPrimitive,
-    Font,
     Lighting,
     ParticleEffects,
     PostProcess,
-    PostProcessClearGBuffer, // this one and the next with "Clear" are never loaded
     PostProcessBloom,
-    PostProcessClearDepthNormal,
-    PostProcessDistortion,
-    PostProcessDrawTexturedQuad,
-    PostProcessMotionBlur,
     PostProcessGBufferFog,
     PostProcessLUT,
     Reticle,
@@ -60,7 +54,7 @@ enum class KZStandardEffect : u32 {
     Models, // these two are others for each render mode
     Terrain,
 };
-constexpr u32 cNumStandardEffects = 22;
+constexpr u32 cNumStandardEffects = 16;
 
 // What a screen segment is drawn with: the targets of the whole window, or some of its own in another size.
 struct KZRenderContextRequest {

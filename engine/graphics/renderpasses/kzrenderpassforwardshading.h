@@ -2,7 +2,8 @@
 
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 
-// Models and terrain that reckon their light themselves: this pass tells their effects about it.
+// Models and terrain in their final colours: lit by what this pass tells their effects about sun and sky or, in
+// deferred lighting, by the light that the lights have added up.
 class KZRenderPassForwardShading : public KZRenderPass {
 public:
     using KZRenderPass::KZRenderPass;

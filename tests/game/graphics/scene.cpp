@@ -177,6 +177,40 @@ private:
     KZShaderParameterBundle mParameters;
 };
 
+// The sky around the eye.
+class SkyDrawable : public KZDrawable {
+public:
+    bool Submit() override {
+        KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::SkyBox);
+        if (!KZDrawable::Submit() || !effect)
+            return false;
+        mParameters.Set<KZShaderParameterMatrix>(effect, "gWorldMatrix", KZMatrix44());
+        mParameters.GetOrAddParameter<KZShaderParameterTexture>(effect, "gSamplerSky")
+            ->SetTexture(gpGraphicsManager->GetSkyTexture());
+        KZBucketRenderableInfo info;
+        info.mDrawable = this;
+        info.mEffect = effect;
+        info.mItemParameters = &mParameters;
+        gpGraphicsManager->AddBucketRenderable(KZPass::SkyBox, info);
+        return true;
+    }
+
+    u32 BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass*, KZBucketRenderable* item) override {
+        return item->GetEffect()->BeginTechnique(context, 0);
+    }
+
+    void Render(KZGraphicsDeviceContext* context, KZRenderPass*, u32, KZBucketRenderable* item) override {
+        const KZSimpleMesh& sphere = gpLightManager->GetPointLightMesh();
+        sphere.Bind(context);
+        item->GetEffect()->BeginPass(context, 0);
+        sphere.Draw(context);
+        item->GetEffect()->EndPass(context);
+    }
+
+private:
+    KZShaderParameterBundle mParameters;
+};
+
 class SceneMode : public KZApplicationMode {
 public:
     explicit SceneMode(const SceneOptions& options, Picture* picture)
@@ -185,7 +219,7 @@ public:
     void Activate() override {
         KZApplicationMode::Activate();
         mAssets = {AddRequiredAsset("Gameplay/settings.global"), AddRequiredAsset("palette.png"),
-                   AddRequiredAsset("palette_surface.png")};
+                   AddRequiredAsset("palette_surface.png"), AddRequiredAsset("Textures/sky_day.png")};
         sPalette = KZCheckedCast<KZTextureAsset>(mAssets[1]);
         sSurface = KZCheckedCast<KZTextureAsset>(mAssets[2]);
     }
@@ -257,7 +291,7 @@ private:
         auto* sun = KZCreate<KZDirectionalLightObject>();
         KZDirectionalLightSettings settings;
         settings.mColor = {1.0f, 0.93f, 0.82f, 1.0f};
-        settings.mIntensity = 2.2f;
+        settings.mIntensity = 1.5f;
         settings.mDirection = {42, 0, -50};
         sun->ApplySettings(settings);
         gpLightManager->mSun = sun;
@@ -266,12 +300,15 @@ private:
         ambient.mSkyColor = {0.62f, 0.75f, 0.88f, 1};
         ambient.mHorizonColor = {0.80f, 0.76f, 0.70f, 1};
         ambient.mGroundColor = {0.55f, 0.47f, 0.38f, 1};
-        ambient.mSkyColorIntensity = ambient.mHorizonColorIntensity = ambient.mGroundColorIntensity = 0.6f;
+        ambient.mSkyColorIntensity = ambient.mHorizonColorIntensity = ambient.mGroundColorIntensity = 0.36f;
         gpLightManager->mGBufferFogSettings.mFogEnabled = true;
         gpLightManager->mGBufferFogSettings.mColor = {0.85f, 0.80f, 0.72f, 1};
         gpLightManager->mGBufferFogSettings.mDensity = 0.0006f;
 
-        Place(Keep(MakeBox({900, 900, 10}, cSand)), {0, 0, -10});
+        gpGraphicsManager->SetSkyTexture(static_cast<KZTextureAsset*>(mAssets[3])->GetTexture());
+        KZCreate<KZGameObject3D>()->AddComponent<KZDrawableVisualComponent>()->SetDrawable(
+            KZCreate<SkyDrawable>());
+        Place(Keep(MakeBox({4000, 4000, 10}, cSand)), {0, 0, -10});
         Place(Keep(MakeBox({900, 30, 2}, cStone)), {0, 60, 0});
         Place(Keep(MakeBox({30, 900, 2}, cStone)), {-90, 0, 0.1f});
         const Shape* pad = Keep(MakeBox({28, 28, 4}, cMetal));

@@ -1,0 +1,53 @@
+/* effect
+{
+    "samplers": { "gSamplerShadow": { "address": "Clamp" }, "gSamplerLight": { "filter": "Point" } },
+    "states": {
+        "Solid": { "Cull": "Front" },
+        "Again": { "DepthComparison": "LessEqual", "DepthWrite": false },
+        "FullScreen": { "Cull": "None", "DepthTest": false, "DepthWrite": false }
+    },
+    "techniques": [
+        { "name": "DepthNormal_Rigid", "vertex": "RigidVertex", "pixel": "NormalPixel", "layout": "GrannyPngbt33332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
+        { "name": "DepthNormal_Skinned", "vertex": "SkinnedVertex", "pixel": "NormalPixel", "layout": "GrannyPwngbt343332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
+        { "name": "DepthNormal_Instanced", "vertex": "InstancedVertex", "pixel": "NormalPixel", "layout": "InstancedGrannyPngbt33332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
+
+        { "name": "LightPrepassFinal_Rigid", "vertex": "RigidVertex", "pixel": "FinalPixel", "layout": "GrannyPngbt33332",
+          "states": ["Solid", "Again"], "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
+        { "name": "LightPrepassFinal_Skinned", "vertex": "SkinnedVertex", "pixel": "FinalPixel", "layout": "GrannyPwngbt343332",
+          "states": ["Solid", "Again"], "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
+        { "name": "LightPrepassFinal_Instanced", "vertex": "InstancedVertex", "pixel": "FinalPixel", "layout": "InstancedGrannyPngbt33332",
+          "states": ["Solid", "Again"], "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
+
+        { "name": "ObjectShadows_Rigid", "vertex": "RigidVertex", "pixel": "ShadowPixel", "layout": "GrannyPngbt33332",
+          "states": "Solid" },
+        { "name": "ObjectShadows_Skinned", "vertex": "SkinnedVertex", "pixel": "ShadowPixel", "layout": "GrannyPwngbt343332",
+          "states": "Solid" },
+        { "name": "ObjectShadows_Instanced", "vertex": "InstancedVertex", "pixel": "ShadowPixel", "layout": "InstancedGrannyPngbt33332",
+          "states": "Solid" },
+
+        { "name": "ShadowBlur", "vertex": "QuadVertex", "pixel": "ShadowBlurPixel", "layout": "PosUV",
+          "states": "FullScreen" }
+    ]
+}
+*/
+#include "granny_model.hlsl"
+#include "granny_shadows.hlsl"
+
+// Drawn twice: first the normals, for the lights to work with, then the colours under the light that these have
+// added up.
+
+TEXTURE_2D(gSamplerLight, 5)
+
+#if defined(MATERIAL)
+float4 NormalPixel(ModelVaryings v) : SV_Target0 {
+    return PackSurface(GetModelSurface(v)).normal;
+}
+
+float4 FinalPixel(ModelVaryings v) : SV_Target0 {
+    Surface surface = GetModelSurface(v);
+    return float4(surface.albedo * gSamplerLight.Load(int3(v.position.xy, 0)).rgb + surface.glow, 1);
+}
+#endif

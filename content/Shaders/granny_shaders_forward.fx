@@ -1,0 +1,43 @@
+/* effect
+{
+    "samplers": { "gSamplerShadow": { "address": "Clamp" }, "gSamplerObjectShadows": { "address": "Clamp" } },
+    "states": {
+        "Solid": { "Cull": "Front" },
+        "FullScreen": { "Cull": "None", "DepthTest": false, "DepthWrite": false }
+    },
+    "techniques": [
+        { "name": "ForwardRender_Rigid", "vertex": "RigidVertex", "pixel": "ForwardPixel", "layout": "GrannyPngbt33332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }, "REDUCED", "SHADOWS"] },
+        { "name": "ForwardRender_Skinned", "vertex": "SkinnedVertex", "pixel": "ForwardPixel", "layout": "GrannyPwngbt343332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }, "REDUCED", "SHADOWS"] },
+        { "name": "ForwardRender_Instanced", "vertex": "InstancedVertex", "pixel": "ForwardPixel", "layout": "InstancedGrannyPngbt33332",
+          "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }, "REDUCED", "SHADOWS"] },
+
+        { "name": "ObjectShadows_Rigid", "vertex": "RigidVertex", "pixel": "ShadowPixel", "layout": "GrannyPngbt33332",
+          "states": "Solid" },
+        { "name": "ObjectShadows_Skinned", "vertex": "SkinnedVertex", "pixel": "ShadowPixel", "layout": "GrannyPwngbt343332",
+          "states": "Solid" },
+        { "name": "ObjectShadows_Instanced", "vertex": "InstancedVertex", "pixel": "ShadowPixel", "layout": "InstancedGrannyPngbt33332",
+          "states": "Solid" },
+
+        { "name": "ShadowBlur", "vertex": "QuadVertex", "pixel": "ShadowBlurPixel", "layout": "PosUV",
+          "states": "FullScreen" }
+    ]
+}
+*/
+#include "granny_model.hlsl"
+#include "granny_shadows.hlsl"
+
+// Lit at once by sun and sky.
+
+cbuffer ForwardConstants : register(b8) {
+    float gOutputGamma; // 1 for a target that takes linear colours
+};
+
+#if defined(MATERIAL)
+float4 ForwardPixel(ModelVaryings v) : SV_Target0 {
+    Surface surface = GetModelSurface(v);
+    SunLight light = GetSunLight(surface, v.world, 1, SHADOWS ? GetSunVisibility(v.world) : 1, REDUCED, 8);
+    return float4(pow(Expose(Illuminate(surface, light, v.world)), gOutputGamma), 1);
+}
+#endif

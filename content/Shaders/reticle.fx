@@ -1,0 +1,83 @@
+/* effect
+{
+    "samplers": {
+        "gSamplerDepth": { "filter": "Point", "address": "Clamp" },
+        "gSamplerBase1": { "address": "Clamp" },
+        "gSamplerBase2": { "address": "Clamp" }
+    },
+    "states": {
+        "Projected": { "Cull": "Front", "DepthTest": false, "DepthWrite": false, "Blend": true,
+                       "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" }
+    },
+    "techniques": [
+        { "name": "RenderReticle", "vertex": "BoxVertex", "pixel": "ReticlePixel", "layout": "PosUV", "states": "Projected" },
+        { "name": "RenderReticleDepthProjected", "vertex": "BoxVertex", "pixel": "ProjectedPixel", "layout": "PosUV", "states": "Projected" }
+    ]
+}
+*/
+#include "globals.hlsl"
+
+// Two pictures that turn against each other, thrown from above onto whatever stands within a cylinder.
+
+TEXTURE_2D(gSamplerDepth, 0)
+TEXTURE_2D(gSamplerBase1, 1)
+TEXTURE_2D(gSamplerBase2, 2)
+
+cbuffer ReticleConstants : register(b2) {
+    float3 gReticlePosition;
+    float gReticleRadius;
+    float3 gCameraViewDir;
+    float gReticleHeight;
+    float gReticleDist;
+    float gRotationAngle1;
+    float gRotationAngle2;
+    float gReticleFadeStartHeightRatio;
+    bool gIsLocal; // the player's own is drawn stronger
+};
+
+struct Varyings {
+    float4 position : SV_Position;
+    float4 clip : TEXCOORD0;
+};
+
+Varyings BoxVertex(float3 position : POSITION) {
+    Varyings v;
+    v.position = mul(float4(gReticlePosition + position * float3(gReticleRadius, gReticleRadius, gReticleHeight), 1),
+                     gCameraViewProjectionMatrix);
+    v.clip = v.position;
+    return v;
+}
+
+float2 Turn(float2 place, float angle) {
+    float s = sin(angle);
+    float c = cos(angle);
+    return float2(c * place.x - s * place.y, s * place.x + c * place.y) * float2(0.5, -0.5) + 0.5;
+}
+
+float4 GetPicture(float3 place) {
+    float4 first = SAMPLE_LEVEL(gSamplerBase1, Turn(place.xy, gRotationAngle1), 0);
+    float4 second = SAMPLE_LEVEL(gSamplerBase2, Turn(place.xy, -gRotationAngle2), 0);
+    float4 color = lerp(first, second, second.a);
+    color.a = max(first.a, second.a) * (dot(place.xy, place.xy) < 1 ? 1 : 0) * (gIsLocal ? 1 : 0.6);
+    return float4(ToLinear(color.rgb), color.a);
+}
+
+// In radii and heights from the middle.
+float3 GetPlace(Varyings v) {
+    float3 world = GetWorldPosition(v.clip.xy / v.clip.w, gSamplerDepth.Load(int3(v.position.xy, 0)).r);
+    return (world - gReticlePosition) / float3(gReticleRadius, gReticleRadius, gReticleHeight);
+}
+
+float4 ReticlePixel(Varyings v) : SV_Target0 {
+    float3 place = GetPlace(v);
+    float4 color = GetPicture(place);
+    color.a *= 1 - smoothstep(gReticleFadeStartHeightRatio, 1, abs(place.z));
+    return color;
+}
+
+float4 ProjectedPixel(Varyings v) : SV_Target0 {
+    float3 place = GetPlace(v);
+    float4 color = GetPicture(place);
+    color.a *= abs(place.z) < 1 ? 1 : 0;
+    return color;
+}

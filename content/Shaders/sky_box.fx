@@ -1,0 +1,32 @@
+/* effect
+{
+    "samplers": { "gSamplerSky": { "u": "Wrap", "v": "Clamp" } },
+    "techniques": [
+        { "name": "RenderSkyBox", "vertex": "SkyVertex", "pixel": "SkyPixel", "layout": "Pos",
+          "states": { "Cull": "None", "DepthComparison": "LessEqual", "DepthWrite": false } }
+    ]
+}
+*/
+#include "globals.hlsl"
+#include "sky.hlsl"
+
+cbuffer SkyConstants : register(b2) {
+    row_major float4x4 gWorldMatrix; // turns the sky
+};
+
+struct Varyings {
+    float4 position : SV_Position;
+    float3 direction : TEXCOORD0;
+};
+
+// A box around the eye, behind everything else.
+Varyings SkyVertex(float3 position : POSITION) {
+    Varyings v;
+    v.position = mul(float4(gCameraPosition + position * 100, 1), gCameraViewProjectionMatrix).xyww;
+    v.direction = mul(position, (float3x3)gWorldMatrix);
+    return v;
+}
+
+float4 SkyPixel(Varyings v) : SV_Target0 {
+    return float4(GetSky(normalize(v.direction)), 1);
+}

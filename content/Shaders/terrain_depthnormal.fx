@@ -1,0 +1,28 @@
+/* effect
+{
+    "samplers": { "gSamplerBlend": { "address": "Clamp" }, "gSamplerLight": { "filter": "Point" } },
+    "states": { "Solid": { "Cull": "Front" }, "Again": { "DepthComparison": "LessEqual", "DepthWrite": false } },
+    "techniques": [
+        { "name": "DepthNormal", "vertex": "TerrainVertex", "pixel": "NormalPixel", "layout": "Terrain", "states": "Solid", "variants": ["FEW_LAYERS"] },
+        { "name": "SolidGeometry", "vertex": "TerrainVertex", "pixel": "FinalPixel", "layout": "Terrain", "states": ["Solid", "Again"], "variants": ["FEW_LAYERS"] },
+        { "name": "ObjectShadows", "vertex": "TerrainVertex", "pixel": "ShadowPixel", "layout": "Terrain", "states": "Solid" },
+        { "name": "Debug", "vertex": "TerrainVertex", "pixel": "DebugPixel", "layout": "Terrain", "states": "Solid" }
+    ]
+}
+*/
+#include "terrain.hlsl"
+
+// Drawn twice: first the normals, for the lights to work with, then the colours under the light that these have
+// added up.
+
+TEXTURE_2D(gSamplerLight, 13)
+
+#if defined(FEW_LAYERS)
+float4 NormalPixel(TerrainVaryings v) : SV_Target0 {
+    return PackSurface(GetTerrainSurface(v)).normal;
+}
+
+float4 FinalPixel(TerrainVaryings v) : SV_Target0 {
+    return float4(GetTerrainSurface(v).albedo * gSamplerLight.Load(int3(v.position.xy, 0)).rgb, 1);
+}
+#endif

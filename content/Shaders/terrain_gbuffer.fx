@@ -1,0 +1,18 @@
+/* effect
+{
+    "samplers": { "gSamplerBlend": { "address": "Clamp" } },
+    "states": { "Solid": { "Cull": "Front" } },
+    "techniques": [
+        { "name": "SolidGeometry", "vertex": "TerrainVertex", "pixel": "GBufferPixel", "layout": "Terrain", "states": "Solid", "variants": ["FEW_LAYERS"] },
+        { "name": "ObjectShadows", "vertex": "TerrainVertex", "pixel": "ShadowPixel", "layout": "Terrain", "states": "Solid" },
+        { "name": "Debug", "vertex": "TerrainVertex", "pixel": "DebugPixel", "layout": "Terrain", "states": "Solid" }
+    ]
+}
+*/
+#include "terrain.hlsl"
+
+#if defined(FEW_LAYERS)
+GBuffer GBufferPixel(TerrainVaryings v) {
+    return PackSurface(GetTerrainSurface(v));
+}
+#endif
