@@ -119,6 +119,9 @@ bool KZGraphicsManager::RenderThreadInitialize(const KZManagerInitParams* params
     mImmediateContext->Clear(cClearColor | cClearDepth | cClearStencil, {0, 0, 0, 0}, 1, 0);
     gpGraphicsDevice->Present();
     mDebugDrawable = KZCreate<KZDebugPrimitiveDrawable>();
+    mDebugScreenDrawable = KZCreate<KZDebugPrimitiveDrawable>();
+    mDebugScreenDrawable->SetDepthTest(false);
+    mDebugScreenDrawable->SetRenderPass(KZPass::DebugFullScreen);
     return true;
 }
 
@@ -136,6 +139,7 @@ void KZGraphicsManager::Shutdown() {
     KZEffect::ShutdownRegistries();
     ReleaseAssets();
     gpObjectManager->DeleteObject(mDebugDrawable);
+    gpObjectManager->DeleteObject(mDebugScreenDrawable);
     mSegmentCount = 0;
     for (KZRenderContext* context : {&mRenderContext, &mSegmentContexts[0], &mSegmentContexts[1]})
         DestroyScreenRenderTargets(context);
@@ -220,6 +224,7 @@ void KZGraphicsManager::HandleMessage(KZMessage* message) {
 }
 
 void KZGraphicsManager::Update(f32 /*deltaTime*/) {
-    if (mDebugDrawable)
-        mDebugDrawable->Submit();
+    for (KZDebugPrimitiveDrawable* drawable : {mDebugDrawable.Get(), mDebugScreenDrawable.Get()})
+        if (drawable)
+            drawable->Submit();
 }

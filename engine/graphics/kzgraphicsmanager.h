@@ -122,8 +122,10 @@ public:
     void SetSkyTexture(KZTexture* texture) { mSkyTexture = texture; }
     KZTexture* GetSkyTexture() const { return mFrameSkyTexture; }
 
-    // For anybody to draw lines with. Null before the device is made.
+    // For anybody in the Update and End Frame jobs to draw lines with: in the world, and over everything. Null
+    // before the device is made.
     KZDebugPrimitiveDrawable* GetDebugDrawable() const { return mDebugDrawable; }
+    KZDebugPrimitiveDrawable* GetDebugScreenDrawable() const { return mDebugScreenDrawable; }
 
     // The frame, for the game manager. All but PostUpdate belong to the End Frame job.
     void PostUpdate();
@@ -194,6 +196,7 @@ private:
     KZSafePtr<KZEffectAsset> mEffects[cNumStandardEffects]; // each with a reference
     KZFullScreenQuad mFullScreenQuad;
     KZSafePtr<KZDebugPrimitiveDrawable> mDebugDrawable;
+    KZSafePtr<KZDebugPrimitiveDrawable> mDebugScreenDrawable;
 
     KZCriticalSection mLock{"KZGraphicsManager"}; // guards the list
     KZArray<KZSafePtr<KZDrawable>> mEndFrameDrawables;

@@ -152,10 +152,7 @@ void KZDebugPrimitiveDrawable::AddCharacter(const KZVector3& up, const KZVector3
                      {{0, 2}, {0, 1}}, {{0, 1}, {0, 0}}, {{0, 1}, {1, 1}}, {{0, 2}, {1, 0}}};
     static constexpr u8 cDigits[] = {63, 6, 91, 79, 102, 109, 125, 7, 127, 111};
     constexpr u8 cSlash = 128;
-    if (character == '.') {
-        AddSphere(origin + right - up * 3.75f, 0.25f * up.Length(), color, cFillSolid);
-        return;
-    }
+    constexpr f32 cDot = 0.3f;
     const u8 mask = character == '/'                       ? cSlash
                     : character >= '0' && character <= '9' ? cDigits[character - '0']
                                                            : 0;
@@ -168,8 +165,24 @@ void KZDebugPrimitiveDrawable::AddCharacter(const KZVector3& up, const KZVector3
     for (u32 i = 0; i < std::size(cSegments); ++i)
         if (mask >> i & 1)
             AddLine(getCorner(cSegments[i].mFrom), getCorner(cSegments[i].mTo), color);
+    if (character == '.')
+        AddLine(origin + right * (1 - cDot) - up * 4, origin + right * (1 + cDot) - up * 4, color);
     if (!isOpen)
         EndLines();
+}
+
+void KZDebugPrimitiveDrawable::AddScreenText(const KZVector2& origin, f32 height, const KZString& text,
+                                             const KZColor& color) {
+    constexpr f32 cSpacing = 3; // from one character to the next
+    const KZVector3 up(0, height / 4, 0);
+    const KZVector3 right(height / 4 / gpGraphicsManager->GetAspectRatio(), 0, 0);
+    KZVector3 place(origin.x, origin.y, 0);
+    BeginLines(cScreenSpace);
+    for (const char character : text.GetView()) {
+        AddCharacter(up, right, place, character, color);
+        place += right * cSpacing;
+    }
+    EndLines();
 }
 
 void KZDebugPrimitiveDrawable::EndFrame() {

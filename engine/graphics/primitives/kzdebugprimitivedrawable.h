@@ -58,6 +58,9 @@ public:
     // in.
     void AddCharacter(const KZVector3& up, const KZVector3& right, const KZVector3& origin, char character,
                       const KZColor& color);
+    // A row of such characters on the screen, from its upper left corner and in a height given as parts of the
+    // screen's half.
+    void AddScreenText(const KZVector2& origin, f32 height, const KZString& text, const KZColor& color);
 
     void Initialize() override;
     void EndFrame() override;

@@ -45,4 +45,5 @@ void KZCheatManager::Update(f32 /*deltaTime*/) {
         gpDebugMenu->MoveSelection(1);
     if (isAsked(KZBindingId::DebugMenuSelect))
         gpDebugMenu->ToggleSelectedCheat();
+    gpDebugMenu->Draw();
 }

@@ -1,5 +1,7 @@
 #include "engine/utilities/debug/kzdebugmenu.h"
 
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/utilities/debug/kzcheatmanager.h"
 
@@ -24,4 +26,21 @@ void KZDebugMenu::MoveSelection(i32 rows) {
 
 void KZDebugMenu::ToggleSelectedCheat() {
     gpCheatManager->ToggleCheat(cCheats[mSelectedRow]);
+}
+
+void KZDebugMenu::Draw() {
+    KZDebugPrimitiveDrawable* drawable = gpGraphicsManager->GetDebugScreenDrawable();
+    if (!mIsOpen || !drawable)
+        return;
+    // The selected row stays in sight.
+    constexpr f32 cRowHeight = 0.1f;
+    const u32 visibleRows = std::max(static_cast<u32>(2 * mScrollLimit / cRowHeight), 1u);
+    const u32 first = mSelectedRow < visibleRows ? 0 : mSelectedRow - visibleRows + 1;
+    for (u32 row = first; row < std::min<u32>(first + visibleRows, std::size(cCheats)); ++row) {
+        const KZColor color = row == mSelectedRow ? KZColor{0.95f, 0.64f, 0.24f, 1} : KZColor::cWhite;
+        drawable->AddScreenText(
+            {-0.9f, mScrollLimit - static_cast<f32>(row - first) * cRowHeight}, cRowHeight * 0.7f,
+            KZFormat("%u/%d", static_cast<u32>(cCheats[row]), gpCheatManager->IsCheatOn(cCheats[row])),
+            color);
+    }
 }

@@ -14,6 +14,9 @@ public:
     void MoveSelection(i32 rows);
     void ToggleSelectedCheat();
 
+    // Once a frame: while open, each row with the cheat's code and state.
+    void Draw();
+
     f32 mScrollLimit = 0.95f; // the part of the screen's height that rows may fill
 
 private:

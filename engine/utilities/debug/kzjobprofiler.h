@@ -18,7 +18,8 @@ public:
     // Showing it also logs the runs and the time of each function in that frame.
     void Show(bool isShown);
 
-    // Once a frame, from End Frame, where no job runs: deals with the frame's runs and forgets them.
+    // Once a frame, from End Frame, where no job runs: shows the frame's runs, a row for each thread, and forgets
+    // them.
     void Draw();
 
 private:
@@ -32,6 +33,7 @@ private:
     };
 
     void LogRuns();
+    void DrawRuns();
 
     bool mIsShown = false;
     bool mIsLogWanted = false;

@@ -9,8 +9,8 @@ public:
     // Showing it also logs the table.
     void Show(bool isShown);
 
-    // Once a frame, from End Frame.
-    void Draw() {}
+    // Once a frame, from End Frame: a bar and the bytes of each category in use, and of the process.
+    void Draw();
 
 private:
     bool mIsShown = false;

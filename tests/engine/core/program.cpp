@@ -5,6 +5,7 @@
 #include "engine/core/kzmain.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/fileio/kzserialize.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "host/window/window.h"
 #include "tests/engine/assets/assetworld.h"
 #include "tests/reports.h"
@@ -54,9 +55,25 @@ private:
     std::atomic<u32> mNumAsyncUpdates = 0;
 };
 
+// Has a device and draws nothing, so that it needs no effects.
+class BlindGraphicsManager : public KZGraphicsManager {
+public:
+    u32 Initialize(const KZManagerInitParams* params) override {
+        const u32 typeHash = KZManager::Initialize(params);
+        StartLoad();
+        return typeHash;
+    }
+    bool SupportsScreenSegmentCount(u32) const override { return false; }
+
+protected:
+    void CreateScreenRenderTargets(KZRenderContext*) override {}
+    void DestroyScreenRenderTargets(KZRenderContext*) override {}
+    KZRenderMode GetDefaultRenderMode() const override { return KZRenderMode::ForwardShading; }
+};
+
 class TestGame : public KZGame {
 public:
-    KZGraphicsManager* CreateGraphicsManager() override { return new GameGraphicsManager; }
+    KZGraphicsManager* CreateGraphicsManager() override { return new BlindGraphicsManager; }
     KZAssetManager* CreateAssetManager() override { return new KZAssetManager; }
     KZApplicationMode* CreateMode(KZApplicationModeId id) override {
         return new ScriptedMode(std::to_string(static_cast<u32>(id)), &mNotes, &mScript);
