@@ -7,6 +7,7 @@
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 #include "engine/messages/kzmessage.h"
 #include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "host/window/window.h"
@@ -33,6 +34,7 @@ u32 KZGraphicsManager::Initialize(const KZManagerInitParams* params) {
                   : options.IsSpecified(KZOption::ForwardShading) || options.IsSpecified(KZOption::IPad)
                       ? KZRenderMode::ForwardShading
                       : GetDefaultRenderMode();
+    gpJobProfiler->RegisterJob(&RenderJob, "Render");
     Subscribe(MessageType::WindowResized);
     LoadEffects();
     return typeHash;

@@ -58,6 +58,7 @@ private:
 // Has a device and draws nothing, so that it needs no effects.
 class BlindGraphicsManager : public KZGraphicsManager {
 public:
+    using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override {
         const u32 typeHash = KZManager::Initialize(params);
         StartLoad();
@@ -178,6 +179,8 @@ TEST_F(Program, SeesTheWorldThroughItsCamera) {
     EXPECT_TRUE(Run("", [&](u32 frame) {
         if (frame == 0)
             asset = AssetWorld::Request("settings.global", gpGameManager->GetCurrentMode());
+        if (!asset)
+            return; // the end has been asked for
         if (!camera && asset->IsLoaded()) {
             camera = KZCreate<KZGameCamera>();
             look();
@@ -186,6 +189,7 @@ TEST_F(Program, SeesTheWorldThroughItsCamera) {
             if (camera->GetMoveTarget() == KZVector3(1, 2, 3)) {
                 gpObjectManager->AddToDeleteList(camera);
                 gpAssetManager->ReleaseAsset(asset->GetRadId());
+                asset = nullptr;
                 gpGameManager->RequestQuit();
             }
         }
