@@ -20,10 +20,9 @@ void MeasureQueries() {
     bounds.Set(-10000, -10000, 20000, 20000);
     KZSpatialPartition partition(bounds, 16, 5);
     KZArray<KZSpatialPartition::Entry> entries;
-    for (u32 handle = 1; handle <= cNumObjects; ++handle) {
+    for (u32 handle = 1; handle <= cNumObjects; ++handle)
         entries.push_back({coordinate(random), coordinate(random), 0, handle});
-        partition.Insert(entries.back());
-    }
+    partition.Build(entries);
 
     KZArray<RuntimeHandle> found;
     const auto scan = [&] {

@@ -1,6 +1,8 @@
 #include "engine/assets/kzassetmanager.h"
 
 #include "engine/assets/kzpackfileasset.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzmain.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzbackgroundfileloader.h"
 #include "engine/fileio/kzfile.h"
@@ -50,8 +52,10 @@ KZAssetManager::~KZAssetManager() = default;
 u32 KZAssetManager::Initialize(const KZManagerInitParams* params) {
     const u32 typeHash = KZManager::Initialize(params);
     mFileLoader->Initialize();
-    KZ_ASSERT(ReadRad(), "We failed to load the RAD!");
+    const bool hasRad = KZ_ASSERT(ReadRad(), "We failed to load the RAD!");
     MountPackFiles(KZFileName(), false);
+    if (!hasRad && FindAssetId(cGlobalSettingsPath) == cNoRadId) // there would be an empty window for ever
+        gpGameManager->SetFatalError(KZFatalError::DamagedGameData);
     mCompiledAssetDirectory = FindCompiledAssetDirectory();
     KZLogPrintf(
         KZLogCategory::AssetLoading, KZLogLevel::Info, "Compiled assets will be loaded from %s",

@@ -61,6 +61,8 @@ KZAsset* KZAssetManager::RequestAssetById(u32 id, KZAssetLoader* loader, u16 pri
             asset->mMemoryCategory = category;
             asset->mInDocumentsFolder = entry->mInDocumentsFolder;
             asset->mUseCompiledDirectory = useCompiledDirectory;
+            asset->mRefCount =
+                1; // no other request may come first: the dependencies must be there for the load
             entry->mAsset = asset;
         }
         if (loader)
@@ -70,9 +72,12 @@ KZAsset* KZAssetManager::RequestAssetById(u32 id, KZAssetLoader* loader, u16 pri
     u16 known = asset->mPriority;
     while (known < priority && !asset->mPriority.compare_exchange_weak(known, priority)) {
     }
-    asset->AddRef();
-    if (isNew)
+    if (isNew) {
+        RequestDependencies(*asset);
         BeginAssetLoad(asset);
+    } else {
+        asset->AddRef();
+    }
     return asset;
 }
 

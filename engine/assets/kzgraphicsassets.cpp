@@ -2,6 +2,7 @@
 
 #include "engine/graphics/device/kzgraphicsdevice.h"
 #include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/debug/kzlog.h"
 
 void KZGraphicsAsset::Load(bool* loadComplete) {
     if (KZJobQueue::GetCurrentThreadIndex() == KZJobQueue::GetRenderThreadIndex()) {
@@ -24,6 +25,12 @@ bool KZEffectAsset::CreateGraphicsResource() {
     const bool ok = mEffect->Read(GetFileName(), mStream);
     SetStream(nullptr);
     return ok;
+}
+
+bool KZTextureAsset::OnLoadFailed() {
+    KZLogPrintf(KZLogCategory::FileLoader, KZLogLevel::Error, "ERROR: could not load texture \"%s\"",
+                GetFileName().GetUtf8Ptr());
+    return false;
 }
 
 bool KZTextureAsset::CreateGraphicsResource() {

@@ -36,6 +36,7 @@ public:
     // Null until the asset is loaded.
     KZTexture* GetTexture() const { return IsLoaded() ? mTexture.Get() : nullptr; }
     virtual KZTextureType GetTextureType() const { return KZTextureType::Flat; }
+    bool OnLoadFailed() override;
 
 protected:
     bool CreateGraphicsResource() override;

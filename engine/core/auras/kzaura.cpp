@@ -200,8 +200,8 @@ void KZAura::Decay(f32 amount) {
     const i32 bone = model ? model->FindBone("l_hiteffect") : 0;
     for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects) {
         KZParticleEffectData* data = FindEffect(effect);
-        if (effect.mEventType == KZAuraParticleEvent::StacksDecayed ||
-            (effect.mEventType == KZAuraParticleEvent::LastStackDecayed && GetStacks() == 0.0f))
+        if (data && (effect.mEventType == KZAuraParticleEvent::StacksDecayed ||
+                     (effect.mEventType == KZAuraParticleEvent::LastStackDecayed && GetStacks() == 0.0f)))
             target->PlayEffectOnBone(data, bone, false, KZVector3());
     }
 }

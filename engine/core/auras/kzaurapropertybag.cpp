@@ -9,31 +9,14 @@
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
-#include <iterator>
 
 namespace {
 
-const char* GetPropertyName(KZAuraProperty property) {
-    constexpr const char* cNames[] = {
-        "Damage",
-        "Health",
-        "RangeMin",
-        "RangeMax",
-        "RateOfFire",
-        "Cooldown",
-        "Shield",
-        "Speed",
-        "Suppression",
-        "ShieldPenetrationPercentage",
-        "ShieldBonusDamage",
-        "ShieldEffectiveness",
-        "ShieldEMP",
-        "Stealth",
-        "Untargetable",
-        "Detection",
-    };
+KZString GetPropertyName(KZAuraProperty property) {
+    KZArray<KZString> names;
+    KZString(KZGetEnumerators(property)).Tokenize(", ", &names);
     const size_t index = static_cast<size_t>(property);
-    return index < std::size(cNames) ? cNames[index] : "";
+    return index < names.size() ? names[index] : KZString();
 }
 
 bool IsSameAura(const KZAura& aura, const KZAuraDescription* description, RuntimeHandle source) {
@@ -68,7 +51,7 @@ bool KZAuraPropertyBag::GetBaseValue(KZAuraProperty property, f32* out) const {
     }
     KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
                 "Tried to get base value for non-existant aura property \"%s\" on message target \"0x%08x\".",
-                GetPropertyName(property), mOwnerHandle);
+                GetPropertyName(property).GetUtf8Ptr(), mOwnerHandle);
     return false;
 }
 
@@ -91,7 +74,7 @@ bool KZAuraPropertyBag::GetValue(KZAuraProperty property, f32* out) {
     }
     KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
                 "Tried to get value for non-existant aura property \"%s\" on message target \"0x%08x\".",
-                GetPropertyName(property), mOwnerHandle);
+                GetPropertyName(property).GetUtf8Ptr(), mOwnerHandle);
     return false;
 }
 
@@ -182,6 +165,7 @@ void KZAuraPropertyBag::ProcessNewAuras() {
             mAuras.push_back(aura);
         } else {
             (*same)->MergeStacks(aura);
+            aura->StopAttachedEffects(); // the other one shows its own
             gpObjectManager->AddToDeleteList(aura);
         }
     }

@@ -49,7 +49,6 @@ private:
         bool mDirty = true;
     };
 
-    KZAura* FindAura(const KZAuraDescription* description, RuntimeHandle source) const;
     void ProcessNewAuras();
     void MarkDirty();
 

@@ -88,10 +88,7 @@ void KZAuraSystem::QueueAsyncUpdate() {
 }
 
 void KZAuraSystem::AsyncUpdate(f32 /*deltaTime*/) {
-    KZSpatialPartition& partition = mPartitions[gRenderBufferIndex ^ 1];
-    partition.Clear();
-    for (const KZSpatialPartition::Entry& entry : mPositions)
-        partition.Insert(entry);
+    mPartitions[gRenderBufferIndex ^ 1].Build(mPositions);
 }
 
 void KZAuraSystem::QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const {

@@ -15,32 +15,30 @@ public:
         RuntimeHandle mHandle;
     };
 
-    // A node that holds more than bucketSize entries splits in four, at most maxDepth times.
-    KZSpatialPartition(const KZRect& bounds, u32 bucketSize, u32 maxDepth, u32 depth = 0);
+    static constexpr u32 cDeepest = 16;
 
-    // False when the position lies outside.
-    bool Insert(const Entry& entry);
+    // A cell that holds more than bucketSize entries is split in four, at most maxDepth times.
+    KZSpatialPartition(const KZRect& bounds, u32 bucketSize, u32 maxDepth);
+
+    // In place of all that was there.
+    void Build(const KZArray<Entry>& entries);
     // Appends the handles at most radius away.
     void QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const;
-    void Clear();
 
 private:
-    struct Query {
-        KZVector3 mCentre;
-        f32 mRadius;
-        f32 mMinX, mMaxX, mMinY, mMaxY; // the square around the circle
-        size_t mNumFound;               // what is behind it in the caller's array is room
+    struct Node {
+        u32 mBegin = 0, mEnd = 0; // in mEntries
+        u32 mFirstChild = 0;      // of four; 0 for none
+        KZVector2 mMiddle = {};
     };
 
-    void Find(Query& query, KZArray<RuntimeHandle>& out) const;
-    bool InsertIntoChildren(const Entry& entry);
-    void Split();
-    KZVector2 GetMiddle() const;
+    void Split(u32 node, const KZRect& bounds, u32 depth);
 
-    KZRect mBounds;
-    u32 mBucketSize;
-    u32 mMaxDepth;
-    u32 mDepth;
+    const KZRect mBounds;
+    const u32 mBucketSize;
+    const u32 mMaxDepth;
+    // A query costs the memory that it touches, so all lies side by side: first the root, and the entries cell by cell.
+    KZArray<Node> mNodes;
     KZArray<Entry> mEntries;
-    KZArray<KZSpatialPartition> mChildren; // none or four
+    KZArray<Entry> mUnsorted; // of the cell that is being split
 };

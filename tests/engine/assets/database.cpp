@@ -58,20 +58,22 @@ TEST(AssetDatabase, OnlySoundFilesAreRead) {
         const char* what;
         std::string file;
         u32 numEntries;
+        bool isSound;
     } cases[] = {
-        {"as it should be", MakeDatabase(1, 1, false), 1},
-        {"the other byte order", MakeDatabase(1, 1, true), 1},
-        {"another version", MakeDatabase(2, 1, false), 0},
-        {"too many entries", MakeDatabase(1, KZAssetManager::cMaxNumRADEntries, false), 0},
-        {"fewer entries than it says", MakeDatabase(1, 2, false), 1},
-        {"another digest", tampered, 0},
-        {"nothing", "", 0},
+        {"as it should be", MakeDatabase(1, 1, false), 1, true},
+        {"the other byte order", MakeDatabase(1, 1, true), 1, true},
+        {"another version", MakeDatabase(2, 1, false), 0, false},
+        {"too many entries", MakeDatabase(1, KZAssetManager::cMaxNumRADEntries, false), 0, false},
+        {"fewer entries than it says", MakeDatabase(1, 2, false), 1, false},
+        {"another digest", tampered, 0, false},
+        {"nothing", "", 0, false},
     };
     for (const auto& c : cases) {
         AssetWorld world;
         AssetWorld::WriteFile("rad.radbin", c.file);
         world.Start();
         EXPECT_EQ(gpAssetManager->GetNumRadEntries(), c.numEntries) << c.what;
+        EXPECT_EQ(gpGameManager->IsQuitRequested(), !c.isSound) << c.what;
     }
 }
 

@@ -9,9 +9,6 @@ TEST(SpatialPartition, FindsWhatLiesWithinTheRadius) {
     KZRect bounds;
     bounds.Set(-1000, -1000, 2000, 2000);
     KZSpatialPartition partition(bounds, 4, 5);
-    EXPECT_FALSE(partition.Insert({1000, 0, 0, 1}));
-    EXPECT_TRUE(partition.Insert({-1000, -1000, 0, 2}));
-
     std::mt19937 random(3);
     std::uniform_real_distribution<f32> coordinate(-999, 999);
     KZArray<KZSpatialPartition::Entry> entries = {{-1000, -1000, 0, 2}};
@@ -21,9 +18,12 @@ TEST(SpatialPartition, FindsWhatLiesWithinTheRadius) {
                                        ? KZVector3(coordinate(random), coordinate(random), coordinate(random))
                                        : KZVector3(500, 500, 0);
         entries.push_back({position.x, position.y, position.z, handle});
-        EXPECT_TRUE(partition.Insert(entries.back()));
     }
-    for (const KZVector3& centre : {KZVector3(500, 500, 0), KZVector3(0, 0, 0), KZVector3(-1100, -1000, 0)}) {
+    entries.push_back({1000, 500, 0, 1}); // outside
+    partition.Build(entries);
+    entries.pop_back();
+    for (const KZVector3& centre :
+         {KZVector3(500, 500, 0), KZVector3(1000, 500, 0), KZVector3(0, 0, 0), KZVector3(-1100, -1000, 0)}) {
         KZArray<RuntimeHandle> found, expected;
         partition.QueryRadius(centre, 300, found);
         for (const KZSpatialPartition::Entry& entry : entries)
@@ -33,7 +33,7 @@ TEST(SpatialPartition, FindsWhatLiesWithinTheRadius) {
         EXPECT_FALSE(found.empty());
         EXPECT_EQ(found, expected);
     }
-    partition.Clear();
+    partition.Build({});
     KZArray<RuntimeHandle> found;
     partition.QueryRadius({500, 500, 0}, 300, found);
     EXPECT_TRUE(found.empty());
