@@ -186,6 +186,7 @@ TEST_F(Messages, PassTheNetworkGameOnce) {
     EXPECT_THAT(TakeNotes(), ElementsAre("one", "two"));
     post(MessageType::NetworkObjectRefreshAll, true);
     EXPECT_THAT(TakeNotes(), ElementsAre("refresh"));
+    manager.Shutdown();
     gpNetworkManager = nullptr;
 }
 

@@ -34,12 +34,12 @@ public:
         gpNetworkManager->OnLoadComplete(); // with a complaint, since there are no settings
     }
     ~NetworkWorld() {
+        gpNetworkManager->Shutdown();
         gpObjectManager->Shutdown();
         gpMessageManager->Shutdown();
         delete std::exchange(gpNetworkManager, nullptr);
         delete std::exchange(gpObjectManager, nullptr);
         delete std::exchange(gpMessageManager, nullptr);
-        KZENet::Shutdown();
         KZClassTypes::Destroy();
         KZLog::ShutdownGlobalLog();
         std::filesystem::current_path(mBefore);
