@@ -531,6 +531,8 @@ void Player::UpdateVoices(Instance& instance) {
             voice.gain = gain;
         }
         alSourcei(voice.source, AL_SOURCE_RELATIVE, !instance.isPositional);
+        alSourcei(voice.source, AL_SOURCE_SPATIALIZE_SOFT, // stereo too
+                  instance.isPositional ? AL_TRUE : AL_AUTO_SOFT);
         alSourcef(voice.source, AL_ROLLOFF_FACTOR, instance.isPositional ? 1.0f : 0.0f);
         SetSourceVector(voice.source, AL_POSITION, instance.position);
         SetSourceVector(voice.source, AL_VELOCITY, instance.velocity);

@@ -33,7 +33,9 @@ StoredSample LoadOgg() {
 
 Bank MakeBank() {
     Bank bank;
-    bank.samples = {MakeTone("short", 0.1f), MakeTone("loop", 1.0f), LoadOgg(), MakeTone("high", 1.0f, 1764)};
+    bank.samples = {MakeTone("short", 0.1f), MakeTone("loop", 1.0f), LoadOgg(), MakeTone("high", 1.0f, 1764),
+                    MakeTone("wide", 1.0f)};
+    bank.samples.back().channels = 2;
     const auto add = [&](const char* name, u32 sample) -> Event& {
         Event& event = bank.events.emplace_back();
         event.name = name;
@@ -43,6 +45,7 @@ Bank MakeBank() {
     add("Shot", 0).limit = 2;
     add("Loop", 1).loop = true;
     add("Ogg", 2);
+    add("Wide", 4).loop = true;
     Event& music = add("Music", 1);
     music.bus = Bus::Music;
     music.loop = true;
@@ -170,16 +173,18 @@ TEST_F(SoundPlayer, StartStopPauseAndLoopDoNotClick) {
 TEST_F(SoundPlayer, PlacesSoundsAndFollowsVariables) {
     const Vector right{200, 0, 0}, away{0, 100000, 0};
     mPlayer->SetListener({}, {}, {0, 1, 0}, {0, 0, -1}); // left-handed: up is -z
-    u64 id = Play("loop", &right);
-    const std::vector<i16> beside = Run(0.3f);
-    EXPECT_GT(Loudness(beside, 1), 2 * Loudness(beside, 0));
-    mPlayer->SetPlacement(id, away, {});
-    Run(0.1f);
-    EXPECT_LT(Loudness(Run(0.2f), 1), 2);
-    mPlayer->Stop(0);
-    Run(0.2f);
+    for (const char* event : {"loop", "wide"}) {
+        const u64 id = Play(event, &right);
+        const std::vector<i16> beside = Run(0.3f);
+        EXPECT_GT(Loudness(beside, 1), 2 * Loudness(beside, 0)) << event;
+        mPlayer->SetPlacement(id, away, {});
+        Run(0.1f);
+        EXPECT_LT(Loudness(Run(0.2f), 1), 2) << event;
+        mPlayer->Stop(0);
+        Run(0.2f);
+    }
 
-    id = Play("music");
+    Play("music");
     const f64 full = Loudness(Run(0.3f), 0);
     mPlayer->SetVariable("Blend", 0.5f);
     Run(0.1f);
