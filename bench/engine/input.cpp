@@ -23,7 +23,7 @@ class Screen : public KZUISceneScaleform {
     bool HandleButton(u32, bool) override { return true; }
 };
 
-// Reports the part of a frame's time that goes into its input.
+// Reports how many thousandths of a frame's time go into its input.
 void Measure(const char* name, double goal, host::window::Input* input, u32 eventsPerFrame) {
     double best = 1e30;
     for (int turn = 0; turn < 9; ++turn) {
@@ -37,7 +37,7 @@ void Measure(const char* name, double goal, host::window::Input* input, u32 even
                         }));
     }
     std::printf("%s: %.2f us\n", name, best / cNumFrames * 1e6);
-    bench::Report(name, best / cNumFrames / cFrame, goal);
+    bench::Report(name, best / cNumFrames / cFrame * 1000.0, goal);
 }
 
 } // namespace
@@ -75,6 +75,6 @@ int main() {
     Screen screen;
     layers.AddListener(&screen, "HUD");
 
-    Measure("input of a quiet frame, as a part of it", 0.001, &input, 0);
-    Measure("input of a frame at 1000 events a second", 0.002, &input, 17);
+    Measure("input of a quiet frame, in thousandths of it", 1.0, &input, 0);
+    Measure("input of a frame at 1000 events a second, in thousandths", 1.0, &input, 17);
 }

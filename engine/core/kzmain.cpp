@@ -92,20 +92,18 @@ host::window::Settings GetWindowSettings() {
     return settings;
 }
 
+// Steam has no gamepads for this system, so who asks for none gets those that are plugged in.
 std::unique_ptr<KZGamepadHandler> MakeGamepadHandler(host::window::Input* input) {
-    if (gpCommandLineArgs->IsSpecified(KZOption::Controller)) {
-        const KZString name = gpCommandLineArgs->GetParameter(KZOption::Controller);
-        if (name == "xbox")
-            return std::make_unique<KZXboxGamepadHandler>(input);
-        if (name.IsEmpty())
-            KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
-                        "Empty controller name specified for the \"-controller\" command line option.");
-        else if (!(name == "steam"))
-            KZLogPrintf(
-                KZLogCategory::General, KZLogLevel::Warning,
-                "Unrecognized controller name specified for the \"-controller\" command line option: %s",
-                name.GetUtf8Ptr());
-    }
+    const KZString name = gpCommandLineArgs->GetParameter(KZOption::Controller);
+    if (!gpCommandLineArgs->IsSpecified(KZOption::Controller) || name == "xbox")
+        return std::make_unique<KZXboxGamepadHandler>(input);
+    if (name.IsEmpty())
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
+                    "Empty controller name specified for the \"-controller\" command line option.");
+    else if (!(name == "steam"))
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
+                    "Unrecognized controller name specified for the \"-controller\" command line option: %s",
+                    name.GetUtf8Ptr());
     return std::make_unique<KZSteamGamepadHandler>();
 }
 
