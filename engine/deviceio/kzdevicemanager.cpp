@@ -32,6 +32,16 @@ KZVector2 ToScreenspace(f32 x, f32 y, f32 width, f32 height) {
     return {2.0f * x / width - 1.0f, 1.0f - 2.0f * y / height};
 }
 
+void ApplyClip(const KZCursorParams& params, host::window::Cursor* cursor) {
+    const KZRectInt& rect = params.mCustomClipRect;
+    if (params.mClipToWindowBounds)
+        cursor->ClipToWindow();
+    else if (params.mClipToCustomBounds)
+        cursor->ClipToRect({rect.mLeft, rect.mTop, rect.mRight, rect.mBottom});
+    else
+        cursor->Unclip();
+}
+
 CursorShape GetCursorShape(const KZApplicationMode* mode) {
     if (!mode)
         return CursorShape::Starting;
@@ -128,6 +138,11 @@ void KZDeviceManager::SetCursorFromTexture(const KZTexture* texture) {
     mOverrideCursor = std::move(image);
 }
 
+std::shared_ptr<const CursorImage> KZDeviceManager::GetOverrideCursor() {
+    KZScopedLock lock(mCursorLock);
+    return mOverrideCursor;
+}
+
 void KZDeviceManager::PollDevices() {
     host::window::Cursor& cursor = mWindow->GetCursor();
     if (!mIsActive) {
@@ -136,24 +151,11 @@ void KZDeviceManager::PollDevices() {
         cursor.Show(true);
         return;
     }
-    {
-        KZScopedLock lock(mCursorLock);
-        cursor.SetLook(mCursorShape, mOverrideCursor);
-        if (mClipDirty.exchange(false))
-            ApplyClip(&cursor);
-    }
+    if (mClipDirty.exchange(false))
+        ApplyClip(GetCursorParams(), &cursor);
+    cursor.SetLook(mCursorShape, GetOverrideCursor());
     cursor.Show(mCursorMode == 1 || (mCursorMode == 0 && mShow));
     cursor.Capture(mCaptureMouse);
-}
-
-void KZDeviceManager::ApplyClip(host::window::Cursor* cursor) const {
-    const KZRectInt& rect = mClip.mCustomClipRect;
-    if (mClip.mClipToWindowBounds)
-        cursor->ClipToWindow();
-    else if (mClip.mClipToCustomBounds)
-        cursor->ClipToRect({rect.mLeft, rect.mTop, rect.mRight, rect.mBottom});
-    else
-        cursor->Unclip();
 }
 
 KZCursorParams KZDeviceManager::GetCursorParams() {

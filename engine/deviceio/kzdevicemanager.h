@@ -30,7 +30,7 @@ public:
     const KZGamepadState* GetGamepadState(u32 pad) const;
     std::span<const KZKeyboardEvent> GetKeyboardEvents() const;
     u32 GetNumGamepads() const;
-    KZGamepadHandler* GetGamepadHandler() const { return mGamepadHandler; }
+    KZGamepadHandler* GetGamepadHandler() const { return mGamepadHandler; } // to make a pad vibrate
 
     // Screen space goes from -1 to 1, right and up. False, and nothing written, while the cursor is
     // elsewhere.
@@ -63,7 +63,7 @@ public:
 private:
     KZCursorParams GetCursorParams();
     void SetCursorParams(const KZCursorParams& params);
-    void ApplyClip(host::window::Cursor* cursor) const;
+    std::shared_ptr<const host::window::CursorImage> GetOverrideCursor();
 
     host::window::Window* mWindow = nullptr;
     KZKeyboardHandler* mKeyboardHandler = nullptr;
@@ -75,7 +75,7 @@ private:
     std::atomic<bool> mClipDirty = true;
 
     KZCriticalSection mCursorLock{"Mouse Cursor Override"}; // guards the rest
-    KZCursorParams mClip;                                   // the rest of it is in the public members
+    KZCursorParams mClip;                                   // only what it says about clipping
     std::shared_ptr<const host::window::CursorImage> mOverrideCursor;
 
     KZ_CLASS(KZDeviceManager, KZManager)

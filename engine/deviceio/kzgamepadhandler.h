@@ -45,7 +45,7 @@ public:
 
     // Null for a number of 4 or more.
     const KZGamepadState* GetPadState(u32 pad) const;
-    // The speed of the slow motor in the high 16 bits, that of the fast one in the low 16.
+    // The speed of the slow motor in the high 16 bits, that of the fast one in the low 16. In the Update job.
     void SetVibration(u32 pad, u32 motors, f32 seconds);
 
     KZ_MEMORY(DeviceIO);

@@ -14,8 +14,8 @@ KZInputBindingTable::KZInputBindingTable() {
     if (isDeveloper)              \
         AddBinding(KZBindingId::name, #name, {__VA_ARGS__});
 #include "engine/deviceio/kzbindings.inc"
-    mAxisBindings = {{KZAxisBindingId::CameraRot, {"CameraRot", {gpInputTable->GetStick(1)}}},
-                     {KZAxisBindingId::CameraPan, {"CameraPan", {gpInputTable->GetStick(0)}}}};
+    mAxisBindings[0] = {"CameraRot", {gpInputTable->GetStick(1)}};
+    mAxisBindings[1] = {"CameraPan", {gpInputTable->GetStick(0)}};
 }
 
 void KZInputBindingTable::AddBinding(KZBindingId id, const char* name,
@@ -68,13 +68,13 @@ bool KZInputBindingTable::IsButtonInBinding(u32 inputCode, KZBindingId id) const
 }
 
 KZVector2 KZInputBindingTable::GetAxisValue(KZAxisBindingId id) const {
-    return mAxisBindings.at(id).mSticks[0]->GetStickValue();
+    return mAxisBindings[static_cast<u32>(id)].mSticks[0]->GetStickValue();
 }
 
 // The bindings file.
 
 void KZInputBindingTable::AddInputToBinding(const KZString& bindingName, const KZString& inputName) {
-    for (auto& [id, binding] : mAxisBindings) {
+    for (AxisBinding& binding : mAxisBindings) {
         if (binding.mName == bindingName)
             return AddStick(&binding, inputName);
     }

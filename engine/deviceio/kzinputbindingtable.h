@@ -54,7 +54,7 @@ private:
     bool HasInput(KZBindingId id, u32 devices, Condition&& condition) const;
 
     KZMap<KZBindingId, KZInputBinding> mBindings;
-    KZMap<KZAxisBindingId, AxisBinding> mAxisBindings;
+    AxisBinding mAxisBindings[2]; // by id
 };
 
 extern KZInputBindingTable* gpInputBindingTable;

@@ -53,7 +53,8 @@ u32 KZUserManager::Initialize(const KZManagerInitParams* params) {
 }
 
 void KZUserManager::OnAssetLoaded(KZAsset* asset, bool /*success*/) {
-    const KZSerializable* object = static_cast<KZSerializedDataAsset*>(asset)->GetObject();
+    const auto* data = KZCheckedCast<KZSerializedDataAsset>(asset);
+    const KZSerializable* object = data ? data->GetObject() : nullptr;
     if (object && object->IsA(KZInputSerializedBindings::cTypeHash)) {
         for (const KZInputSerializedBindingItem& item :
              static_cast<const KZInputSerializedBindings*>(object)->mBindingList)

@@ -8,6 +8,8 @@ void Input::SetActive(bool isActive) {
     const std::lock_guard lock(mLock);
     mIsActive = isActive;
     mMotion = {};
+    if (isActive)
+        return;
     mKeys.ReleaseAll();
     mMouseButtons.ReleaseAll();
     for (Pad& pad : mPads) {

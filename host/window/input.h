@@ -31,7 +31,7 @@ struct MouseState {
     bool operator==(const MouseState&) const = default;
 };
 struct PadState {
-    u32 mUnused = 0;
+    u32 mUnused = 0;  // a running number in recordings of other makes
     u16 mButtons = 0; // PadButton
     u8 mLeftTrigger = 0, mRightTrigger = 0;
     i16 mLeftX = 0, mLeftY = 0, mRightX = 0, mRightY = 0; // right and up are positive
