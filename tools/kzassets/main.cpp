@@ -35,8 +35,10 @@ static int ShowRecord(const char* fileName) {
 static int Explain() {
     std::fputs(
         "kzassets build [--packs] [--reload[=PORT]] CONTENT PROGRAM\n"
-        "                                 compiles the content tree for the program in that folder; with\n"
-        "                                 --reload the running game loads what has changed\n"
+        "                                 compiles the content tree for the program in that folder, which\n"
+        "                                 looks for its assets in compiledassets/win32, two folders above;\n"
+        "                                 with --packs they lie beside it too, with --reload the running\n"
+        "                                 game loads what has changed\n"
         "kzassets make RECORD.json FILE   makes the file of one record\n"
         "kzassets show FILE               prints the record of a file as JSON\n",
         stderr);

@@ -1,12 +1,11 @@
 #pragma once
 
 // Makes a sound bank from its source, a JSON file:
-//     sounds    by name: a recipe (see synthesizer.h), or the path of an Ogg Vorbis or WAV file beside the
-//     source events    by name, as the game asks for them, each with
+//     sounds    by name: a recipe (see synthesizer.h), or the path of an Ogg Vorbis or WAV file beside the source
+//     events    by name, as the game asks for them, each with
 //         play          a sound, or a list of which one is drawn at each play
-//         layers        in place of play: sounds that play together, each { play, volume, fadeIn or fadeOut
-//         }, the
-//                       last two naming a variable to follow
+//         layers        in place of play: sounds that play together, each { play, volume, fadeIn or fadeOut },
+//                       the last two naming a variable to follow
 //         bus           effects (at first), music or dialogue
 //         volume        decibels
 //         loop, limit, pitchSpread, distances [full, silent]
