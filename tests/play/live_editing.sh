@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# live_editing.sh PROGRAM: changes what the running game is made of, through its debug channel.
+# live_editing.sh PROGRAM: changes what the running game is made of, through its debug channel; runs it from packs alone.
 set -euo pipefail
 tools=$(dirname "$1")
 content=$(cd "$(dirname "${BASH_SOURCE[0]}")/../../content" && pwd)
@@ -84,8 +84,15 @@ expect 0 debug --until 'Updated Music Volume: 0.5' \
   "serializemember Gameplay/settings.engine mAudioSettings.mMusicVolume @$work/member" >/dev/null
 quit
 
-# A game without compiled assets gets them from the tool, and ends when there is none.
+# Packs are all that a game needs.
+build --packs
 mv "$work/compiledassets" "$work/served"
+game packed
+wait_for packed 'Mode loaded'
+quit
+rm "$work"/build/bin/data*.kzz
+
+# A game without compiled assets gets them from the tool, and ends when there is none.
 game served -assetsfromamp
 expect 0 debug --assets "$work/served/win32" --until 'Mode loaded'
 quit
