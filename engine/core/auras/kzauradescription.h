@@ -26,7 +26,7 @@ KZ_ENUM(KZAuraProperty, u8, Damage, Health, RangeMin, RangeMax, RateOfFire, Cool
 struct KZAuraPersistentEffectDescription : KZSerializable {
     KZAuraProperty mPropertyType{};
     f32 mValueFlat = 0.0f;  // added for each stack
-    f32 mValueRatio = 0.0f; // each stack multiplies by it; 1 changes nothing
+    f32 mValueRatio = 1.0f; // each stack multiplies by it
 
     KZ_RECORD(KZAuraPersistentEffectDescription, KZSerializable, 0, 0xE6521EF0, mPropertyType, mValueFlat,
               mValueRatio)
