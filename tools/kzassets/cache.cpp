@@ -13,8 +13,13 @@ namespace {
 
 // The first line. Another build of this program may compile the same source to something else.
 std::string GetCacheTitle() {
-    const FileStamp program = GetFileStamp("/proc/self/exe");
-    return "kzassets\t" + std::to_string(program.mSize) + "\t" + std::to_string(program.mTime);
+    const fs::path program = fs::read_symlink("/proc/self/exe");
+    std::string title = "kzassets";
+    for (const fs::path& part : {program, program.parent_path() / "effectcompiler"}) {
+        const FileStamp stamp = GetFileStamp(part);
+        title += "\t" + std::to_string(stamp.mSize) + "\t" + std::to_string(stamp.mTime);
+    }
+    return title;
 }
 
 std::vector<std::string> Split(const std::string& line) {
