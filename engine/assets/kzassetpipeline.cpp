@@ -61,8 +61,8 @@ KZAsset* KZAssetManager::RequestAssetById(u32 id, KZAssetLoader* loader, u16 pri
             asset->mMemoryCategory = category;
             asset->mInDocumentsFolder = entry->mInDocumentsFolder;
             asset->mUseCompiledDirectory = useCompiledDirectory;
-            asset->mRefCount =
-                1; // no other request may come first: the dependencies must be there for the load
+            // No other request may be the first: the dependencies must be there before the load begins.
+            asset->mRefCount = 1;
             entry->mAsset = asset;
         }
         if (loader)

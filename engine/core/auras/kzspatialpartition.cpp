@@ -42,8 +42,8 @@ void KZSpatialPartition::Split(u32 node, const KZRect& bounds, u32 depth) {
         Split(firstChild + child, quadrants[child], depth + 1);
 }
 
-// Children and handles are written before it is known whether they count: a branch for each would be guessed wrong too
-// often.
+// Children and handles are written before it is known whether they count: a branch for each would be guessed
+// wrong too often.
 void KZSpatialPartition::QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const {
     u32 open[3 * cDeepest + 5] = {0}; // nodes to visit, the next one last
     u32 numOpen = 1;
@@ -51,7 +51,7 @@ void KZSpatialPartition::QueryRadius(const KZVector3& centre, f32 radius, KZArra
     while (numOpen > 0) {
         const Node& node = mNodes[open[--numOpen]];
         if (node.mFirstChild) {
-            // The square around the circle touches the node, and a child when it reaches over the middle to its side.
+            // The square around the circle touches a child when it reaches over the middle to its side.
             const u32 left = node.mMiddle.x >= centre.x - radius, right = node.mMiddle.x <= centre.x + radius;
             const u32 back = node.mMiddle.y >= centre.y - radius, front = node.mMiddle.y <= centre.y + radius;
             const u32 touches[] = {front & left, front & right, back & right, back & left};

@@ -37,8 +37,8 @@ private:
     const KZRect mBounds;
     const u32 mBucketSize;
     const u32 mMaxDepth;
-    // A query costs the memory that it touches, so all lies side by side: first the root, and the entries cell by cell.
-    KZArray<Node> mNodes;
+    // A query costs the memory that it touches, so all lies side by side, the entries cell by cell.
+    KZArray<Node> mNodes; // the root first
     KZArray<Entry> mEntries;
     KZArray<Entry> mUnsorted; // of the cell that is being split
 };
