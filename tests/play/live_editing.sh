@@ -20,7 +20,8 @@ fail() { echo "FAILED: $*"; exit 1; }
 game() { # LOG OPTION...
   local log=$1
   shift
-  "$work/build/bin/vorlune2" -skiplauncher -debugport $port "$@" >"$work/$log.log" 2>&1 &
+  # Without a graphics card shadows alone take half a second a frame.
+  "$work/build/bin/vorlune2" -skiplauncher -shadows 0 -debugport $port "$@" >"$work/$log.log" 2>&1 &
   games+=($!)
 }
 quit() { kill -TERM "${games[-1]}" && wait "${games[-1]}" || fail "the game ended with status $?"; }
