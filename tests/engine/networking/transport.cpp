@@ -1,0 +1,66 @@
+#include "tests/engine/networking/networkworld.h"
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace {
+
+class Reader : public TestMonitor {
+public:
+    bool OnNetEvent(KZNetworkEvent& event) override {
+        mTexts.emplace_back(reinterpret_cast<const char*>(event.mPacket.GetData()), event.mPacket.GetSize());
+        return true;
+    }
+    std::vector<std::string> mTexts;
+};
+
+TEST(Transport, SendsTextAsAscii) {
+    NetworkWorld world;
+    Reader server;
+    TestMonitor client;
+    KZNetworkConnection* connection = world.StartClient(&client, world.StartServer(&server));
+    EXPECT_FALSE(connection->SendReliable(0, "early", 5));
+    ASSERT_TRUE(world.UpdateUntil([&] { return client.mConnection; }));
+    connection->SendReliableString(0, "h\u00e9llo");
+    connection->SendReliableString(0, "");
+    connection->SendReliableString(0, std::string(5000, 'x').c_str());
+    ASSERT_TRUE(world.UpdateUntil([&] { return server.mTexts.size() == 3; }));
+    EXPECT_THAT(server.mTexts,
+                ElementsAre(std::string("h?llo\0", 6), "", std::string(4095, 'x') + std::string(1, '\0')));
+}
+
+// One place for a peer, which many use one after the other.
+TEST(Transport, ForgetsConnectionsWithTheirPeers) {
+    using DisconnectMode = KZNetworkConnection::DisconnectMode;
+    NetworkWorld world;
+    TestMonitor server;
+    const u16 port = world.StartServer(&server);
+    u32 numServerDisconnects = 0;
+    for (const DisconnectMode mode : {DisconnectMode::Normal, DisconnectMode::Later, DisconnectMode::Now}) {
+        TestMonitor client;
+        world.StartClient(&client, port);
+        ASSERT_TRUE(world.UpdateUntil([&] { return client.mConnection && server.mConnection; }));
+        EXPECT_EQ(server.mConnection->GetRemoteAddress(), client.mConnection->GetRemoteAddress());
+        client.mConnection->Disconnect(mode, 7);
+        ++numServerDisconnects;
+        ASSERT_TRUE(world.UpdateUntil([&] { return server.mNumDisconnects == numServerDisconnects; }));
+        EXPECT_EQ(server.mReason, 7u);
+        EXPECT_FALSE(server.mConnection);
+        ASSERT_TRUE(world.UpdateUntil([&] { return !client.mConnection; }));
+    }
+    // Thrown out by the server, the next one gets the place.
+    for (u32 i = 1; i <= 3; ++i) {
+        TestMonitor client;
+        world.StartClient(&client, port);
+        ASSERT_TRUE(world.UpdateUntil([&] { return client.mConnection && server.mConnection; }));
+        server.mConnection->Disconnect(DisconnectMode::Now, 9);
+        EXPECT_FALSE(server.mConnection->SendReliable(0, "late", 4));
+        ASSERT_TRUE(world.UpdateUntil([&] { return client.mNumDisconnects == 1; }));
+        EXPECT_EQ(client.mReason, 9u);
+        EXPECT_FALSE(server.mConnection);
+    }
+    EXPECT_EQ(server.mNumDisconnects, numServerDisconnects);
+}
+
+} // namespace
