@@ -28,7 +28,14 @@ constexpr const char* cUsage =
     "  kzdebug --data replies < commands.txt\n"
     "\n"
     "Each argument is a command. Without any, they are read from standard input, one a line. A last word\n"
-    "@FILE sends the bytes of that file along.\n"
+    "@FILE sends the bytes of that file along. The game always understands\n"
+    "\n"
+    "  cheat CODE                           throws a cheat: 1 shows the frame rate\n"
+    "  setcameraposition X Y Z              moves the camera\n"
+    "  assetchanged ASSET TIME              loads the asset again (kzassets build --reload does it)\n"
+    "  serializemember ASSET MEMBER @FILE   changes one member of a loaded record to its stored form\n"
+    "\n"
+    "and each of its modes has commands of its own. The options:\n"
     "\n"
     "  --host NAME      the machine of the game; another one than this needs a game with -dev 1\n"
     "  --port NUMBER    the game's -debugport, 4000 unless it is given\n"
@@ -107,6 +114,7 @@ public:
     Status Run();
 
 private:
+    bool Connect();
     void Expect() { mDeadline = Clock::now() + mOptions.mLimit; }
     void SendCommand(const std::string& command);
     void SendInput();
@@ -132,9 +140,27 @@ Status Session::Fail(const char* text) const {
     return Failed;
 }
 
+bool Session::Connect() {
+    const Clock::time_point begin = Clock::now();
+    const auto connect = [this](std::chrono::milliseconds startLimit) {
+        return mClient.Connect(mOptions.mHost, mOptions.mPort, startLimit, mOptions.mLimit);
+    };
+    if (connect(std::chrono::milliseconds(0)))
+        return true;
+    if (Clock::now() - begin >= mOptions.mLimit)
+        return false;
+    Fail("waiting for a game at");
+    return connect(mOptions.mLimit);
+}
+
 Status Session::Run() {
-    if (!mClient.Connect(mOptions.mHost, mOptions.mPort, mOptions.mLimit, mOptions.mLimit))
+    if (!Connect())
         return Fail("no game answers at");
+    // From now on the game is to hear when this ends.
+    std::signal(SIGINT, [](int) { sIsInterrupted = 1; });
+    std::signal(SIGTERM, [](int) { sIsInterrupted = 1; });
+    if (mOptions.ReadsInput() && isatty(STDIN_FILENO))
+        std::fputs("Commands for the game, one a line; Ctrl-D ends. kzdebug --help tells more.\n", stderr);
     for (const std::string& command : mOptions.mCommands)
         SendCommand(command);
     mHasMoreInput = mOptions.ReadsInput();
@@ -260,8 +286,6 @@ int main(int argc, char** argv) {
         std::fputs(cUsage, stderr);
         return Misused;
     }
-    std::signal(SIGINT, [](int) { sIsInterrupted = 1; });
-    std::signal(SIGTERM, [](int) { sIsInterrupted = 1; });
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     return Session(options).Run();
 }

@@ -74,10 +74,7 @@ protected:
     }
     static void Update() {
         NetworkWorld::Update();
-        {
-            const KZFrameJobScope scope(KZFrameJob::Update);
-            gpDebugChannel->Update();
-        }
+        gpDebugChannel->Update();
         const KZFrameJobScope scope(KZFrameJob::EndFrame);
         gpDebugChannel->EndFrame();
     }

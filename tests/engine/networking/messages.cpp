@@ -142,6 +142,23 @@ TEST(NetworkMessages, ArriveOrChangeNothing) {
     EXPECT_THAT(hear(server.mPacket, toClient), ElementsAre("small"));
 }
 
+TEST(NetworkMessages, ReachAllPeersAtOnce) {
+    NetworkWorld world;
+    TestMonitor server;
+    Recorder clients[2];
+    const u16 port = world.StartServer(&server, 2);
+    for (Recorder& client : clients)
+        world.StartClient(&client, port);
+    ASSERT_TRUE(world.UpdateUntil([&] { return server.mNumConnects == 2; }));
+    auto* payload = NewSettings(nullptr, "Dusk");
+    payload->mIsBroadcast = true;
+    payload->mIsSubnetBroadcast = true; // counts for less
+    payload->mHost = server.GetHost();
+    world.Send(MessageType::NetGameSettings, payload);
+    EXPECT_TRUE(
+        world.UpdateUntil([&] { return !clients[0].mPacket.empty() && !clients[1].mPacket.empty(); }));
+}
+
 // Both sides send as fast as they can, and check the numbers of what they get.
 bool ExchangeMessages(TestMonitor& monitor, Listener& listener) {
     constexpr u32 cCount = 10000;

@@ -1,14 +1,12 @@
 #pragma once
 
-// The network at work without a program around it: objects, messages and the network manager. It has a folder
-// of its own for the log, which is the working folder.
+// The network at work without a program around it. Its log has a folder of its own, which is the working
+// folder.
 
-#include "engine/core/kzframejob.h"
-#include "engine/core/kzobjectmanager.h"
-#include "engine/messages/kzmessagemanager.h"
 #include "engine/messages/kznetworkgamepayloads.h"
 #include "engine/networking/kzenet.h"
 #include "engine/networking/kznetworkmanager.h"
+#include "tests/engine/plainworld.h"
 
 #include <chrono>
 #include <filesystem>
@@ -18,42 +16,40 @@
 
 #include <unistd.h>
 
-class NetworkWorld {
-public:
-    NetworkWorld() {
+struct LogFolder {
+    LogFolder() {
         std::filesystem::create_directories(mFolder);
         std::filesystem::current_path(mFolder);
         KZLog::InitializeGlobalLog();
-        KZClassTypes::Create();
-        KZENet::Initialize();
-        gpObjectManager = new KZObjectManager;
-        gpMessageManager = new KZMessageManager;
-        gpNetworkManager = new KZNetworkManager;
-        gpObjectManager->RegisterMessageTarget(gpObjectManager, cObjectManagerHandle);
-        gpObjectManager->RegisterMessageTarget(gpNetworkManager, cNetworkManagerHandle);
-        gpNetworkManager->OnLoadComplete(); // with a complaint, since there are no settings
     }
-    ~NetworkWorld() {
-        gpNetworkManager->Shutdown();
-        gpObjectManager->Shutdown();
-        gpMessageManager->Shutdown();
-        delete std::exchange(gpNetworkManager, nullptr);
-        delete std::exchange(gpObjectManager, nullptr);
-        delete std::exchange(gpMessageManager, nullptr);
-        KZClassTypes::Destroy();
+    ~LogFolder() {
         KZLog::ShutdownGlobalLog();
         std::filesystem::current_path(mBefore);
         std::filesystem::remove_all(mFolder);
     }
 
+    const std::filesystem::path mBefore = std::filesystem::current_path();
+    const std::filesystem::path mFolder =
+        std::filesystem::temp_directory_path() / ("kznetwork" + std::to_string(getpid()));
+};
+
+class NetworkWorld : public LogFolder, public PlainWorld {
+public:
+    NetworkWorld() {
+        KZENet::Initialize();
+        gpNetworkManager = new KZNetworkManager;
+        gpObjectManager->RegisterMessageTarget(gpNetworkManager, cNetworkManagerHandle);
+        gpNetworkManager->OnLoadComplete(); // with a complaint, since there are no settings
+    }
+    ~NetworkWorld() {
+        gpNetworkManager->Shutdown();
+        delete std::exchange(gpNetworkManager, nullptr);
+    }
+
     // One frame.
     static void Update() {
-        {
-            const KZFrameJobScope scope(KZFrameJob::Update);
-            gpNetworkManager->Update(0.0f);
-        }
-        const KZFrameJobScope scope(KZFrameJob::EndFrame);
-        gpObjectManager->ProcessDeleteList(false);
+        gpNetworkManager->Update(0.0f);
+        EndFrame();
     }
 
     // Updates until the condition holds; false after ten seconds.
@@ -87,11 +83,6 @@ public:
         gpMessageManager->PostMessageData(cNoHandle, cNetworkManagerHandle, type,
                                           gpMessageManager->CreateMessageData(type, payload));
     }
-
-private:
-    const std::filesystem::path mBefore = std::filesystem::current_path();
-    const std::filesystem::path mFolder =
-        std::filesystem::temp_directory_path() / ("kznetwork" + std::to_string(getpid()));
 };
 
 // Counts its connections, and keeps the latest.
