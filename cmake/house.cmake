@@ -18,6 +18,9 @@ target_compile_options(house_options INTERFACE
     -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wno-invalid-offsetof -Werror
     -fno-omit-frame-pointer)
 target_link_libraries(house_options INTERFACE Threads::Threads)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+    target_compile_options(house_options INTERFACE -Wno-mismatched-tags) # matters to another system's linker
+endif()
 if(HOUSE_SANITIZE STREQUAL "address")
     # vptr needs run-time types, which some libraries are built without
     add_compile_options(-fsanitize=address,undefined -fno-sanitize=vptr -fno-sanitize-recover=undefined)

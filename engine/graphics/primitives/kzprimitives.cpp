@@ -47,14 +47,14 @@ KZPrimitive KZPrimitives::CreateSphere(u32 triangles) {
         ++parts;
 
     KZPrimitive sphere;
-    for (const auto& [ia, ib, ic] : cTriangles) {
+    for (const auto& triangle : cTriangles) {
         const auto getCorner = [](u32 i) {
             return KZVector3(cCorners[i][0], cCorners[i][1], cCorners[i][2]);
         };
         const auto getPoint = [&](u32 i, u32 j) { // i rows away from the first corner, j along the row
-            const KZVector3 point = getCorner(ia) * static_cast<f32>(parts - i) +
-                                    getCorner(ib) * static_cast<f32>(i - j) +
-                                    getCorner(ic) * static_cast<f32>(j);
+            const KZVector3 point = getCorner(triangle[0]) * static_cast<f32>(parts - i) +
+                                    getCorner(triangle[1]) * static_cast<f32>(i - j) +
+                                    getCorner(triangle[2]) * static_cast<f32>(j);
             return FindOrAddVertex(&sphere.mVertices, point.GetNormalized());
         };
         for (u32 i = 0; i < parts; ++i) {
