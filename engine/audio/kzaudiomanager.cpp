@@ -147,7 +147,8 @@ void KZAudioManager::FixedUpdate(f32 deltaTime) {
 }
 
 void KZAudioManager::Update(f32 /*deltaTime*/) {
-    const KZEngineSettings* engineSettings = gGlobalSettings ? gGlobalSettings->GetEngineSettings() : nullptr;
+    const KZEngineSettings* engineSettings =
+        gGlobalSettings ? gGlobalSettings.load()->GetEngineSettings() : nullptr;
     if (!engineSettings)
         return;
     const KZAudioManagerSettings& settings = engineSettings->mAudioSettings;

@@ -20,7 +20,7 @@ KZMatrix44 MakeProjection(f32 fieldOfView, f32 aspectRatio, f32 nearDistance, f3
 }
 
 const KZGraphicsSettings& GetSettings() {
-    return gGlobalSettings->GetEngineSettings()->mGraphicsSettings;
+    return gGlobalSettings.load()->GetEngineSettings()->mGraphicsSettings;
 }
 
 } // namespace

@@ -4,7 +4,7 @@
 #include "engine/core/kzenginesettings.h"
 #include "engine/utilities/kzcheckedcast.h"
 
-KZGlobalSettings* gGlobalSettings = nullptr;
+std::atomic<KZGlobalSettings*> gGlobalSettings = nullptr;
 
 static KZSerializable* GetObject(const KZAssetReference<KZSerializedDataAsset>& asset) {
     return asset ? asset->GetObject() : nullptr;

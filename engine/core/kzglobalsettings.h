@@ -7,6 +7,8 @@
 #include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
 
+#include <atomic>
+
 class KZSerializedDataAsset;
 struct KZEngineSettings;
 
@@ -31,5 +33,5 @@ private:
     KZAssetReference<KZSerializedDataAsset> mEngineSettings, mGameSettings, mNetworkSettings;
 };
 
-// Null until the settings have been read.
-extern KZGlobalSettings* gGlobalSettings;
+// Null until the settings have been read, which a job does.
+extern std::atomic<KZGlobalSettings*> gGlobalSettings;

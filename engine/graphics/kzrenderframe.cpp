@@ -86,7 +86,8 @@ void KZGraphicsManager::ApplyRequests() {
 }
 
 void KZGraphicsManager::CopySettings() {
-    if (const KZEngineSettings* settings = gGlobalSettings ? gGlobalSettings->GetEngineSettings() : nullptr) {
+    if (const KZEngineSettings* settings =
+            gGlobalSettings ? gGlobalSettings.load()->GetEngineSettings() : nullptr) {
         mSettings = settings->mGraphicsSettings;
         mShadowsSettings = settings->mShadowsSettings;
     }

@@ -80,8 +80,9 @@ u32 KZNetworkManager::Initialize(const KZManagerInitParams* params) {
 }
 
 void KZNetworkManager::OnLoadComplete() {
-    const auto* settings =
-        gGlobalSettings ? KZCheckedCast<NetworkSettings>(gGlobalSettings->GetNetworkSettings()) : nullptr;
+    const auto* settings = gGlobalSettings
+                               ? KZCheckedCast<NetworkSettings>(gGlobalSettings.load()->GetNetworkSettings())
+                               : nullptr;
     if (settings)
         mHostProvider = FindHostProvider(settings->mNetworkHostProvider);
     KZ_ASSERT(mHostProvider != KZNetworkHostProvider::None, "Invalid network host provider: \"%s\"",

@@ -39,7 +39,7 @@ void KZLightManager::Update(f32 /*deltaTime*/) {
     };
     toggle(KZBindingId::ShowLights, &mShowLights);
     toggle(KZBindingId::EnablePrePassLighting, &mPrePassLighting);
-    if (KZEngineSettings* settings = gGlobalSettings ? gGlobalSettings->GetEngineSettings() : nullptr)
+    if (KZEngineSettings* settings = gGlobalSettings ? gGlobalSettings.load()->GetEngineSettings() : nullptr)
         toggle(KZBindingId::EnableShadows, &settings->mShadowsSettings.mShadowsEnabled);
 }
 
