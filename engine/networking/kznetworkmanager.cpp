@@ -80,9 +80,8 @@ u32 KZNetworkManager::Initialize(const KZManagerInitParams* params) {
 }
 
 void KZNetworkManager::OnLoadComplete() {
-    const auto* settings = gGlobalSettings
-                               ? KZCheckedCast<NetworkSettings>(gGlobalSettings.load()->GetNetworkSettings())
-                               : nullptr;
+    const KZGlobalSettings* global = gGlobalSettings;
+    const auto* settings = global ? KZCheckedCast<NetworkSettings>(global->GetNetworkSettings()) : nullptr;
     if (settings)
         mHostProvider = FindHostProvider(settings->mNetworkHostProvider);
     KZ_ASSERT(mHostProvider != KZNetworkHostProvider::None, "Invalid network host provider: \"%s\"",

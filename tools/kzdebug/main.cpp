@@ -9,7 +9,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <vector>
 
@@ -101,11 +101,12 @@ bool ReadOptions(int argc, char** argv, Options* options) {
 
 bool ReadFile(const std::string& name, std::string* bytes) {
     std::ifstream file(name, std::ios::binary);
+    if (!file || std::filesystem::is_directory(name)) {
+        std::fprintf(stderr, "kzdebug: there is no file %s\n", name.c_str());
+        return false;
+    }
     bytes->assign(std::istreambuf_iterator<char>(file), {});
-    if (file)
-        return true;
-    std::fprintf(stderr, "%s: %s\n", name.c_str(), std::strerror(errno));
-    return false;
+    return true;
 }
 
 class Session {
@@ -157,8 +158,8 @@ Status Session::Run() {
     if (!Connect())
         return Fail("no game answers at");
     // From now on the game is to hear when this ends.
-    std::signal(SIGINT, [](int) { sIsInterrupted = 1; });
-    std::signal(SIGTERM, [](int) { sIsInterrupted = 1; });
+    for (const int signal : {SIGINT, SIGTERM, SIGPIPE})
+        std::signal(signal, [](int) { sIsInterrupted = 1; });
     if (mOptions.ReadsInput() && isatty(STDIN_FILENO))
         std::fputs("Commands for the game, one a line; Ctrl-D ends. kzdebug --help tells more.\n", stderr);
     for (const std::string& command : mOptions.mCommands)

@@ -25,7 +25,7 @@ constexpr u32 cMostTools = 5;
 constexpr const char* cListenerName = "DebugChannel";
 
 // A tool that has so much to take gets no log lines until it has caught up.
-constexpr u32 cMostWaitingPackets = 1000;
+constexpr u32 cMostWaitingPackets = 2000;
 
 // What the sending itself logs is not sent, or one failure would bring the next.
 thread_local bool tIsSending = false;

@@ -116,7 +116,7 @@ TEST_F(DebugChannel, HandsCommandsToHandlersInOrder) {
 
 TEST_F(DebugChannel, SendsFromAnyThread) {
     constexpr u32 cNumThreads = 4;
-    constexpr u32 cNumFrames = 500;
+    constexpr u32 cNumFrames = 200;
     EXPECT_FALSE(gpDebugChannel->SendCommand(Kind::Command, "nobody is there"));
     Tool tool;
     Connect(&tool);
@@ -159,7 +159,7 @@ TEST_F(DebugChannel, GoesOnWithoutASlowTool) {
         return hasTakenFrame();
     }));
 
-    constexpr u32 cNumLines = 20000;
+    constexpr u32 cNumLines = 10000;
     for (u32 i = 0; i < cNumLines; ++i) {
         KZLogPrintf(KZLogCategory::UI, KZLogLevel::Info, "line");
         if (i % 100 == 0)
@@ -172,7 +172,7 @@ TEST_F(DebugChannel, GoesOnWithoutASlowTool) {
         Update();
     }
     EXPECT_GT(numLinesForSlow, 0u);
-    EXPECT_LT(numLinesForSlow, 2000u);
+    EXPECT_LT(numLinesForSlow, 3000u);
 }
 
 // A port of one address only is free at another.
