@@ -8,6 +8,9 @@
 
 class KZNetworkGame : public KZMessageTarget, public KZNetworkMonitor {
 public:
+    // Whether other machines play in a game of this one.
+    virtual bool IsServer() const { return false; }
+
     // For a message about which all players shall hear: marks it as handled when it is not for this machine.
     // The message manager asks once for each.
     virtual void Propagate(KZMessage* message);

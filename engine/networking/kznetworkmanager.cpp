@@ -8,6 +8,7 @@
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/messages/kznetworkgamepayloads.h"
 #include "engine/networking/kzenet.h"
+#include "engine/networking/kzenetgamesearch.h"
 #include "engine/networking/kznetworkgame.h"
 #include "engine/networking/networksettings.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -87,10 +88,18 @@ void KZNetworkManager::OnLoadComplete() {
     KZ_ASSERT(mHostProvider != KZNetworkHostProvider::None, "Invalid network host provider: \"%s\"",
               settings ? settings->mNetworkHostProvider.GetUtf8Ptr() : "");
     mpNetworkGame = KZCreate<KZNetworkGame>();
+    if (mHostProvider == KZNetworkHostProvider::ENet)
+        mGameSearch = KZCreate<KZENetGameSearch>();
+}
+
+KZNetworkGameSearch* KZNetworkManager::GetGameSearch() const {
+    KZ_ASSERT(mGameSearch, "There is no search for games over this transport.");
+    return mGameSearch;
 }
 
 void KZNetworkManager::Shutdown() {
     gpObjectManager->AddToDeleteList(std::exchange(mpNetworkGame, nullptr));
+    gpObjectManager->AddToDeleteList(dynamic_cast<KZTypedClass*>(std::exchange(mGameSearch, nullptr)));
     KZENet::Shutdown();
     KZManager::Shutdown();
     if (const KZAsset* settings = std::exchange(mSettings, nullptr))

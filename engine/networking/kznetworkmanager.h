@@ -17,6 +17,7 @@
 #include "engine/networking/kznetworkmonitor.h"
 
 class KZNetworkGame;
+class KZNetworkGameSearch;
 
 class KZNetworkManager : public KZManager {
 public:
@@ -37,6 +38,8 @@ public:
     KZNetworkHostProvider GetHostProvider() const { return mHostProvider; }
     // Null until the settings have loaded.
     KZNetworkGame* GetNetworkGame() const { return mpNetworkGame; }
+    // Looks for games over the settings' transport.
+    KZNetworkGameSearch* GetGameSearch() const;
     // Whether two players share this machine in a mission for two.
     bool IsOfflineMultiplayerMission() const;
 
@@ -53,6 +56,7 @@ public:
 
 protected:
     KZNetworkGame* mpNetworkGame = nullptr;
+    KZNetworkGameSearch* mGameSearch = nullptr; // a message target of its own, which the object manager owns
 
 private:
     void AddHost(KZNetworkMonitor* monitor, std::unique_ptr<KZNetworkHost> host);

@@ -1,0 +1,91 @@
+#include "engine/networking/kzenetgamesearch.h"
+
+#include "engine/core/kzgamemanager.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/networking/kznetworkgame.h"
+#include "engine/networking/kznetworkmanager.h"
+#include "engine/utilities/debug/kzlog.h"
+
+#include <unistd.h>
+
+namespace {
+
+constexpr f64 cSecondsUntilForgotten = 30.0;
+constexpr u32 cMostPeers = 10;
+
+void Log(const char* text) {
+    KZLogPrintf(KZLogCategory::Network, KZLogLevel::Info, "%s", text);
+}
+
+} // namespace
+
+void KZENetGameSearch::Initialize() {
+    gpObjectManager->ChangeHandle(this, cNetworkGameSearchHandle);
+}
+
+void KZENetGameSearch::StartSearchServer(u16 port) {
+    Log("Starting tactical network search server.");
+    gpNetworkManager->CreateServerHost(KZNetworkHostProvider::ENet, this, port, cMostPeers, 0, 0);
+    mIsServing = GetHost() != nullptr;
+    if (!mIsServing)
+        Log("Failed to start tactical network search server.");
+}
+
+void KZENetGameSearch::StopSearchServer() {
+    Log("Stopping tactical network search server.");
+    gpNetworkManager->RemoveMonitor(this);
+    mIsServing = false;
+}
+
+void KZENetGameSearch::SendSearchRequest(const KZArray<FilterPass>& /*filterPasses*/, u32 /*passIndex*/) {
+    Log("Sending request for server status");
+    Broadcast(GetHost(), MessageType::NetGameRequestHostStatus, KZCreate<KZMessageData_NetworkBase>());
+}
+
+void KZENetGameSearch::SendServerStatus() {
+    Log("Sending server status");
+    char hostName[256] = "";
+    gethostname(hostName, sizeof hostName - 1);
+    auto* status = KZCreate<KZMessageData_NetworkGameHostStatus>();
+    status->mHostName = hostName;
+    status->mMapName = "Sample Game Map";
+    Broadcast(gpNetworkManager->GetNetworkGame()->GetHost(), MessageType::NetGameHostStatus, status);
+}
+
+void KZENetGameSearch::Broadcast(KZNetworkHost* host, MessageType type,
+                                 KZMessageData_NetworkBase* payload) const {
+    payload->mMessageTarget = cNetworkGameSearchHandle;
+    payload->mIsReliable = true;
+    payload->mIsSubnetBroadcast = true;
+    payload->mHost = host;
+    gpMessageManager->PostMessageData(GetHandle(), cNetworkManagerHandle, type,
+                                      gpMessageManager->CreateMessageData(type, payload));
+}
+
+void KZENetGameSearch::HandleMessage(KZMessage* message) {
+    if (message->mType == MessageType::NetGameRequestHostStatus) {
+        if (gpNetworkManager->GetNetworkGame()->IsServer())
+            SendServerStatus();
+    } else if (auto* data = message->GetData<KZMessageData_NetworkGameHostStatus*>()) {
+        RecordAnswer(*data->Value());
+    }
+    KZMessageTarget::HandleMessage(message);
+}
+
+void KZENetGameSearch::RecordAnswer(const KZMessageData_NetworkGameHostStatus& status) {
+    const u32 address = status.mHostAddress; // as it stands in datagrams: the first number is the lowest byte
+    const KZString addressText =
+        KZFormat("%u.%u.%u.%u", address & 0xFF, address >> 8 & 0xFF, address >> 16 & 0xFF, address >> 24);
+    KZLogPrintf(KZLogCategory::Network, KZLogLevel::Info, "Received host status from: %s",
+                addressText.GetUtf8Ptr());
+
+    const f64 now = gGameTime;
+    KZString name = status.mHostName;
+    u32 dot = 0;
+    if (name != addressText && name.Find(".", &dot))
+        name = name.Left(dot);
+    mResults.insert_or_assign(address, Result{name, status, now});
+    std::erase_if(mResults,
+                  [now](const auto& entry) { return now - entry.second.mLastSeen > cSecondsUntilForgotten; });
+    gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::NetGameSearchResultsUpdated);
+}
