@@ -44,11 +44,11 @@ void UseBlocks() {
 // Every thread frees what its neighbour allocated.
 template <auto AllocateFunction, auto FreeFunction>
 void TradeBlocks() {
-    constexpr std::size_t cBlockCount = 4096;
+    constexpr std::size_t cBlockCount = 32768; // many, so that waiting for each other costs little
     static void* blocks[cThreadCount][cBlockCount];
     std::barrier barrier(cThreadCount);
     RunOnThreads([&](int thread) {
-        for (int round = 0; round < 40; ++round) {
+        for (int round = 0; round < 10; ++round) {
             for (std::size_t i = 0; i < cBlockCount; ++i)
                 blocks[thread][i] = AllocateFunction(16 + i * 37 % 480);
             barrier.arrive_and_wait();

@@ -1,6 +1,22 @@
 #include "engine/allocator/kzallocstreamflow.h"
 
 #include <algorithm>
+#include <utility>
+
+namespace {
+
+template <class Batch>
+void Push(Batch*& list, Batch* batch) {
+    batch->mpNext = list;
+    list = batch;
+}
+
+template <class Batch>
+Batch* Pop(Batch*& list) {
+    return std::exchange(list, list->mpNext);
+}
+
+} // namespace
 
 void KZAllocStreamflow::SetUp(void* region, std::size_t size) {
     mpPageClasses = static_cast<u8*>(region);
@@ -9,55 +25,67 @@ void KZAllocStreamflow::SetUp(void* region, std::size_t size) {
     mpRegion = static_cast<char*>(region);
 }
 
-u32 KZAllocStreamflow::GetBatchCount(u32 sizeClass) {
-    return std::clamp(8192 / (sizeClass * 16), 4u, 128u);
-}
-
-// Gives the empty list blocks: its spare batch, one that another thread returned, or a freshly cut one.
-bool KZAllocStreamflow::Refill(FreeList& list, u32 sizeClass) {
-    list.mRoom = 0;
-    if (list.mpSpare) {
-        list.mpFirst = std::exchange(list.mpSpare, nullptr);
+// Puts a batch with blocks in the place of the empty one: the spare, one from other threads, or freshly cut.
+bool KZAllocStreamflow::Refill(Batches& own, u32 sizeClass) {
+    if (own.mpSpare && own.mpSpare->mCount) {
+        std::swap(own.mpCurrent, own.mpSpare);
         return true;
     }
     SizeClass& shared = mClasses[sizeClass];
     std::lock_guard lock(shared.mLock);
-    if (shared.mpBatches) {
-        list.mpFirst = shared.mpBatches;
-        shared.mpBatches = list.mpFirst->mpNextBatch;
+    if (shared.mpFull) {
+        if (own.mpCurrent)
+            Push(shared.mpEmpty, own.mpCurrent);
+        own.mpCurrent = Pop(shared.mpFull);
         return true;
     }
+    if (!own.mpCurrent)
+        own.mpCurrent = TakeEmptyBatch(shared, sizeClass);
+    return own.mpCurrent && Cut(*own.mpCurrent, shared, sizeClass);
+}
+
+// Puts an empty batch in the place of the full one.
+bool KZAllocStreamflow::MakeRoom(Batches& own, u32 sizeClass) {
+    if (own.mpSpare && own.mpSpare->mCount == 0) {
+        std::swap(own.mpCurrent, own.mpSpare);
+        return true;
+    }
+    SizeClass& shared = mClasses[sizeClass];
+    std::lock_guard lock(shared.mLock);
+    Batch* empty = TakeEmptyBatch(shared, sizeClass);
+    if (!empty)
+        return false;
+    if (own.mpSpare)
+        Push(shared.mpFull, own.mpSpare);
+    own.mpSpare = std::exchange(own.mpCurrent, empty);
+    return true;
+}
+
+KZAllocStreamflow::Batch* KZAllocStreamflow::TakeEmptyBatch(SizeClass& shared, u32 sizeClass) {
+    if (shared.mpEmpty)
+        return Pop(shared.mpEmpty);
+    Batch* batch = static_cast<Batch*>(mpMalloc(sizeof(Batch)));
+    if (batch) {
+        batch->mCount = 0;
+        batch->mLimit = std::clamp<u32>(16384 / (sizeClass * 16), 8, std::size(batch->mBlocks));
+    }
+    return batch;
+}
+
+// Fills the batch with new blocks; false when the region is full.
+bool KZAllocStreamflow::Cut(Batch& batch, SizeClass& shared, u32 sizeClass) {
     const std::size_t blockSize = sizeClass * 16;
     if (shared.mpUncut + blockSize > shared.mpPageEnd) {
-        if (mNextPage >= mRegionSize / cPageSize)
-            return false;
-        const std::size_t page = mNextPage++;
-        if (page >= mRegionSize / cPageSize)
+        const std::size_t pageCount = mRegionSize / cPageSize;
+        const std::size_t page = mNextPage < pageCount ? mNextPage++ : pageCount;
+        if (page >= pageCount)
             return false;
         mpPageClasses[page] = static_cast<u8>(sizeClass);
         shared.mpUncut = mpRegion + page * cPageSize;
         shared.mpPageEnd = shared.mpUncut + cPageSize;
     }
-    for (u32 count = GetBatchCount(sizeClass); count && shared.mpUncut + blockSize <= shared.mpPageEnd;
-         --count) {
-        Block* block = reinterpret_cast<Block*>(shared.mpUncut);
-        block->mpNext = list.mpFirst;
-        list.mpFirst = block;
-        shared.mpUncut += blockSize;
-    }
+    for (; batch.mCount < batch.mLimit && shared.mpUncut + blockSize <= shared.mpPageEnd;
+         shared.mpUncut += blockSize)
+        batch.mBlocks[batch.mCount++] = shared.mpUncut;
     return true;
-}
-
-void KZAllocStreamflow::MakeRoom(FreeList& list, u32 sizeClass) {
-    if (list.mpSpare)
-        ReturnBatch(list.mpSpare, sizeClass);
-    list.mpSpare = std::exchange(list.mpFirst, nullptr);
-    list.mRoom = GetBatchCount(sizeClass);
-}
-
-void KZAllocStreamflow::ReturnBatch(Block* batch, u32 sizeClass) {
-    SizeClass& shared = mClasses[sizeClass];
-    std::lock_guard lock(shared.mLock);
-    batch->mpNextBatch = shared.mpBatches;
-    shared.mpBatches = batch;
 }

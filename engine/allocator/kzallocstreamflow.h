@@ -1,17 +1,16 @@
 #pragma once
 
-// The heap of small blocks. Each thread takes and returns blocks in lists of its own, one for each block
-// size, and trades whole batches with the other threads, so a block may be freed on any thread at the same
-// small cost.
+// The heap of small blocks. Each thread takes free blocks from batches of its own and puts them back there, and
+// trades whole batches with the other threads, so a block may be freed on any thread at the same small cost. A
+// batch lists its blocks: their own memory, which is often in another core's cache, is never touched.
 //
-// The region is cut into pages of one block size each, which a page keeps for good. Larger blocks, and all
-// once the region is full, come from the fallback.
+// The region is cut into pages of one block size each, which a page keeps for good. Larger blocks, and all once the
+// region is full, come from the fallback.
 
 #include "engine/allocator/kzperthread.h"
 #include "engine/core/kztypes.h"
 
 #include <mutex>
-#include <utility>
 
 class KZAllocStreamflow {
 public:
@@ -32,31 +31,20 @@ public:
         ThreadHeap* heap = KZPerThread<ThreadHeap>::Get();
         if (!heap)
             return mpMalloc(size);
-        FreeList& list = heap->mLists[sizeClass];
-        if (!list.mpFirst && !Refill(list, sizeClass))
+        Batches& own = heap->mBatches[sizeClass];
+        if ((!own.mpCurrent || own.mpCurrent->mCount == 0) && !Refill(own, sizeClass))
             return mpMalloc(size);
-        Block* block = list.mpFirst;
-        list.mpFirst = block->mpNext;
-        ++list.mRoom;
-        return block;
+        return own.mpCurrent->mBlocks[--own.mpCurrent->mCount];
     }
 
-    void Free(void* address) {
-        const u32 sizeClass = GetSizeClass(address);
+    void Free(void* block) {
+        const u32 sizeClass = GetSizeClass(block);
         if (sizeClass == 0)
-            return mpFree(address);
-        Block* block = static_cast<Block*>(address);
-        ThreadHeap* heap = KZPerThread<ThreadHeap>::Get();
-        if (!heap) {
-            block->mpNext = nullptr;
-            return ReturnBatch(block, sizeClass);
-        }
-        FreeList& list = heap->mLists[sizeClass];
-        if (list.mRoom == 0)
-            MakeRoom(list, sizeClass);
-        block->mpNext = list.mpFirst;
-        list.mpFirst = block;
-        --list.mRoom;
+            return mpFree(block);
+        if (ThreadHeap* heap = KZPerThread<ThreadHeap>::Get())
+            return Put(block, heap->mBatches[sizeClass], sizeClass);
+        std::lock_guard lock(mEndingThreadsLock);
+        Put(block, mEndingThreads.mBatches[sizeClass], sizeClass);
     }
 
     // The size of one of the heap's own blocks, 0 for a block of the fallback.
@@ -66,36 +54,43 @@ private:
     static constexpr u32 cClassCount = cLargestBlock / 16 + 1;
     static constexpr std::size_t cPageSize = 65536;
 
-    struct Block {
-        Block* mpNext;
-        Block* mpNextBatch; // in the first block of a batch that waits for a thread
+    struct Batch {
+        Batch* mpNext;
+        u32 mCount;
+        u32 mLimit;
+        void* mBlocks[62];
     };
-    // Blocks are taken from and put onto the first list. The spare one is a full batch or empty: it keeps a
-    // thread that allocates and frees at a batch's edge from trading at every turn.
-    struct FreeList {
-        Block* mpFirst;
-        Block* mpSpare;
-        u32 mRoom;
+    // The spare batch is full or empty. It keeps a thread that allocates and frees at a batch's edge from trading
+    // at every turn.
+    struct Batches {
+        Batch* mpCurrent;
+        Batch* mpSpare;
     };
     struct ThreadHeap {
-        FreeList mLists[cClassCount];
+        Batches mBatches[cClassCount];
     };
     // What the threads share of one block size.
     struct alignas(64) SizeClass {
         std::mutex mLock;
-        Block* mpBatches = nullptr;
+        Batch* mpFull = nullptr;
+        Batch* mpEmpty = nullptr;
         char* mpUncut = nullptr; // the rest of the page being cut into blocks
         char* mpPageEnd = nullptr;
     };
 
-    static u32 GetBatchCount(u32 sizeClass);
     u32 GetSizeClass(const void* block) const {
         const std::size_t offset = static_cast<std::size_t>(static_cast<const char*>(block) - mpRegion);
         return offset < mRegionSize ? mpPageClasses[offset / cPageSize] : 0;
     }
-    bool Refill(FreeList& list, u32 sizeClass);
-    void MakeRoom(FreeList& list, u32 sizeClass);
-    void ReturnBatch(Block* batch, u32 sizeClass);
+    void Put(void* block, Batches& own, u32 sizeClass) {
+        if ((!own.mpCurrent || own.mpCurrent->mCount == own.mpCurrent->mLimit) && !MakeRoom(own, sizeClass))
+            return; // no memory is left to remember it
+        own.mpCurrent->mBlocks[own.mpCurrent->mCount++] = block;
+    }
+    bool Refill(Batches& own, u32 sizeClass);
+    bool MakeRoom(Batches& own, u32 sizeClass);
+    Batch* TakeEmptyBatch(SizeClass& shared, u32 sizeClass);
+    bool Cut(Batch& batch, SizeClass& shared, u32 sizeClass);
 
     MallocFunction mpMalloc;
     FreeFunction mpFree;
@@ -104,4 +99,6 @@ private:
     u8* mpPageClasses = nullptr; // at the region's start
     std::atomic<std::size_t> mNextPage = 0;
     SizeClass mClasses[cClassCount];
+    std::mutex mEndingThreadsLock;
+    ThreadHeap mEndingThreads{};
 };
