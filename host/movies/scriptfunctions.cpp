@@ -49,12 +49,12 @@ void PushReferences(duk_context* context, const DisplayObject& clip) {
     duk_remove(context, -2);
 }
 
-// The caller keeps the object alive.
-void Detach(duk_context* context, DisplayObject& object) {
+// The caller keeps the object alive. What only changes its place on the stage keeps focus, mouse and typing.
+void Detach(duk_context* context, DisplayObject& object, bool isStaying = false) {
     DisplayObject* parent = object.parent;
     if (!parent)
         return;
-    if (object.onStage)
+    if (object.onStage && !isStaying)
         object.stage.Leave(object);
     std::erase(parent->children, &object);
     object.parent = nullptr;
@@ -80,15 +80,28 @@ void Detach(duk_context* context, DisplayObject& object) {
     }
 }
 
+// A child of such a name would hide what every clip has.
+void RequireFreeName(duk_context* context, const std::string& name) {
+    duk_push_heap_stash(context);
+    duk_get_prop_literal(context, -1, HIDDEN_PROTOTYPES);
+    duk_get_prop_string(context, -1, GetTypeName(Type::Clip));
+    if (duk_has_prop_string(context, -1, name.c_str()))
+        duk_type_error(context, "no child can be called %s: all clips have a member of that name",
+                       name.c_str());
+    duk_pop_3(context);
+}
+
 void Attach(duk_context* context, DisplayObject& parent, DisplayObject& object) {
     if (parent.type != Type::Clip)
         duk_type_error(context, "only clips have children");
+    RequireFreeName(context, object.name);
     u32 depth = GetDepthBelow(object);
     for (const DisplayObject* above = &parent; above; above = above->parent) {
         if (above == &object || ++depth > cMostDepth)
             duk_range_error(context, "display objects lie too deep in each other");
     }
-    Detach(context, object);
+    const bool isStaying = object.onStage && parent.onStage;
+    Detach(context, object, isStaying);
     PushReferences(context, parent);
     object.slot = u32(duk_get_length(context, -1));
     PushObject(context, &object);
@@ -105,7 +118,7 @@ void Attach(duk_context* context, DisplayObject& parent, DisplayObject& object) 
                      DUK_DEFPROP_HAVE_VALUE | DUK_DEFPROP_SET_WRITABLE | DUK_DEFPROP_SET_CONFIGURABLE);
         duk_pop(context);
     }
-    if (parent.onStage)
+    if (parent.onStage && !isStaying)
         object.stage.Enter(object);
     parent.ChangedForMouse();
 }

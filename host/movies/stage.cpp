@@ -85,8 +85,9 @@ bool Stage::LoadInto(const Value& clip, const std::string& url) {
         children = mMachine->Get(-1);
     });
     // One by one: what is wrong with one child does not keep the others away.
-    Value child;
-    for (u32 i = 0; children.GetElement(i, &child); ++i) {
+    for (u32 i = 0; i < children.GetArraySize(); ++i) {
+        Value child;
+        children.GetElement(i, &child);
         const bool isAdded = mMachine->Run([&] {
             mMachine->Push(clip);
             mMachine->Push(child);

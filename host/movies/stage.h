@@ -95,7 +95,8 @@ private:
     DisplayObject* SendUp(DisplayObject* object, const char* handler, std::span<const Value> arguments = {});
     DisplayObject* FindUnderMouse() const;
     void UpdateHover();
-    DisplayObject* Press(DisplayObject* object); // gives what took it
+    DisplayObject* Press(DisplayObject* object); // with the mouse; gives what took it
+    void Select(i32 player, DisplayObject& object, bool isPressed);
     Value GetValue(const DisplayObject& object);
     DisplayObject* Find(const Value& value);
 

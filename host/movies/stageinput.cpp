@@ -125,6 +125,7 @@ void Stage::HandleEvent(const InputEvent& event) {
 }
 
 DisplayObject* Stage::Press(DisplayObject* object) {
+    const Value kept = object ? GetValue(*object) : Value(); // the end of the typing may take it off
     const bool isInput = object && object->type == DisplayObject::Type::Input;
     SetTyping(isInput ? static_cast<InputObject*>(object) : nullptr);
     return isInput ? nullptr : SendUp(object, "onPress");
@@ -175,23 +176,36 @@ void CollectFocusable(DisplayObject& object, std::vector<DisplayObject*>& found)
         CollectFocusable(*child, found);
 }
 
-Point GetCenter(const DisplayObject& object) {
-    return object.GetStageMatrix().Apply({object.width / 2.0f, object.height / 2.0f});
+struct Place {
+    Point center;
+    Point reach; // from there to the sides
+};
+
+Place GetPlace(const DisplayObject& object) {
+    const Matrix matrix = object.GetStageMatrix();
+    const Point from = matrix.Apply({0.0f, 0.0f});
+    const Point to = matrix.Apply({object.width, object.height});
+    return {{(from.x + to.x) / 2.0f, (from.y + to.y) / 2.0f},
+            {std::abs(to.x - from.x) / 2.0f, std::abs(to.y - from.y) / 2.0f}};
 }
 
-// The nearest object that way, where sideways counts more than ahead; without a start, the upper left one.
+// The nearest object that way, where sideways counts more than ahead, and what lies more beside than ahead
+// does not count; without a start, the upper left one.
 DisplayObject* FindNeighbour(DisplayObject& container, const DisplayObject* from, u32 direction) {
     std::vector<DisplayObject*> candidates;
     CollectFocusable(container, candidates);
     DisplayObject* best = nullptr;
     f32 bestDistance = 1e30f;
-    const Point start = from ? GetCenter(*from) : Point{-1000.0f, -1000.0f};
+    const Place start = from ? GetPlace(*from) : Place{{-1000.0f, -1000.0f}, {}};
     for (DisplayObject* candidate : candidates) {
-        const Point center = GetCenter(*candidate);
-        const Point way = {center.x - start.x, center.y - start.y};
+        const Place place = GetPlace(*candidate);
+        const Point way = {place.center.x - start.center.x, place.center.y - start.center.y};
         const bool isVertical = !from || direction < 2;
         const f32 ahead = (isVertical ? way.y : way.x) * (from && direction % 2 == 0 ? -1.0f : 1.0f);
         const f32 aside = std::abs(isVertical ? way.x : way.y);
+        const f32 reach = isVertical ? start.reach.x + place.reach.x : start.reach.y + place.reach.y;
+        if (from && aside - reach > ahead)
+            continue;
         const f32 distance = from ? ahead + 3.0f * aside : 1000.0f * ahead + aside;
         if (candidate != from && ahead > 1.0f && distance < bestDistance) {
             best = candidate;
@@ -203,12 +217,24 @@ DisplayObject* FindNeighbour(DisplayObject& container, const DisplayObject* from
 
 } // namespace
 
+void Stage::Select(i32 player, DisplayObject& object, bool isPressed) {
+    if (object.type == DisplayObject::Type::Input) {
+        // Not before the key comes up, or the field would take it for one that was typed.
+        auto& input = static_cast<InputObject&>(object);
+        if (std::exchange(input.isSelected, isPressed) && !isPressed)
+            SetTyping(&input);
+        return;
+    }
+    const Value argument = isPressed ? Value(player) : Value(true);
+    SendUp(&object, isPressed ? "onPress" : "onRelease", {&argument, 1});
+}
+
 bool Stage::Navigate(i32 player, u32 direction, bool isPressed, DisplayObject& container) {
     constexpr u32 cSelect = 4;
     DisplayObject* focus = GetFocus(player);
     if (!IsWithin(focus, container) || !focus->IsShown())
         focus = nullptr;
-    if (focus) {
+    if (focus && focus->focusable) {
         const Value arguments[] = {i32(direction), isPressed};
         Value isTaken;
         Send(*focus, "onNavigate", arguments, &isTaken);
@@ -217,15 +243,9 @@ bool Stage::Navigate(i32 player, u32 direction, bool isPressed, DisplayObject& c
         focus = GetFocus(player);
     }
     if (direction >= cSelect) {
-        if (!focus)
-            return false;
-        if (isPressed) {
-            Press(focus);
-        } else {
-            const Value isInside = true;
-            SendUp(focus, "onRelease", {&isInside, 1});
-        }
-        return true;
+        if (focus && focus->focusable)
+            Select(player, *focus, isPressed);
+        return focus != nullptr;
     }
     if (!isPressed)
         return focus != nullptr;

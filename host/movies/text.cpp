@@ -206,7 +206,7 @@ void TextObject::ReadMarkup(std::string_view text) {
         }
         next.isBold |= tag == "b";
         next.isItalic |= tag == "i";
-        next.size = std::clamp(next.size, 1.0f, 500.0f);
+        next.size = std::fmin(std::fmax(next.size, 1.0f), 500.0f); // "nan" is a number too
         next.style = AddStyle(next.face, next.size, next.color, next.isBold, next.isItalic);
         open.push_back(std::move(next));
     }

@@ -92,7 +92,8 @@ public:
 
     void BuildMesh(const Matrix& matrix, Mesh& mesh) override;
 
-    u32 maxLength = 256; // in characters
+    u32 maxLength = 256;     // in characters
+    bool isSelected = false; // by a key or a pad that is still down
 
 private:
     std::u32string GetCharacters() const;

@@ -35,11 +35,21 @@ function extend(members, base) {
 // Tooltips
 
 var tooltip = null;
+var tooltipsHidden = 0;
 
 function hideTooltip() {
+    ++tooltipsHidden;
     if (tooltip)
         tooltip.remove();
     tooltip = null;
+}
+
+function awaitTooltip(owner) {
+    var hidden = tooltipsHidden;
+    owner.tween({}, 0.4, function () {
+        if (hidden === tooltipsHidden)
+            showTooltip(owner);
+    });
 }
 
 function showTooltip(owner) {
@@ -48,6 +58,10 @@ function showTooltip(owner) {
         {type: 'shape', name: 'back'},
         {type: 'text', name: 'caption', x: 12, y: 8, width: 260, size: 14, wrap: true, color: style.ink}
     ]});
+    tooltip.onFrame = function () {
+        if (!owner.onStage)
+            hideTooltip();
+    };
     tooltip.caption.text = owner.tooltip;
     var width = Math.ceil(tooltip.caption.textWidth) + 24;
     var height = Math.ceil(tooltip.caption.textHeight) + 16;
@@ -88,17 +102,17 @@ var control = {
         this.isLit = true;
         this.paint();
         if (this.tooltip)
-            this.tween({}, 0.4, function () { showTooltip(this); }.bind(this));
+            awaitTooltip(this);
     },
     onBlur: function () {
         this.isLit = this.isPressed = false;
         this.paint();
-        if (this.tooltip) {
-            this.stopTweens();
+        if (this.tooltip)
             hideTooltip();
-        }
     },
-    onPress: function () {
+    onPress: function (player) {
+        if (player === undefined)
+            setFocus(style.mousePlayer, this);
         this.isPressed = true;
         this.paint();
         hideTooltip();
@@ -108,7 +122,7 @@ var control = {
             return;
         this.isPressed = false;
         this.paint();
-        if (isInside)
+        if (isInside && this.isEnabled)
             this.activate();
     },
     activate: function () {}
@@ -235,9 +249,9 @@ define('Slider', extend({
         if (this.current !== last)
             this.onChange(this.current);
     },
-    onPress: function () {
-        this.isPressed = true;
-        if (getFocus(style.mousePlayer) === this && this.mouseX >= 0 && this.mouseX <= this.width)
+    onPress: function (player) {
+        control.onPress.call(this, player);
+        if (player === undefined)
             this.onDrag();
     },
     onDrag: function () {
@@ -263,6 +277,8 @@ define('TextField', {
             verticalAlign: 'center', color: '#6F7B88'});
         this.input = this.add({type: 'input', x: 12, width: this.width - 24, height: 40, size: 16,
             verticalAlign: 'center', color: style.ink});
+        this.input.onOver = control.onOver;
+        this.input.onOut = control.onOut;
         this.input.onTyping = this.paint.bind(this);
         this.input.onFocus = function () { this.light(true); }.bind(this);
         this.input.onBlur = function () { this.light(false); }.bind(this);

@@ -231,7 +231,18 @@ TEST_F(DisplayTest, EachPlayerHasAFocus) {
     EXPECT_TRUE(go(2, Select));
     EXPECT_THAT(log->lines, testing::ElementsAre("1on0", "1off0", "1on1", "2on0", "2off0", "2on2", "pressed1",
                                                  "pressed2"));
-    EXPECT_TRUE(movie->Invoke("root.b1.remove"));
+    // Another place on the stage changes nothing. What is switched off takes no press, but can be left.
+    log->lines.clear();
+    const Value button = Get("root.b1");
+    EXPECT_TRUE(root.Invoke("add", {&button, 1}));
+    button.SetMember("focusable", false);
+    EXPECT_TRUE(go(1, Select));
+    EXPECT_TRUE(go(1, Down));
+    EXPECT_THAT(log->lines, testing::ElementsAre("1off1", "1on3"));
+    // What lies far to the side is not above.
+    Get("root.b0").SetMember("x", -200);
+    EXPECT_FALSE(go(1, Up));
+    EXPECT_TRUE(movie->Invoke("root.b3.remove"));
     EXPECT_FALSE(go(1, Select));
 }
 
@@ -240,6 +251,10 @@ TEST_F(DisplayTest, PlayersType) {
         this.field.onEnter = function () { log(this.text); };
         this.isTyping = isTyping;
         this.stop = stopTyping;
+        this.enter = function (isDown) {
+            setFocus(1, this.field);
+            navigate(1, 4, isDown, this);
+        };
     )");
     const auto type = [&](const std::u32string& text) {
         for (const char32_t character : text)
@@ -263,6 +278,16 @@ TEST_F(DisplayTest, PlayersType) {
     EXPECT_TRUE(root.Invoke("stop"));
     type(U"x");
     EXPECT_EQ(Get("root.field.text"), Value("abcé€$"));
+
+    // The key that chooses the field is not typed into it.
+    for (const Value isDown : {true, false}) {
+        root.Invoke("enter", {&isDown, 1});
+        movie->HandleEvent({isDown.GetBool() ? InputEvent::KeyDown : InputEvent::KeyUp, 0, 0, 0, '\r'});
+    }
+    type(U"\b");
+    press(0x08);
+    EXPECT_EQ(Get("root.field.text"), Value("abcé€"));
+    EXPECT_EQ(log->lines.size(), 1u);
     Draw();
 }
 
@@ -321,6 +346,35 @@ TEST_F(DisplayTest, ComponentsWork) {
     movie->HandleEvent({InputEvent::Character, 0, 0, 0, 0, U'é'});
     EXPECT_EQ(Get("root.Settings.Name.text"), Value("é"));
     EXPECT_THAT(log->lines, testing::ElementsAre("play"));
+
+    // Keys press what has the focus, wherever the mouse is.
+    Send(InputEvent::MouseMove, 600, 184);
+    const Value focus[] = {1, Get("root.Settings.Effects")};
+    movie->Invoke("setFocus", focus);
+    for (const bool isDown : {true, false}) {
+        const Value select[] = {1, 4, isDown, Get("root")};
+        movie->Invoke("navigate", select);
+    }
+    EXPECT_EQ(Get("root.Settings.EffectsValue.text"), Value("150 %"));
+
+    // A tooltip goes with its owner, and waiting for one stops nothing that moves.
+    const u32 children = Get("root.children").GetArraySize();
+    const Value slide[] = {movie->CreateObject(), 1};
+    slide[0].SetMember("alpha", 0.5);
+    play.Invoke("tween", slide);
+    Send(InputEvent::MouseMove, 330, 610);
+    Advance(30);
+    EXPECT_EQ(Get("root.children").GetArraySize(), children + 1);
+    Send(InputEvent::MouseMove, 10, 10);
+    Advance(60);
+    EXPECT_EQ(GetNumber("root.Loadout.Play.alpha"), 0.5);
+    Send(InputEvent::MouseMove, 330, 610);
+    Advance(30);
+    EXPECT_TRUE(play.Invoke("remove"));
+    Advance(2);
+    EXPECT_EQ(Get("root.children").GetArraySize(), children);
+    EXPECT_TRUE(Get("root.Loadout").Invoke("add", {&play, 1}));
+    play.SetMember("alpha", 1);
 
     Send(InputEvent::MouseMove, 330, 610);
     const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();

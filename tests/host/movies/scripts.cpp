@@ -83,7 +83,7 @@ TEST_F(MovieTest, ProgramBuildsAndReadsObjects) {
 TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
     files->texts["broken.gfx"] = "{\"children\": [,]}";
     files->texts["syntax.gfx"] =
-        R"({"script": "syntax.js", "children": [{"type": "Buton"}, {"name": "good"}]})";
+        R"({"script": "syntax.js", "children": [{"type": "Buton"}, null, {"name": "mask"}, {"name": "good"}]})";
     files->texts["syntax.js"] = "\nvar a = ;";
     Play(R"({"name": "one"}, {"name": "two"}, {"name": "three"})", R"(
         this.works = function () { return 'yes'; };
@@ -102,7 +102,7 @@ TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
     EXPECT_THAT(log->errors, HasSubstr("movie.js:13"));
     Advance();
     for (const char* expected :
-         {"missing.gfx: no such movie", "broken.gfx", "there is no type Buton", "syntax.js"})
+         {"missing.gfx: no such movie", "broken.gfx", "there is no type Buton", "called mask", "syntax.js"})
         EXPECT_THAT(log->errors, HasSubstr(expected));
     EXPECT_EQ(Get("root.loaded.length"), Value(3));
     EXPECT_EQ(Get("root.loaded.2"), Value(true));
@@ -277,6 +277,8 @@ TEST_F(MovieTest, ScriptsCannotHarmTheProgram) {
         "root.a.interactive = true;",
         "root.a.onOut = root.a.onOver = function () { root.clear(); }; root.a.interactive = true;",
         "root.a.onFocus = function () { root.a.remove(); }; root.a.focusable = true; setFocus(1, root.a);",
+        "root.a.interactive = true; root.add({type: 'input', x: 80, y: 80, width: 20, height: 20}).onTyping "
+        "= function () { if (!this.typing) root.a.remove(); };",
         "root.a.tween({x: 1}, 0.01, function () { root.clear(); }); root.a.tween({y: 1}, 0.01, root.clear);",
         "root.label.size = 1e9; root.label.text = 'big'; root.a.x = 0 / 0;",
         "root.label.width = -5; root.label.wrap = true; root.label.text = 'narrow <font "
