@@ -95,6 +95,8 @@ void Attach(duk_context* context, DisplayObject& parent, DisplayObject& object) 
     if (parent.type != Type::Clip)
         duk_type_error(context, "only clips have children");
     RequireFreeName(context, object.name);
+    if (!parent.onStage)
+        object.stage.LetGo(object);
     u32 depth = GetDepthBelow(object);
     for (const DisplayObject* above = &parent; above; above = above->parent) {
         if (above == &object || ++depth > cMostDepth)
@@ -124,7 +126,9 @@ void Attach(duk_context* context, DisplayObject& parent, DisplayObject& object) 
 }
 
 duk_ret_t Remove(duk_context* context) {
-    Detach(context, GetThis(context)); // `this` keeps it
+    DisplayObject& object = GetThis(context); // `this` keeps it
+    object.stage.LetGo(object);
+    Detach(context, object);
     return 0;
 }
 
@@ -146,6 +150,7 @@ duk_ret_t Clear(duk_context* context) {
     while (!parent.children.empty()) {
         DisplayObject* child = parent.children.back();
         PushObject(context, child);
+        child->stage.LetGo(*child);
         Detach(context, *child);
         duk_pop(context);
     }

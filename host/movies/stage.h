@@ -62,6 +62,9 @@ public:
     // Direction 0 to 3 is up, down, left, right; 4 presses what has the focus.
     bool Navigate(i32 player, u32 direction, bool isPressed, DisplayObject& container);
 
+    // Before it leaves the stage: it and all in it hear that focus, typing and mouse are gone.
+    void LetGo(DisplayObject& object);
+
     void SetTyping(InputObject* input);
     InputObject* GetTyping() const { return mTyping; }
 

@@ -165,6 +165,22 @@ void Stage::SetFocus(i32 player, DisplayObject* object) {
         Send(*object, "onFocus", {&argument, 1});
 }
 
+void Stage::LetGo(DisplayObject& object) {
+    if (!object.onStage)
+        return;
+    std::vector<i32> players;
+    for (const auto& [player, focus] : mFocus)
+        players.push_back(player);
+    for (const i32 player : players) {
+        if (IsWithin(GetFocus(player), object))
+            SetFocus(player, nullptr);
+    }
+    if (IsWithin(mTyping, object))
+        SetTyping(nullptr);
+    if (IsWithin(mHovered, object))
+        Send(*std::exchange(mHovered, nullptr), "onOut");
+}
+
 namespace {
 
 void CollectFocusable(DisplayObject& object, std::vector<DisplayObject*>& found) {

@@ -58,10 +58,6 @@ function showTooltip(owner) {
         {type: 'shape', name: 'back'},
         {type: 'text', name: 'caption', x: 12, y: 8, width: 260, size: 14, wrap: true, color: style.ink}
     ]});
-    tooltip.onFrame = function () {
-        if (!owner.onStage)
-            hideTooltip();
-    };
     tooltip.caption.text = owner.tooltip;
     var width = Math.ceil(tooltip.caption.textWidth) + 24;
     var height = Math.ceil(tooltip.caption.textHeight) + 16;

@@ -199,7 +199,7 @@ TEST_F(DisplayTest, MouseReachesWhatIsOnTop) {
     log->lines.clear();
     EXPECT_TRUE(movie->Invoke("root.list.remove"));
     Advance();
-    EXPECT_THAT(log->lines, testing::ElementsAre("bonOver"));
+    EXPECT_THAT(log->lines, testing::ElementsAre("ronOut", "bonOver"));
 }
 
 TEST_F(DisplayTest, EachPlayerHasAFocus) {
@@ -242,7 +242,9 @@ TEST_F(DisplayTest, EachPlayerHasAFocus) {
     // What lies far to the side is not above.
     Get("root.b0").SetMember("x", -200);
     EXPECT_FALSE(go(1, Up));
+    log->lines.clear();
     EXPECT_TRUE(movie->Invoke("root.b3.remove"));
+    EXPECT_THAT(log->lines, testing::ElementsAre("1off3"));
     EXPECT_FALSE(go(1, Select));
 }
 

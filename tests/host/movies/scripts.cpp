@@ -279,6 +279,9 @@ TEST_F(MovieTest, ScriptsCannotHarmTheProgram) {
         "root.a.onFocus = function () { root.a.remove(); }; root.a.focusable = true; setFocus(1, root.a);",
         "root.a.interactive = true; root.add({type: 'input', x: 80, y: 80, width: 20, height: 20}).onTyping "
         "= function () { if (!this.typing) root.a.remove(); };",
+        "root.a.onBlur = function () { root.b.add(root.a); root.a.add(root); }; setFocus(1, root.a); var c = "
+        "root.add({}); c.remove(); c.add(root.a);",
+        "root.a.onBlur = function () { setFocus(1, root.add({})); }; setFocus(1, root.a); root.clear();",
         "root.a.tween({x: 1}, 0.01, function () { root.clear(); }); root.a.tween({y: 1}, 0.01, root.clear);",
         "root.label.size = 1e9; root.label.text = 'big'; root.a.x = 0 / 0;",
         "root.label.width = -5; root.label.wrap = true; root.label.text = 'narrow <font "
