@@ -378,7 +378,7 @@ define('List', {
 define('ListRow', extend({
     create: function () {
         this.face = this.add({type: 'shape'});
-        this.caption = this.add({type: 'text', x: 12, width: this.width - 100, height: this.height, size: 16,
+        this.caption = this.add({type: 'text', x: 12, height: this.height, size: 16,
             verticalAlign: 'center', color: style.ink});
         this.detail = this.add({type: 'text', x: this.width - 92, width: 80, height: this.height, size: 16, align: 'end',
             verticalAlign: 'center', color: style.quiet});
@@ -390,6 +390,7 @@ define('ListRow', extend({
         this.visible = !!entry;
         if (!entry)
             return;
+        this.caption.width = this.width - (entry.detail ? 100 : 24);
         this.caption.text = entry.label;
         this.detail.text = entry.detail || '';
         this.paint();
