@@ -107,7 +107,11 @@ public:
         const KZClassType* declared = KZClassTypes::FindByTypeHash(declaredClass);
         const Json::Value& name = value["class"];
         const KZClassType* type = name.isString() ? KZClassTypes::FindByName(name.asCString()) : declared;
-        if (!type || !type->mFactory || type == KZSerializable::ClassType() ||
+        if (!type) {
+            Fail(name, path, "there is no class " + name.asString());
+            return nullptr;
+        }
+        if (!type->mFactory || type == KZSerializable::ClassType() ||
             !KZClassTypes::IsDerivedFrom(type->mTypeHash, declaredClass)) {
             Fail(name.isNull() ? value : name, path, std::string("\"class\" must name a ") + declared->mName);
             return nullptr;
@@ -272,7 +276,7 @@ private:
 
     void ParseStream(const Json::Value& value, KZStream* stream, const std::string& path) {
         const std::string digits = value["bytes"].isString() ? value["bytes"].asString() : "?";
-        std::string bytes(digits.size() / 2, 0);
+        std::string bytes((digits.size() + 1) / 2, 0);
         for (size_t i = 0; i < bytes.size(); ++i) {
             const char* pair = digits.data() + i * 2;
             if (std::from_chars(pair, pair + 2, reinterpret_cast<u8&>(bytes[i]), 16).ptr != pair + 2)

@@ -83,7 +83,7 @@ TEST_F(RecordSources, MistakesAreToldByLineAndMember) {
         const char* json;
         const char* error;
     } cases[] = {
-        {"{\n\"class\": \"Towr\" }", ":2: \"class\" must name a KZSerializable"},
+        {"{\n\"class\": \"Towr\" }", ":2: there is no class Towr"},
         {"{ \"mCost\": 1 }", ":1: \"class\" must name a KZSerializable"},
         {"[]", ":1: must be an object"},
         {"{ \"class\": \"TowerDescription\",\n\"mCots\": 1 }",
@@ -95,6 +95,9 @@ TEST_F(RecordSources, MistakesAreToldByLineAndMember) {
          ":1: mFiringBeamType: \"Tracer\" is none of None, InternalLaser, Tracers"},
         {"{ \"class\": \"TowerDescription\", \"mDefaultAuras\": [{}, { \"class\": \"KZFogSettings\" }] }",
          ":1: mDefaultAuras[1]: \"class\" must name a KZAuraReference"},
+        {"{ \"class\": \"KZMessageData_NetworkObjectUpdate\", \"mStreamedSnapshots\": [{ \"bytes\": \"abc\" "
+         "}] }",
+         ":1: mStreamedSnapshots[0]: bytes: must be pairs of hexadecimal digits"},
         {"{ \"class\": \"KZFogSettings\", \"mColor\": [1, 2, 3] }",
          ":1: mColor: must be a list of 4 numbers"},
     };
