@@ -103,6 +103,7 @@ Machine& Machine::Of(duk_context* context) {
 bool Machine::RunProtected(duk_safe_call_function code, void* data) {
     if (mDepth == 0) {
         mTimeLeft = cMaxTime;
+        mWasOverdue = false;
         if (!mReleased.empty())
             ClearReleased();
     }

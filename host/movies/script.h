@@ -7,7 +7,6 @@
 
 #include <duktape.h>
 
-#include <utility>
 #include <vector>
 
 namespace host::movies {
@@ -46,8 +45,8 @@ public:
     bool Call(void* object, const char* name, std::span<const Value> arguments, Value* result,
               bool* hasFunction);
 
-    // Whether a script ran for too long since this was last asked.
-    bool WasOverdue() { return std::exchange(mWasOverdue, false); }
+    // Whether the last script ran for too long.
+    bool WasOverdue() const { return mWasOverdue; }
 
     // Frees what scripts no longer reach. Most goes without it, but not objects that refer to each other.
     void CollectGarbage();

@@ -121,9 +121,9 @@ TEST_F(MovieTest, EndlessScriptsAreStopped) {
     Play(R"({"name": "hung"}, {"name": "fine"})", R"(
         this.spin = function () { for (;;) { try { for (;;); } catch (e) {} } };
         this.recurse = function () { this.recurse(); };
-        this.hung.onFrame = this.spin;
         this.fine.frames = 0;
         this.fine.onFrame = function () { ++this.frames; };
+        this.hung.onFrame = this.spin;
     )");
     EXPECT_FALSE(root.Invoke("spin"));
     EXPECT_FALSE(root.Invoke("recurse"));
