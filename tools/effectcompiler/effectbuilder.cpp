@@ -1,5 +1,6 @@
 #include "tools/effectcompiler/effectbuilder.h"
 
+#include "engine/graphics/device/kzvertexdeclaration.h"
 #include "tools/effectcompiler/effectdescription.h"
 #include "tools/effectcompiler/hlsl.h"
 
@@ -21,6 +22,7 @@ constexpr u32 cStageCount = 3;
 constexpr u16 cNoShader = 0xFFFF;
 
 struct Shader {
+    u32 line; // of a pass that has it
     std::string entryPoint;
     std::string source; // complete: macros, then the text with all its includes
     HlslShader compiled;
@@ -61,24 +63,33 @@ public:
         for (const TechniqueDescription& technique : mDescription.techniques)
             for (const PassDescription& pass : technique.passes)
                 for (u32 stage = 0; stage < cStageCount; ++stage)
-                    AddShader(stage, pass.entryPoints[stage], technique.macros);
+                    AddShader(stage, pass, technique.macros);
         CompileShaders();
-        if (mErrors.empty())
-            CollectResources();
+        if (!mErrors.empty())
+            return {};
+        for (const TechniqueDescription& technique : mDescription.techniques)
+            for (const PassDescription& pass : technique.passes)
+                CheckPass(pass, technique.macros);
+        CollectResources();
         return mErrors.empty() ? WriteFile() : std::vector<u8>();
     }
 
 private:
-    void Fail(const std::string& text) { mErrors.push_back(mPath.string() + ": " + text); }
+    void Fail(u32 line, const std::string& text) {
+        AddError(mPath.string() + ":" + std::to_string(line) + ": " + text);
+    }
 
-    // The compiler names files as the source's #line directives do, from the effect's folder on.
-    void FailInShader(const std::string& line) {
-        const std::string full = (mPath.parent_path() / line).string();
-        const bool namesFile = std::ranges::any_of(
-            mDependencies, [&](const fs::path& file) { return full.starts_with(file.string() + ":"); });
-        const std::string text = namesFile ? full : mPath.string() + ": " + line;
+    void AddError(const std::string& text) {
         if (std::ranges::find(mErrors, text) == mErrors.end()) // variants mostly fail alike
             mErrors.push_back(text);
+    }
+
+    // The compiler names files as the source's #line directives do, from the effect's folder on.
+    void FailInShader(const Shader& shader, const std::string& error) {
+        const std::string full = (mPath.parent_path() / error).string();
+        const bool namesFile = std::ranges::any_of(
+            mDependencies, [&](const fs::path& file) { return full.starts_with(file.string() + ":"); });
+        namesFile ? AddError(full) : Fail(shader.line, error);
     }
 
     u16 FindShader(u32 stage, const std::string& entryPoint, const std::string& macros) const {
@@ -86,12 +97,13 @@ private:
         return found == mShaderIndices[stage].end() ? cNoShader : found->second;
     }
 
-    void AddShader(u32 stage, const std::string& entryPoint, const std::string& macros) {
+    void AddShader(u32 stage, const PassDescription& pass, const std::string& macros) {
+        const std::string& entryPoint = pass.entryPoints[stage];
         if (entryPoint.empty())
             return;
         std::vector<Shader>& shaders = mShaders[stage];
         if (mShaderIndices[stage].try_emplace({entryPoint, macros}, static_cast<u16>(shaders.size())).second)
-            shaders.push_back({entryPoint, macros + mDescription.text, {}, {}});
+            shaders.push_back({pass.line, entryPoint, macros + mDescription.text, {}, {}});
     }
 
     void CompileShaders() {
@@ -118,8 +130,56 @@ private:
             std::istringstream lines(shader->errors);
             for (std::string line; std::getline(lines, line);)
                 if (!line.empty())
-                    FailInShader(line);
+                    FailInShader(*shader, line);
         }
+    }
+
+    // What the vertex buffers give, by the types that shaders must take it as. The count may differ.
+    static std::vector<HlslValue> GetLayoutValues(const std::string& layout) {
+        using host::graphics::ElementType;
+        std::vector<HlslValue> values;
+        for (const KZStandardVertexDeclaration& standard : cStandardVertexDeclarations) {
+            if (layout != standard.mName)
+                continue;
+            KZVertexDeclaration declaration;
+            declaration.Create(standard.mElements, standard.mName);
+            for (const host::graphics::InputElement& element : declaration.GetElements()) {
+                const bool isInteger =
+                    element.type == ElementType::UnsignedByte || element.type == ElementType::UnsignedInt;
+                values.push_back({host::graphics::GetInputLocation(element.semantic, element.index),
+                                  {},
+                                  isInteger ? "uint" : "float"});
+            }
+        }
+        return values;
+    }
+
+    // Every stage must find what it takes; a driver would tell at the first draw only.
+    void CheckPass(const PassDescription& pass, const std::string& macros) {
+        std::vector<HlslValue> given = GetLayoutValues(pass.layout);
+        std::string giver = "the layout " + pass.layout;
+        bool hasPosition = false;
+        for (const ShaderStage stage : {ShaderStage::Vertex, ShaderStage::Geometry, ShaderStage::Pixel}) {
+            const u32 index = static_cast<u32>(stage);
+            const u16 found = FindShader(index, pass.entryPoints[index], macros);
+            if (found == cNoShader)
+                continue;
+            const auto& [line, entryPoint, source, compiled, errors] = mShaders[index][found];
+            for (const HlslValue& input : compiled.inputs) {
+                const auto match = std::ranges::find(given, input.location, &HlslValue::location);
+                const std::string taken = entryPoint + " takes " + input.semantic;
+                if (match == given.end())
+                    Fail(pass.line, taken + ", which " + giver + " does not give");
+                else if (stage == ShaderStage::Vertex ? !input.type.starts_with(match->type)
+                                                      : input.type != match->type)
+                    Fail(pass.line, taken + " as " + input.type + ", and " + giver + " gives " + match->type);
+            }
+            given = compiled.outputs;
+            giver = entryPoint;
+            hasPosition = stage == ShaderStage::Pixel ? hasPosition : compiled.writesPosition;
+        }
+        if (!hasPosition)
+            Fail(pass.line, "nothing gives SV_Position");
     }
 
     // The buffers and textures that the shaders use, each once. All shaders must agree on them.
@@ -127,44 +187,47 @@ private:
         for (const auto& shaders : mShaders) {
             for (const Shader& shader : shaders) {
                 for (const HlslConstantBuffer& buffer : shader.compiled.constantBuffers)
-                    Collect(buffer, cMaxConstantSlots, &mConstantBuffers);
+                    Collect(shader, buffer, cMaxConstantSlots, &mConstantBuffers);
                 for (const HlslTexture& texture : shader.compiled.textures)
-                    Collect(texture, cMaxTextureSlots, &mTextures);
+                    Collect(shader, texture, cMaxTextureSlots, &mTextures);
             }
         }
         for (const auto& [name, sampler] : mDescription.samplers)
             if (std::ranges::none_of(mTextures, [&, n = name](const HlslTexture& t) { return t.name == n; }))
-                Fail("no shader uses the texture " + name + " that has a sampler");
-        for (const auto& [name, values] : mDescription.defaults)
-            CheckDefault(name, values.size());
+                Fail(sampler.line, "no shader uses the texture " + name);
+        for (const auto& [name, value] : mDescription.defaults)
+            CheckDefault(name, value);
     }
 
     template <class Resource>
-    void Collect(const Resource& resource, u32 slotCount, std::vector<Resource>* known) {
+    void Collect(const Shader& shader, const Resource& resource, u32 slotCount,
+                 std::vector<Resource>* known) {
         if (std::ranges::find(*known, resource) != known->end())
             return;
         if (resource.slot >= slotCount)
-            Fail(resource.name + " is in slot " + std::to_string(resource.slot) + ", and there are " +
-                 std::to_string(slotCount));
+            Fail(shader.line, resource.name + " is in slot " + std::to_string(resource.slot) +
+                                  ", and there are " + std::to_string(slotCount));
         for (const Resource& other : *known) {
             if (other.name == resource.name)
-                Fail(resource.name + " differs between shaders");
+                Fail(shader.line, resource.name + " differs between shaders");
             else if (other.slot == resource.slot)
-                Fail(other.name + " and " + resource.name + " are in the same slot");
+                Fail(shader.line, other.name + " and " + resource.name + " are in the same slot");
         }
         known->push_back(resource);
     }
 
-    void CheckDefault(const std::string& name, std::size_t count) {
+    void CheckDefault(const std::string& name, const EffectDefault& value) {
+        const std::size_t count = value.values.size();
         for (const HlslConstantBuffer& buffer : mConstantBuffers)
             for (const HlslConstant& constant : buffer.constants)
                 if (constant.name == name) {
                     if (count > constant.size / 4)
-                        Fail("the default of " + name + " has " + std::to_string(count) +
-                             " values, and there is room for " + std::to_string(constant.size / 4));
+                        Fail(value.line, "the default of " + name + " has " + std::to_string(count) +
+                                             " values, and there is room for " +
+                                             std::to_string(constant.size / 4));
                     return;
                 }
-        Fail("no shader has the constant " + name + " that has a default");
+        Fail(value.line, "no shader has the constant " + name);
     }
 
     template <class Resource>
@@ -253,7 +316,7 @@ private:
         std::vector<f64> values(count);
         if (const auto found = mDescription.defaults.find(constant.name);
             found != mDescription.defaults.end())
-            std::ranges::copy(found->second, values.begin());
+            std::ranges::copy(found->second.values, values.begin());
         for (const f64 value : values) {
             if (isBool)
                 mFile.WriteNumber(static_cast<u8>(value != 0));

@@ -25,7 +25,8 @@
 // take "min", "mag", "mip", "u", "v", "w" and "mipBias".
 //
 // Every constant buffer and texture needs a register, the same in all shaders; the texture in t3 is sampled
-// through s3. Each #include is taken once.
+// through s3. Matrices are declared row_major and come last: mul(position, gWorldMatrix). Each #include is
+// taken once.
 
 #include "host/types.h"
 

@@ -109,9 +109,12 @@ private:
         if (!file)
             return {};
         mDependencies.push_back(path);
-        std::ostringstream text;
-        text << file.rdbuf();
-        return text.str();
+        std::ostringstream stream;
+        stream << file.rdbuf();
+        std::string text = stream.str();
+        if (constexpr std::string_view cByteOrderMark = "\xEF\xBB\xBF"; text.starts_with(cByteOrderMark))
+            text.erase(0, cByteOrderMark.size());
+        return text;
     }
 
     // Compiled effects must not depend on where their source lay.
@@ -161,6 +164,7 @@ private:
         Json::Value root;
         Json::CharReaderBuilder builder;
         builder["collectComments"] = false;
+        builder["rejectDupKeys"] = true;
         std::string problems;
         std::istringstream stream(mJson);
         if (!Json::parseFromStream(builder, stream, &root, &problems)) {
@@ -178,10 +182,23 @@ private:
         return root;
     }
 
-    void Fail(const Json::Value& place, const std::string& text) {
+    u32 GetLine(const Json::Value& place) const {
         const auto end = mJson.begin() + std::min<std::ptrdiff_t>(place.getOffsetStart(), std::ssize(mJson));
-        mErrors.push_back(mSource.string() + ":" + std::to_string(1 + std::count(mJson.begin(), end, '\n')) +
-                          ": " + text);
+        return static_cast<u32>(1 + std::count(mJson.begin(), end, '\n'));
+    }
+
+    void Fail(u32 line, const std::string& text) {
+        mErrors.push_back(mSource.string() + ":" + std::to_string(line) + ": " + text);
+    }
+    void Fail(const Json::Value& place, const std::string& text) { Fail(GetLine(place), text); }
+
+    // A member that holds others. Null, after a report, when it is of another kind.
+    const Json::Value& GetParts(const Json::Value& object, const char* key, Json::ValueType type) {
+        const Json::Value& value = object[key];
+        if (value.isNull() || value.type() == type)
+            return value;
+        Fail(value, std::string(key) + (type == Json::arrayValue ? " must be a list" : " must be an object"));
+        return Json::Value::nullSingleton();
     }
 
     std::string GetText(const Json::Value& object, const char* key) {
@@ -217,11 +234,15 @@ private:
 
     void ReadRoot(const Json::Value& root) {
         CheckKeys(root, {"samplers", "defaults", "states", "techniques"});
-        for (const std::string& texture : root["samplers"].getMemberNames())
-            mEffect.samplers[texture] = ReadSampler(root["samplers"][texture]);
-        for (const std::string& constant : root["defaults"].getMemberNames())
-            ReadDefault(root["defaults"][constant], &mEffect.defaults[constant]);
-        mStates = root["states"];
+        const Json::Value& samplers = GetParts(root, "samplers", Json::objectValue);
+        for (const std::string& texture : samplers.getMemberNames())
+            mEffect.samplers[texture] = ReadSampler(samplers[texture]);
+        const Json::Value& defaults = GetParts(root, "defaults", Json::objectValue);
+        for (const std::string& constant : defaults.getMemberNames()) {
+            mEffect.defaults[constant].line = GetLine(defaults[constant]);
+            ReadDefault(defaults[constant], &mEffect.defaults[constant].values);
+        }
+        mStates = GetParts(root, "states", Json::objectValue);
         if (!root["techniques"].isArray() || root["techniques"].empty())
             Fail(root, "an effect needs a list of techniques");
         else
@@ -232,6 +253,7 @@ private:
     EffectSampler ReadSampler(const Json::Value& json) {
         CheckKeys(json, {"filter", "min", "mag", "mip", "address", "u", "v", "w", "mipBias"});
         EffectSampler sampler;
+        sampler.line = GetLine(json);
         if (!json.isObject())
             return sampler;
         const auto find = [&](const Names& names, const char* general, const char* special, u8* code) {
@@ -266,29 +288,37 @@ private:
     }
 
     void ReadTechnique(const Json::Value& json) {
-        CheckKeys(json, {"name", "variants", "passes", "vertex", "pixel", "geometry", "layout", "states"});
+        const bool hasPasses = json.isObject() && json.isMember("passes");
+        if (hasPasses)
+            CheckKeys(json, {"name", "variants", "passes"});
+        else
+            CheckKeys(json, {"name", "variants", "vertex", "pixel", "geometry", "layout", "states"});
         if (!json.isObject())
             return;
         TechniqueDescription technique;
         technique.name = GetText(json, "name");
         if (technique.name.empty())
             Fail(json, "a technique needs a name");
-        if (!json.isMember("passes"))
+        if (!hasPasses)
             technique.passes.push_back(ReadPass(json));
-        for (const Json::Value& pass : json["passes"]) {
+        for (const Json::Value& pass : GetParts(json, "passes", Json::arrayValue)) {
             CheckKeys(pass, {"name", "vertex", "pixel", "geometry", "layout", "states"});
             if (pass.isObject())
                 technique.passes.push_back(ReadPass(pass));
         }
         if (technique.passes.empty())
             Fail(json, "a technique needs a pass");
-        AddVariants(json["variants"], 0, technique);
+        else
+            AddVariants(GetParts(json, "variants", Json::arrayValue), 0, technique);
     }
 
     // The technique once for each combination of the values from that switch on.
     void AddVariants(const Json::Value& variants, Json::ArrayIndex index,
                      const TechniqueDescription& technique) {
         if (index == variants.size()) {
+            if (std::ranges::find(mEffect.techniques, technique.name, &TechniqueDescription::name) !=
+                mEffect.techniques.end())
+                Fail(technique.passes[0].line, "there are two techniques " + technique.name);
             mEffect.techniques.push_back(technique);
             return;
         }
@@ -299,7 +329,7 @@ private:
                            value ? "1" : "0");
             return;
         }
-        if (!json.isObject() || json.size() != 1 || !json.begin()->isArray()) {
+        if (!json.isObject() || json.size() != 1 || !json.begin()->isArray() || json.begin()->empty()) {
             Fail(json, "a variant is the name of a switch, or an object with a name and its list of values");
             return;
         }
@@ -323,6 +353,7 @@ private:
 
     PassDescription ReadPass(const Json::Value& json) {
         PassDescription pass;
+        pass.line = GetLine(json);
         pass.name = GetText(json, "name");
         static constexpr const char* cStages[] = {"vertex", "pixel", "geometry"};
         for (u32 stage = 0; stage < 3; ++stage)

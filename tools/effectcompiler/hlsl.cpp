@@ -15,6 +15,8 @@ using host::graphics::ShaderStage;
 
 namespace {
 
+constexpr EShLanguage cLanguages[] = {EShLangVertex, EShLangFragment, EShLangGeometry};
+
 struct Semantic {
     std::string name;
     u32 index = 0;
@@ -59,6 +61,16 @@ std::string TidyLog(const std::string& log) {
     return errors.empty() ? log : errors;
 }
 
+// "float4x4"
+std::string GetTypeName(const spirv_cross::SPIRType& type) {
+    std::string name = type.basetype == spirv_cross::SPIRType::Int    ? "int"
+                       : type.basetype == spirv_cross::SPIRType::UInt ? "uint"
+                                                                      : "float";
+    if (type.vecsize > 1)
+        name += std::to_string(type.vecsize);
+    return type.columns > 1 ? name + "x" + std::to_string(type.columns) : name;
+}
+
 class Translator {
 public:
     Translator(std::vector<u32> spirv, ShaderStage stage, HlslShader* shader)
@@ -71,6 +83,13 @@ public:
         options.es = false;
         options.vertex.support_nonzero_base_instance = false;
         mCompiler.set_common_options(options);
+        mCompiler.update_active_builtins();
+        const auto isWritten = [&](spv::BuiltIn value) {
+            return mCompiler.has_active_builtin(value, spv::StorageClassOutput);
+        };
+        mShader->writesPosition = isWritten(spv::BuiltInPosition);
+        if (isWritten(spv::BuiltInClipDistance) || isWritten(spv::BuiltInCullDistance))
+            throw spirv_cross::CompilerError("nothing is cut by distances; call clip in the pixel shader");
         const auto active = mCompiler.get_active_interface_variables();
         const spirv_cross::ShaderResources resources = mCompiler.get_shader_resources(active);
 
@@ -83,6 +102,7 @@ public:
         mShader->usesStructuredBuffers = !resources.storage_buffers.empty();
         mCompiler.set_enabled_interface_variables(active);
         code.text = mCompiler.compile();
+        CheckText(code.text);
         mShader->code = WriteShaderCode(code);
     }
 
@@ -91,26 +111,30 @@ private:
         return ParseSemantic(mCompiler.get_decoration_string(resource.id, spv::DecorationHlslSemanticGOOGLE));
     }
 
-    void Place(const spirv_cross::Resource& resource, i32 location, std::set<i32>* taken) {
+    void Place(const spirv_cross::Resource& resource, i32 location, std::vector<HlslValue>* values) {
         const Semantic semantic = GetSemantic(resource);
         const std::string text = semantic.name + std::to_string(semantic.index);
+        const std::string name = resource.name.substr(resource.name.rfind('.') + 1); // without its structure
+        if (semantic.name.empty())
+            throw spirv_cross::CompilerError(name + " has no semantic");
         if (location < 0)
-            throw spirv_cross::CompilerError(resource.name + ": there is no place for the semantic " + text);
-        if (!taken->insert(location).second)
-            throw spirv_cross::CompilerError(resource.name + ": two values have the semantic " + text +
+            throw spirv_cross::CompilerError(name + ": there is no place for the semantic " + text +
+                                             "; TEXCOORD has room for anything");
+        if (std::ranges::find(*values, location, &HlslValue::location) != values->end())
+            throw spirv_cross::CompilerError(name + ": two values have the semantic " + text +
                                              "; an array needs a name and a semantic for each element");
+        values->push_back({location, text, GetTypeName(mCompiler.get_type(resource.base_type_id))});
         mCompiler.set_decoration(resource.id, spv::DecorationLocation, static_cast<u32>(location));
     }
 
     void PlaceInputs(const spirv_cross::ShaderResources& resources, host::graphics::ShaderCode* code) {
-        std::set<i32> taken;
         for (const auto& input : resources.stage_inputs) {
             const Semantic semantic = GetSemantic(input);
             if (mStage != ShaderStage::Vertex) {
-                Place(input, GetVaryingLocation(semantic), &taken);
+                Place(input, GetVaryingLocation(semantic), &mShader->inputs);
                 continue;
             }
-            Place(input, host::graphics::GetInputLocation(semantic.name, semantic.index), &taken);
+            Place(input, host::graphics::GetInputLocation(semantic.name, semantic.index), &mShader->inputs);
             code->inputs.push_back({semantic.name, semantic.index});
         }
     }
@@ -118,9 +142,8 @@ private:
     void PlaceOutputs(const spirv_cross::ShaderResources& resources) {
         if (mStage == ShaderStage::Pixel)
             return; // SV_TARGET's index is the location already
-        std::set<i32> taken;
         for (const auto& output : resources.stage_outputs)
-            Place(output, GetVaryingLocation(GetSemantic(output)), &taken);
+            Place(output, GetVaryingLocation(GetSemantic(output)), &mShader->outputs);
     }
 
     // HLSL packs vectors closer than GLSL can.
@@ -172,9 +195,21 @@ private:
                 throw spirv_cross::CompilerError(name + ": texture and sampler must be in the same slot");
             mCompiler.set_name(pair.combined_id, name);
             mCompiler.set_decoration(pair.combined_id, spv::DecorationBinding, slot);
-            if (std::ranges::none_of(mShader->textures, [&](const HlslTexture& t) { return t.slot == slot; }))
+            if (std::ranges::find(mShader->textures, HlslTexture{name, slot}) == mShader->textures.end())
                 mShader->textures.push_back({name, slot});
         }
+    }
+
+    // Some HLSL passes the steps before and becomes what a driver would refuse at the first draw.
+    void CheckText(const std::string& glsl) const {
+        glslang::TShader shader(cLanguages[static_cast<u32>(mStage)]);
+        const char* text = glsl.c_str();
+        shader.setStrings(&text, 1);
+        if (shader.parse(GetDefaultResources(), 450, false, EShMsgDefault))
+            return;
+        const std::string error = TidyLog(shader.getInfoLog()); // "0:LINE: text"
+        throw spirv_cross::CompilerError(
+            "not supported: " + error.substr(error.find(": ") + 2, error.find('\n') - error.find(": ") - 2));
     }
 
     spirv_cross::CompilerGLSL mCompiler;
@@ -188,8 +223,7 @@ bool CompileHlsl(const std::string& source, const std::string& entryPoint, Shade
                  HlslShader* shader, std::string* errors) {
     static const bool isInitialized = glslang::InitializeProcess();
     (void)isInitialized;
-    static constexpr EShLanguage cStages[] = {EShLangVertex, EShLangFragment, EShLangGeometry};
-    const EShLanguage language = cStages[static_cast<u32>(stage)];
+    const EShLanguage language = cLanguages[static_cast<u32>(stage)];
     constexpr auto cMessages = static_cast<EShMessages>(EShMsgReadHlsl | EShMsgSpvRules | EShMsgVulkanRules);
 
     glslang::TShader glslangShader(language);
@@ -223,16 +257,21 @@ bool CompileHlsl(const std::string& source, const std::string& entryPoint, Shade
     std::set<std::string> bools;
     program.buildReflection(EShReflectionAllBlockVariables);
     const auto checkRegister = [&](const glslang::TObjectReflection& object) {
-        if (object.getBinding() < 0)
+        if (object.name == "$Global")
+            *errors += "constants need a cbuffer around them\n";
+        else if (object.getBinding() < 0)
             *errors += object.name + ": has no register\n";
     };
     for (int i = 0; i < program.getNumUniformBlocks(); ++i)
         checkRegister(program.getUniformBlock(i));
     for (int i = 0; i < program.getNumUniformVariables(); ++i) {
         const glslang::TObjectReflection& uniform = program.getUniform(i);
-        if (uniform.getType()->getBasicType() == glslang::EbtSampler)
+        if (uniform.getType()->getBasicType() == glslang::EbtSampler) {
             checkRegister(uniform);
-        else if (uniform.getType()->getBasicType() == glslang::EbtBool)
+            if (uniform.getType()->getSampler().shadow)
+                *errors += uniform.name + ": samplers do not compare; do it in the shader\n";
+        }
+        if (uniform.getType()->getBasicType() == glslang::EbtBool)
             bools.insert(uniform.name.substr(0, uniform.name.find('[')));
     }
     if (!errors->empty())

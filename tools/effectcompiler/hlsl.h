@@ -35,8 +35,18 @@ struct HlslTexture {
     bool operator==(const HlslTexture&) const = default;
 };
 
+// What a stage takes from the one before it (the vertex shader from the vertex buffers), or hands to the next.
+struct HlslValue {
+    i32 location = 0;     // one for each semantic
+    std::string semantic; // "TEXCOORD0"
+    std::string type;     // "float2"
+};
+
 struct HlslShader {
     std::vector<u8> code;
+    std::vector<HlslValue> inputs;
+    std::vector<HlslValue> outputs; // empty for pixel shaders
+    bool writesPosition = false;
     std::vector<HlslConstantBuffer> constantBuffers;
     std::vector<HlslTexture> textures;
     bool usesStructuredBuffers = false;

@@ -63,6 +63,7 @@ public:
     // The bytes of all elements, both streams together.
     u32 GetVertexSize() const { return mVertexSize; }
     const KZString& GetName() const { return mName; }
+    const std::vector<host::graphics::InputElement>& GetElements() const { return mElements; }
 
     // Once, for the first vertex shader that the declaration is used with. Any thread.
     void CreateInputLayout(const host::graphics::ShaderRef& vertexShader, const KZString& shaderName);

@@ -63,8 +63,11 @@ TEST(EffectCompiler, NamesFileAndLineOfAMistake) {
         {"\"Mirror\"", "\"Round\"", "plain.fx:3: this must be one of Wrap, Mirror"},
         {"\"PosUV\"", "\"PosVU\"", "plain.fx:5: there is no vertex layout \"PosVU\""},
         {"\"PosUV\"", "\"PosUV\", \"states\": {\"Cul\": \"None\"}", "plain.fx:5: \"Cul\" is no render state"},
-        {"\"pixel\": \"PS\"", "\"pixel\": \"PX\"", "there is no function PX"},
-        {"{ \"gPicture\"", "{ \"gImage\"", "no shader uses the texture gImage"},
+        {"\"pixel\": \"PS\"", "\"pixel\": \"PX\"", "plain.fx:5: there is no function PX"},
+        {"{ \"gPicture\"", "{ \"gImage\"", "plain.fx:3: no shader uses the texture gImage"},
+        {"[\"FOG\", { \"STEPS\": [1, 2] }]", "\"FOG\"", "plain.fx:5: variants must be a list"},
+        {"\"techniques\": [", "\"defaults\": [1], \"techniques\": [",
+         "plain.fx:4: defaults must be an object"},
         {"* gTint", "* gTnit", "plain.fx:14: 'gTnit' : unknown variable"},
         {"Texture2D", "#include \"none.hlsl\"\nTexture2D", "plain.fx:9: cannot read"},
         {"register(s0)", "register(s1)", "must be in the same slot"},
@@ -73,6 +76,19 @@ TEST(EffectCompiler, NamesFileAndLineOfAMistake) {
         {"gTint;", "gTint = 1;", "plain.fx:11: constants have their defaults in the effect's description"},
         {"V v) : SV_Target0 {", "V v, float2 second : TEXCOORD0) : SV_Target0 { v.uv += second;",
          "two values have the semantic TEXCOORD0"},
+        // What drivers would tell at the first draw only, or never.
+        {"PS(V v)", "PS(V v, float4 c : COLOR0)", "plain.fx:5: PS takes COLOR0, which VS does not give"},
+        {"PS(V v) : SV_Target0 { return gPicture.Sample(gSampler, v.uv)",
+         "PS(float4 uv : TEXCOORD0) : SV_Target0 { return gPicture.Sample(gSampler, uv.xy)",
+         "PS takes TEXCOORD0 as float4, and VS gives float2"},
+        {"\"PosUV\"", "\"Pos\"", "VS takes TEXCOORD0, which the layout Pos does not give"},
+        {"float2 uv : TEXCOORD0)", "int2 uv : TEXCOORD0)", "VS takes TEXCOORD0 as int2"},
+        {"SV_Position", "POSITION", "nothing gives SV_Position"},
+        {"gPicture.Sample(gSampler, v.uv)", "tex2D(gSampler, v.uv)", "PS: not supported: 'gSampler'"},
+        {"float4 PS(V v) : SV_Target0 { return",
+         "Texture2D gTwin : register(t0);\nfloat4 PS(V v) : SV_Target0 { return gTwin.Sample(gSampler, v.uv) "
+         "*",
+         "are in the same slot"},
         // The HLSL front end dies of this.
         {"Texture2D", "struct S { float x; }; float S;\nTexture2D", "most likely over the latest change"},
     };
