@@ -32,8 +32,8 @@ struct InputEvent {
     f32 x = 0.0f;
     f32 y = 0.0f;
     f32 wheelDelta = 0.0f;
-    u32 keyCode = 0; // a virtual-key code
-    u32 character = 0;
+    u32 keyCode = 0;   // a virtual-key code
+    u32 character = 0; // or half of one above 0xFFFF, as UTF-16 has it
 };
 
 class Movie {

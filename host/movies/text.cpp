@@ -426,6 +426,14 @@ void InputObject::SetCharacters(const std::u32string& characters, size_t caret) 
 
 bool InputObject::TypeCharacter(char32_t character) {
     std::u32string characters = GetCharacters();
+    // A character above 0xFFFF comes in two halves.
+    if (mCaret > 0 && mCaret <= characters.size() && character >> 10 == 0x37 &&
+        characters[mCaret - 1] >> 10 == 0x36) {
+        char32_t& first = characters[mCaret - 1];
+        first = 0x10000 + ((first & 0x3FF) << 10 | (character & 0x3FF));
+        SetCharacters(characters, mCaret);
+        return true;
+    }
     if (character < ' ' || character == 0x7F || character > 0x10FFFF || characters.size() >= maxLength)
         return false;
     mCaret = std::min(mCaret, characters.size());

@@ -258,27 +258,30 @@ TEST_F(DisplayTest, PlayersType) {
             navigate(1, 4, isDown, this);
         };
     )");
-    const auto type = [&](const std::u32string& text) {
-        for (const char32_t character : text)
-            movie->HandleEvent({InputEvent::Character, 0, 0, 0, 0, character});
+    const auto type = [&](const std::u16string& text) {
+        for (const char16_t unit : text)
+            movie->HandleEvent({InputEvent::Character, 0, 0, 0, 0, unit});
     };
     const auto press = [&](u32 key) { movie->HandleEvent({InputEvent::KeyDown, 0, 0, 0, key}); };
-    type(U"lost");
+    type(u"lost");
     Click(50, 10);
     Value isTyping;
     EXPECT_TRUE(root.Invoke("isTyping", {}, &isTyping));
     EXPECT_TRUE(isTyping.GetBool());
-    type(U"<é\b€😀$");
+    type(u"😀"); // in two halves
+    EXPECT_EQ(Get("root.field.text"), Value("😀"));
+    press(0x08);
+    type(u"<é\b€😀$");
     EXPECT_EQ(Get("root.field.text"), Value("<é€😀$"));
     press(0x25); // left
     press(0x08); // backspace
     press(0x24); // home
     press(0x2E); // delete
-    type(U"abcdef");
+    type(u"abcdef");
     press('\r');
     EXPECT_THAT(log->lines, testing::ElementsAre("abcé€$"));
     EXPECT_TRUE(root.Invoke("stop"));
-    type(U"x");
+    type(u"x");
     EXPECT_EQ(Get("root.field.text"), Value("abcé€$"));
 
     // The key that chooses the field is not typed into it.
@@ -286,7 +289,7 @@ TEST_F(DisplayTest, PlayersType) {
         root.Invoke("enter", {&isDown, 1});
         movie->HandleEvent({isDown.GetBool() ? InputEvent::KeyDown : InputEvent::KeyUp, 0, 0, 0, '\r'});
     }
-    type(U"\b");
+    type(u"\b");
     press(0x08);
     EXPECT_EQ(Get("root.field.text"), Value("abcé€"));
     EXPECT_EQ(log->lines.size(), 1u);
