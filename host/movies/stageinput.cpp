@@ -72,6 +72,8 @@ DisplayObject* Stage::FindUnderMouse() const {
 
 void Stage::UpdateHover() {
     DisplayObject* object = FindUnderMouse();
+    if (mPressed && !IsWithin(object, *mPressed))
+        object = nullptr; // nothing else takes notice while the button is held
     if (object == mHovered)
         return;
     DisplayObject* last = std::exchange(mHovered, object);
@@ -101,6 +103,7 @@ void Stage::HandleEvent(const InputEvent& event) {
             if (DisplayObject* released = std::exchange(mPressed, nullptr)) {
                 const Value isInside = IsWithin(FindUnderMouse(), *released);
                 Send(*released, "onRelease", {&isInside, 1});
+                UpdateHover();
             }
             break;
         case InputEvent::MouseWheel: {

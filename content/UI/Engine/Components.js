@@ -91,7 +91,7 @@ var control = {
 
     onOver: function () { setFocus(style.mousePlayer, this); },
     onOut: function () {
-        if (getFocus(style.mousePlayer) === this)
+        if (getFocus(style.mousePlayer) === this && !this.isPressed)
             setFocus(style.mousePlayer, null);
     },
     onFocus: function () {
@@ -118,7 +118,9 @@ var control = {
             return;
         this.isPressed = false;
         this.paint();
-        if (isInside && this.isEnabled)
+        if (!isInside)
+            this.onOut(); // put off until now
+        else if (this.isEnabled)
             this.activate();
     },
     activate: function () {}

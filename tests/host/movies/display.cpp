@@ -193,8 +193,9 @@ TEST_F(DisplayTest, MouseReachesWhatIsOnTop) {
     Send(InputEvent::MouseMove, 70, 70); // masked here
     Send(InputEvent::MouseUp, 70, 70);
     movie->HandleEvent({InputEvent::MouseWheel, 20, 20, 2.0f});
-    EXPECT_THAT(log->lines, testing::ElementsAre("ronOver", "ronPress", "ronOut", "bonOver", "ronDrag",
-                                                 "ronReleasefalse", "bonOut", "ronOver", "wheel2"));
+    EXPECT_THAT(log->lines,
+                testing::ElementsAre("ronOver", "ronPress", "ronOut", "ronDrag", "ronReleasefalse", "bonOver",
+                                     "bonOut", "ronOver", "wheel2"));
     // What goes away under a still mouse uncovers the rest.
     log->lines.clear();
     EXPECT_TRUE(movie->Invoke("root.list.remove"));
