@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cmath>
 #include <csignal>
 #include <cstdlib>
 #include <thread>
@@ -20,7 +19,7 @@ namespace {
 constexpr Size cRestoredSize = {1280, 720};
 constexpr Size cHeadlessDesktop = {1920, 1080};
 constexpr long cLongestText = 1024;
-constexpr f32 cWheelNotch = 120.0f;
+constexpr i32 cWheelNotch = 120;
 
 std::atomic<bool> sIsEndAsked = false; // by a signal, on any thread
 
@@ -212,7 +211,8 @@ void Window::Translate(const SDL_Event& event) {
             mCursorPosition = {event.motion.x, event.motion.y};
             return;
         case SDL_MOUSEWHEEL:
-            return mInput.TurnWheel(static_cast<i32>(std::lround(event.wheel.preciseY * cWheelNotch)));
+            // Whole notches: whoever navigates by the wheel takes any turn for one.
+            return mInput.TurnWheel(event.wheel.y * cWheelNotch);
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP:
             return TranslateButton(event.button);
