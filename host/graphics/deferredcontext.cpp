@@ -107,12 +107,13 @@ void DeferredContext::ClearState() {
 void* DeferredContext::Map(const BufferRef& buffer) {
     if (buffer->GetDescription().isStatic)
         return nullptr;
-    mMapped = std::make_shared<std::vector<u8>>(buffer->GetDescription().size);
-    return mMapped->data();
+    auto& mapped = mMapped[buffer.get()];
+    mapped = std::make_shared<std::vector<u8>>(buffer->GetDescription().size);
+    return mapped->data();
 }
 
 void DeferredContext::Unmap(const BufferRef& buffer) {
-    Record([buffer, data = std::move(mMapped)](Context& context) {
+    Record([buffer, data = mMapped.extract(buffer.get()).mapped()](Context& context) {
         context.Update(buffer, data->data(), static_cast<u32>(data->size()));
     });
 }
@@ -128,13 +129,14 @@ MappedTexture DeferredContext::Map(const TextureRef& texture, u32 mip, u32 layer
     const TextureDescription& description = texture->GetDescription();
     if (mip >= description.mips || layer >= description.layers)
         return {};
-    mMapped = std::make_shared<std::vector<u8>>(description.GetSurfaceBytes(mip));
-    return {mMapped->data(), static_cast<u32>(description.GetRowBytes(mip)),
+    auto& mapped = mMapped[texture.get()];
+    mapped = std::make_shared<std::vector<u8>>(description.GetSurfaceBytes(mip));
+    return {mapped->data(), static_cast<u32>(description.GetRowBytes(mip)),
             static_cast<u32>(description.GetSliceBytes(mip))};
 }
 
 void DeferredContext::Unmap(const TextureRef& texture, u32 mip, u32 layer) {
-    Record([texture, mip, layer, data = std::move(mMapped)](Context& context) {
+    Record([texture, mip, layer, data = mMapped.extract(texture.get()).mapped()](Context& context) {
         if (const MappedTexture mapped = context.Map(texture, mip, layer); mapped.data) {
             std::memcpy(mapped.data, data->data(), data->size());
             context.Unmap(texture, mip, layer);

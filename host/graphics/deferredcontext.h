@@ -2,6 +2,8 @@
 
 #include "host/graphics/context.h"
 
+#include <map>
+
 namespace host::graphics {
 
 // Records commands. Memory that it maps belongs to the recording, so any number of these work side by side.
@@ -49,8 +51,8 @@ private:
     }
 
     std::vector<std::function<void(Context&)>> mCommands;
-    // Written by the caller between Map and Unmap.
-    std::shared_ptr<std::vector<u8>> mMapped;
+    // Written by the caller between Map and Unmap; by buffer or texture.
+    std::map<const Resource*, std::shared_ptr<std::vector<u8>>> mMapped;
 };
 
 } // namespace host::graphics

@@ -1,5 +1,6 @@
 #include "engine/graphics/device/kzgraphicsdevice.h"
 
+#include "engine/core/kzmain.h"
 #include "engine/fileio/kzfile.h"
 #include "engine/graphics/effectsframework/kzeffect.h"
 #include "engine/threads/kzjobqueue.h"
@@ -149,11 +150,10 @@ void KZGraphicsDevice::GetDisplayModes(KZArray<KZDisplayMode>* modes) const {
 }
 
 void KZGraphicsDevice::TakeScreenshot(const KZString& prefix) {
-    constexpr u32 cBuildNumber = 111043;
     const std::time_t now = std::time(nullptr);
     std::tm date;
     localtime_r(&now, &date);
-    const KZString name = prefix + KZFormat("%d-%02d-%02d_%d_.jpg", date.tm_year - 100, date.tm_mon + 1,
+    const KZString name = prefix + KZFormat("%d-%02d-%02d_%s_.jpg", date.tm_year - 100, date.tm_mon + 1,
                                             date.tm_mday, cBuildNumber);
     const KZFileName file = KZFile::MakeUniqueFileName(name);
     const TextureRef& texture = GetBackBuffer()->GetTexture();

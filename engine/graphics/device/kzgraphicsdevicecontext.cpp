@@ -105,15 +105,20 @@ void KZGraphicsDeviceContext::SetShaderResourceBuffer(KZGraphicsBuffer* buffer, 
     mpContext->SetStructuredBuffer(slot, buffer ? buffer->GetHostBuffer() : nullptr);
 }
 
+// Two textures may be views of the same memory.
+static bool SharesMemory(const KZTexture* one, const KZTexture* other) {
+    return other && one->GetHostTexture() && one->GetHostTexture() == other->GetHostTexture();
+}
+
 // Reading what is being drawn into gives garbage.
 bool KZGraphicsDeviceContext::IsRenderTarget(const KZTexture* texture, u32 slot) const {
     if (!mRenderTargetSet)
         return false;
     for (u32 i = 0; i < cMaxColorTargets; ++i)
-        if (texture == mRenderTargetSet->GetColorTarget(i))
+        if (SharesMemory(texture, mRenderTargetSet->GetColorTarget(i)))
             return !KZ_FAIL("Tried to set a texture (%s) to %d that is bound as render target %d",
                             texture->GetName().GetUtf8Ptr(), slot, i);
-    if (texture == mRenderTargetSet->GetDepthTarget())
+    if (SharesMemory(texture, mRenderTargetSet->GetDepthTarget()))
         return !KZ_FAIL("Tried to set a texture to %d that is bound as the depth stencil render target",
                         slot);
     return false;
@@ -131,7 +136,7 @@ void KZGraphicsDeviceContext::SetTexture(KZTexture* texture, u32 slot) {
 
 void KZGraphicsDeviceContext::UnbindTexture(KZTexture* texture) {
     for (u32 slot = 0; texture && slot < cMaxTextures; ++slot)
-        if (mTextures[slot] == texture)
+        if (SharesMemory(texture, mTextures[slot]))
             SetTexture(nullptr, slot);
 }
 

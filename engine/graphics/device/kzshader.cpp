@@ -9,15 +9,14 @@ using host::graphics::ShaderStage;
 bool KZShader::Initialize(const KZString& name, const KZString& source, KZShaderType type, const void* code,
                           u32 byteCount, u32 featureFlags, u32 textureParameterMask, u32 constantBufferMask) {
     mName = name;
-    mSource = source;
     mType = type;
     mFeatureFlags = featureFlags;
     mTextureParameterMask = textureParameterMask;
     mConstantBufferMask = constantBufferMask;
-    return Create(code, byteCount);
+    return Create(source, code, byteCount);
 }
 
-bool KZShader::Create(const void* code, u32 byteCount) {
+bool KZShader::Create(const KZString& source, const void* code, u32 byteCount) {
     const char* name = mName.GetUtf8Ptr();
     if (!KZ_ASSERT(mType <= KZShaderType::Geometry, "Unsupported shader type %d for %s!",
                    static_cast<u32>(mType), name))
@@ -34,7 +33,7 @@ bool KZShader::Create(const void* code, u32 byteCount) {
                 "Failed to create %s so we are going to try compiling it from text", name);
     std::string errors;
     const std::vector<u8> compiled =
-        host::graphics::CompileShader(std::string(mSource.GetView()), name, stage, &errors);
+        host::graphics::CompileShader(std::string(source.GetView()), name, stage, &errors);
     if (!KZ_ASSERT(!compiled.empty(), "Failed to compile %s: %s", name, errors.c_str()))
         return false;
     KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Info, "Compiled %s from text", name);

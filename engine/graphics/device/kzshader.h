@@ -15,7 +15,7 @@ constexpr u32 cShaderUsesStructuredBuffers = 1;
 class KZShader : public KZRefCounted {
 public:
     // The name is also the entry point in the source. Bit i of a mask: the shader uses the effect's texture
-    // parameter or constant buffer i. The code is read during the call only.
+    // parameter or constant buffer i. Code and source are read during the call only.
     bool Initialize(const KZString& name, const KZString& source, KZShaderType type, const void* code,
                     u32 byteCount, u32 featureFlags, u32 textureParameterMask, u32 constantBufferMask);
 
@@ -27,11 +27,10 @@ public:
     const host::graphics::ShaderRef& GetHostShader() const { return mShader; }
 
 private:
-    bool Create(const void* code, u32 byteCount);
+    bool Create(const KZString& source, const void* code, u32 byteCount);
 
     KZShaderType mType = KZShaderType::Vertex;
     KZString mName;
-    KZString mSource;
     u32 mFeatureFlags = 0;
     u32 mTextureParameterMask = 0;
     u32 mConstantBufferMask = 0;

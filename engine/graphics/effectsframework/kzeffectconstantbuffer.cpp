@@ -91,13 +91,6 @@ void KZEffectConstantBuffer::SetConstant(u32 index, const void* data, u32 byteCo
     mIsDirty = true;
 }
 
-void KZEffectConstantBuffer::SetMatrixArray(u32 index, const void* matrices, u32 byteCount) {
-    if (KZ_ASSERT(byteCount, "Why call this with 0 bytes?") &&
-        KZ_ASSERT(byteCount % 16 == 0,
-                  "Why call this with a number of bytes that isn't a multiple of 16 (%d)?", byteCount))
-        SetConstant(index, matrices, byteCount);
-}
-
 void KZEffectConstantBuffer::Apply(KZGraphicsDeviceContext* context) {
     if (mValues.empty())
         return;

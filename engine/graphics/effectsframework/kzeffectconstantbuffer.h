@@ -40,7 +40,6 @@ public:
     u32 GetConstantCount() const { return static_cast<u32>(mConstants.size()); }
 
     void SetConstant(u32 index, const void* data, u32 byteCount);
-    void SetMatrixArray(u32 index, const void* matrices, u32 byteCount);
 
     // Uploads what changed and binds the buffer.
     void Apply(KZGraphicsDeviceContext* context);

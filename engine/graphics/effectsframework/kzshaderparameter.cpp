@@ -36,6 +36,12 @@ void KZShaderParameterArray::Apply(KZGraphicsDeviceContext* context, KZEffect* e
         ApplyBytes(context, effect, mData.data(), GetDataSize());
 }
 
+void KZShaderParameterMatrixArray::Apply(KZGraphicsDeviceContext* context, KZEffect* effect) const {
+    if (KZ_ASSERT(GetDataSize() % 16 == 0,
+                  "Why call this with a number of bytes that isn't a multiple of 16 (%d)?", GetDataSize()))
+        KZShaderParameterArray::Apply(context, effect);
+}
+
 template <class Parameter>
 static KZShaderParameter* Create() {
     return new Parameter;

@@ -123,4 +123,10 @@ using KZShaderParameterBoolArray = KZShaderParameterArrayOf<KZShaderParameterTyp
 using KZShaderParameterIntArray = KZShaderParameterArrayOf<KZShaderParameterType::IntArray>;
 using KZShaderParameterFloatArray = KZShaderParameterArrayOf<KZShaderParameterType::FloatArray>;
 using KZShaderParameterVectorArray = KZShaderParameterArrayOf<KZShaderParameterType::VectorArray>;
-using KZShaderParameterMatrixArray = KZShaderParameterArrayOf<KZShaderParameterType::MatrixArray>;
+
+class KZShaderParameterMatrixArray
+    : public KZShaderParameterOf<KZShaderParameterMatrixArray, KZShaderParameterType::MatrixArray,
+                                 KZShaderParameterArray> {
+public:
+    void Apply(KZGraphicsDeviceContext* context, KZEffect* effect) const override;
+};

@@ -85,6 +85,14 @@ TEST_F(Pixels, OnlyClockwiseTrianglesShow) {
     EXPECT_EQ(Read(32, 32), cBlack);
 }
 
+TEST_F(Pixels, ValuesWithoutInterpolationAreThoseOfTheFirstVertex) {
+    Begin();
+    Draw(mEffect, "Uninterpolated",
+         std::vector<ColorVertex>{
+             {{-1, -1, 0}, {1, 0, 0, 1}}, {{-1, 3, 0}, {0, 1, 0, 1}}, {{3, -1, 0}, {0, 0, 1, 1}}});
+    EXPECT_EQ(Read(32, 32), cRed);
+}
+
 TEST_F(Pixels, DepthRunsFromZeroToOne) {
     Begin();
     Draw(mEffect, "Color", MakeQuad(-1, -1, 1, 1, 0.2f, {1, 0, 0, 1}));
@@ -303,6 +311,18 @@ TEST_F(Pixels, ARecordedListDrawsWhatWasBoundThen) {
     mContext = recorder;
     three->mValue = {1, 0, 0};
     mContext->BeginRecording(&record);
+    // Two buffers may be written side by side.
+    KZRef<KZGraphicsBuffer> buffers[2];
+    f32* memory[2];
+    for (u32 i = 0; i < 2; ++i) {
+        buffers[i] = Adopt(gpGraphicsDevice->CreateGraphicsBuffer());
+        buffers[i]->Initialize(KZGraphicsBufferKind::Vertex, sizeof(f32) * 9, 12);
+        memory[i] = static_cast<f32*>(buffers[i]->Map(mContext));
+    }
+    for (u32 i = 0; i < 2; ++i) {
+        std::fill_n(memory[i], 9, 1.0f);
+        buffers[i]->Unmap(mContext);
+    }
     Begin();
     mBundle.Apply(mContext, mEffect);
     Draw(mEffect, "Constant_0", MakeScreen());

@@ -28,6 +28,8 @@
           "layout": "PosColor", "states": "Flat" },
         { "name": "TwoTargets", "vertex": "ColorVertex", "pixel": "TwoPixel", "layout": "PosColor",
           "states": ["Flat", { "IndependentBlend": true, "Target1.Blend": true, "Target1.TargetFactor": "One" }] },
+        { "name": "Uninterpolated", "vertex": "UninterpolatedVertex", "pixel": "UninterpolatedPixel",
+          "layout": "PosColor", "states": "Flat" },
         { "name": "DepthOnly", "vertex": "ColorVertex", "layout": "PosColor" }
     ]
 }
@@ -59,6 +61,14 @@ Varyings ColorVertex(float3 position : POSITION, float4 color : COLOR0) {
 
 float4 ColorPixel(Varyings v) : SV_Target0 {
     return v.color;
+}
+
+float4 UninterpolatedVertex(float3 position : POSITION, inout nointerpolation float4 color : COLOR0) : SV_Position {
+    return float4(position, 1);
+}
+
+float4 UninterpolatedPixel(nointerpolation float4 color : COLOR0) : SV_Target0 {
+    return color;
 }
 
 Varyings PictureVertex(float3 position : POSITION, float2 uv : TEXCOORD0) {
