@@ -95,7 +95,8 @@ const GrannyAnimation* Import::ReadAnimation(const tinygltf::Animation& animatio
     f32 duration = 0;
     std::map<std::string, GrannyTransformTrack> tracks;
     for (const tinygltf::AnimationChannel& channel : animation.channels) {
-        if (channel.target_node < 0 || channel.target_path == "weights") {
+        const std::string& path = channel.target_path;
+        if (channel.target_node < 0 || (path != "translation" && path != "rotation" && path != "scale")) {
             continue;
         }
         if (static_cast<size_t>(channel.target_node) >= mDocument.nodes.size() || channel.sampler < 0 ||
@@ -108,11 +109,11 @@ const GrannyAnimation* Import::ReadAnimation(const tinygltf::Animation& animatio
         }
         const tinygltf::AnimationSampler& sampler = animation.samplers[channel.sampler];
         GrannyTransformTrack& track = tracks[bone];
-        if (channel.target_path == "translation") {
+        if (path == "translation") {
             track.position = ReadCurve(sampler, 3, TurnUpright);
-        } else if (channel.target_path == "rotation") {
+        } else if (path == "rotation") {
             track.orientation = ReadCurve(sampler, 4, TurnOrientationUpright);
-        } else if (channel.target_path == "scale") {
+        } else {
             track.scale = ReadCurve(sampler, 3, TurnScaleUpright);
         }
         duration = std::max(duration, ReadNumbers(sampler.input, 1).back());

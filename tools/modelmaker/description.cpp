@@ -170,6 +170,7 @@ private:
     }
 
     void AddSolid(const std::string& kind, Line& line) {
+        CheckSolid(kind);
         const std::string colour = line.Word("the colour");
         const auto coordinates = mColours.find(colour);
         if (coordinates == mColours.end()) {

@@ -19,8 +19,8 @@
 //
 // Solids stand on their place and grow upwards:
 //     box, drum (round), prism (flat sides), ball, dome (half a ball)
-//     plate metal outline 0 0 10 0 10 5 size 1 1 4     corners, scaled by the size; counter-clockwise
-//     lathe metal profile 0 0 5 0 3 8 0 8 size 1 1 1   radius and height, scaled; the outside on the right
+//     plate metal outline 0 0 10 0 10 5 size 1 1 4     corners, scaled by the size
+//     lathe metal profile 0 0 5 0 3 8 0 8 size 1 1 1   radius and height, scaled; from the axis to the axis
 // Their further words:
 //     at X Y Z, turn X Y Z (degrees), along x or y (grow that way instead of up)
 //     taper X Y (how much of the size is left at the top), lean X Y (how far the top is moved)

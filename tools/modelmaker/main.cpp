@@ -77,8 +77,10 @@ void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) 
     for (u32 i = 0; i < count; ++i) {
         sheet.Paste(tiles[i].get(), i % cColumns * size, i / cColumns * size);
     }
-    stbi_write_png(target, static_cast<int>(sheet.width), static_cast<int>(sheet.height), 3,
-                   sheet.pixels.data(), 0);
+    if (!stbi_write_png(target, static_cast<int>(sheet.width), static_cast<int>(sheet.height), 3,
+                        sheet.pixels.data(), 0)) {
+        throw std::runtime_error(std::string(target) + ": cannot be written\n");
+    }
 }
 
 } // namespace
@@ -89,7 +91,10 @@ int main(int argc, char** argv) {
         if (command == "picture" && argc > 4) {
             DrawSheet(argv[2], std::strtof(argv[3], nullptr), std::span(argv + 4, argv + argc));
         } else if (command != "picture" && argc == 3) {
-            std::ofstream(argv[2], std::ios::binary) << Make(argv[1]);
+            const std::string bytes = Make(argv[1]);
+            if (!(std::ofstream(argv[2], std::ios::binary) << bytes).flush()) {
+                throw std::runtime_error(std::string(argv[2]) + ": cannot be written\n");
+            }
         } else {
             std::fputs("modelmaker SOURCE GLB\nmodelmaker picture PNG PIXELS_PER_UNIT SOURCE...\n", stderr);
             return 2;

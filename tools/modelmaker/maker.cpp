@@ -12,6 +12,7 @@ namespace {
 using namespace host::models;
 
 constexpr f32 cFramesPerSecond = 30;
+constexpr size_t cMaxBones = 40; // of a mesh, as the shaders have room for them
 
 // glTF has Y up, descriptions have Z.
 Float4 LayDown(Float4 v) {
@@ -204,6 +205,9 @@ MakeResult MakeModel(const std::filesystem::path& source) {
     if (source.extension() == ".glb") {
         std::ifstream file(source, std::ios::binary);
         result.bytes.assign(std::istreambuf_iterator<char>(file), {});
+        if (!file) {
+            result.errors.push_back(source.string() + ": cannot be read");
+        }
     } else if (source.extension() == ".animation") {
         const Movement movement = ReadMovement(source, result.errors, result.inputs);
         if (result.errors.empty()) {
@@ -220,6 +224,14 @@ MakeResult MakeModel(const std::filesystem::path& source) {
         GrannyFile* file = GrannyReadEntireFileFromMemory(result.bytes.size(), result.bytes.data(), &reason);
         if (!file) {
             result.errors.push_back(source.string() + ": " + reason);
+            return result;
+        }
+        for (const GrannyMesh* mesh : file->info.models[0]->meshes) {
+            if (mesh->bones.size() > cMaxBones) {
+                result.errors.push_back(source.string() + ": " + std::to_string(mesh->bones.size()) +
+                                        " bones move the mesh \"" + mesh->name + "\", and the game moves " +
+                                        std::to_string(cMaxBones));
+            }
         }
         GrannyFreeFile(file);
     }

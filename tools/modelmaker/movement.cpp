@@ -49,7 +49,7 @@ public:
 
 private:
     std::filesystem::path ReadPath(Line& line) {
-        mInputs.push_back(mPath.parent_path() / line.Word("the file's name"));
+        mInputs.push_back((mPath.parent_path() / line.Word("the file's name")).lexically_normal());
         return mInputs.back();
     }
 
@@ -70,6 +70,7 @@ private:
     }
 
     void ReadBone(Line& line) {
+        mTrack = &mSkipped;
         Track& track = mMovement.tracks[FindBone(line.Word("the bone's name"))];
         mTrack = &track;
         while (!line.IsAtEnd()) {
@@ -127,6 +128,7 @@ private:
     std::vector<std::filesystem::path>& mInputs;
     Movement& mMovement;
     Track* mTrack = nullptr;
+    Track mSkipped; // takes the keys of a bone that there is not
 };
 
 } // namespace

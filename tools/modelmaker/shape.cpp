@@ -37,12 +37,44 @@ std::string ReadAxis(Line& line) {
     return axis;
 }
 
+// The words that only some solids heed.
+void CheckWord(const std::string& kind, const std::string& word) {
+    constexpr std::pair<std::string_view, std::string_view> cKinds[] = {
+        {"outline", "plate"},
+        {"profile", "lathe"},
+        {"hole", "drum"},
+        {"lean", "box plate prism"},
+        {"taper", "box plate prism drum"},
+        {"sides", "prism drum ball dome lathe"}};
+    for (const auto& [own, kinds] : cKinds) {
+        if (word == own && kinds.find(kind) == kinds.npos) {
+            throw Mistake{"a " + kind + " has no " + word};
+        }
+    }
+}
+
+// Outlines and profiles may be told in either direction.
+void MakeCounterClockwise(std::vector<f32>& pairs) {
+    f32 area = 0;
+    for (size_t i = 0; i < pairs.size(); i += 2) {
+        const size_t next = (i + 2) % pairs.size();
+        area += pairs[i] * pairs[next + 1] - pairs[next] * pairs[i + 1];
+    }
+    if (area < 0) {
+        std::ranges::reverse(pairs);
+        for (size_t i = 0; i < pairs.size(); i += 2) {
+            std::swap(pairs[i], pairs[i + 1]);
+        }
+    }
+}
+
 Shape ReadShape(const std::string& kind, Line& line) {
     Shape shape;
     shape.kind = kind;
     bool hasSize = false;
     while (!line.IsAtEnd()) {
         const std::string word = line.Word("");
+        CheckWord(kind, word);
         if (word == "size") {
             shape.size = line.Point("size");
             hasSize = true;
@@ -82,6 +114,18 @@ Shape ReadShape(const std::string& kind, Line& line) {
     if ((kind == "plate" || kind == "lathe") && (shape.numbers.size() < 6 || shape.numbers.size() % 2 != 0)) {
         throw Mistake{"a " + kind + " needs three pairs of numbers or more after " +
                       (kind == "plate" ? "outline" : "profile")};
+    }
+    if (shape.taper[0] < 0 || shape.taper[1] < 0) {
+        throw Mistake{"taper must not be below 0"};
+    }
+    MakeCounterClockwise(shape.numbers);
+    if (kind == "lathe") {
+        for (size_t i = 0; i < shape.numbers.size(); i += 2) {
+            const bool isEnd = i == 0 || i + 2 == shape.numbers.size();
+            if (isEnd ? shape.numbers[i] != 0 : shape.numbers[i] < 0) {
+                throw Mistake{"a profile begins and ends at radius 0 and is never below it"};
+            }
+        }
     }
     return shape;
 }
@@ -182,11 +226,14 @@ Matrix ReadMirror(Line& line) {
     return matrix;
 }
 
-Surface ReadSolid(const std::string& kind, Line& line) {
+void CheckSolid(const std::string& kind) {
     constexpr std::string_view cKinds[] = {"box", "drum", "prism", "ball", "dome", "plate", "lathe"};
     if (std::ranges::find(cKinds, kind) == std::end(cKinds)) {
         throw Mistake{"\"" + kind + "\" is neither a solid nor bone or mesh"};
     }
+}
+
+Surface ReadSolid(const std::string& kind, Line& line) {
     const Shape shape = ReadShape(kind, line);
     Surface surface = MakeUpright(shape);
     Matrix matrix;

@@ -5,6 +5,9 @@
 
 namespace modelmaker {
 
+// Throws when there is no such solid.
+void CheckSolid(const std::string& kind);
+
 // What a line tells after a solid's kind and colour (description.h), as it stands around its bone.
 Surface ReadSolid(const std::string& kind, Line& line);
 

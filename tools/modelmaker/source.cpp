@@ -48,7 +48,11 @@ void ReadLines(const std::filesystem::path& path, std::vector<std::string>& erro
         return;
     }
     std::string text;
+    char blank = 0; // the one that this file is indented with
     for (u32 number = 1; std::getline(file, text); ++number) {
+        if (constexpr std::string_view cByteOrderMark = "\xEF\xBB\xBF"; text.starts_with(cByteOrderMark)) {
+            text.erase(0, cByteOrderMark.size());
+        }
         std::istringstream stream(text.substr(0, text.find('#')));
         std::vector<std::string> words;
         for (std::string word; stream >> word;) {
@@ -57,8 +61,13 @@ void ReadLines(const std::filesystem::path& path, std::vector<std::string>& erro
         if (words.empty()) {
             continue;
         }
-        Line line(static_cast<u32>(text.find_first_not_of(" \t")), std::move(words));
+        const std::string indent = text.substr(0, text.find_first_not_of(" \t"));
+        blank = blank || indent.empty() ? blank : indent[0];
+        Line line(static_cast<u32>(indent.size()), std::move(words));
         try {
+            if (indent.find_first_not_of(blank) != indent.npos) {
+                throw Mistake{"tabs and blanks are mixed before this line and those above it"};
+            }
             read(line);
             if (!line.IsAtEnd()) {
                 throw Mistake{"\"" + line.Word("") + "\" is one word too many"};

@@ -160,6 +160,12 @@ TEST(ModelFiles, RefuseDamageWithAReason) {
         EXPECT_THAT(reason, HasSubstr(expected));
     }
 
+    // What extensions move is not looked at, sound or not.
+    tinygltf::Model extended = SmallDocument();
+    extended.animations[0].channels[0].target_path = "pointer";
+    extended.accessors[static_cast<size_t>(extended.animations[0].samplers[0].input)].count = 0;
+    EXPECT_TRUE(Read(extended));
+
     const std::string bytes = WriteBinary(SmallDocument());
     for (size_t size = 0; size < bytes.size(); ++size) {
         // A copy of its own lets the address sanitizer see a read past the end.

@@ -114,7 +114,9 @@ TEST_F(ModelMaker, MakesSoundSolids) {
         {"ball red size 8 8 8 sides 48", pi * 256 / 3},
         {"dome red size 8 8 4 sides 48", pi * 128 / 3},
         {"plate red outline 0 0 4 0 0 4 size 1 1 3 bevel 0.05", 24},
+        {"plate red outline 0 4 4 0 0 0 size 1 1 3 bevel 0.05", 24}, // the other way round
         {"lathe red profile 0 0 2 0 0 3 size 2 1 2 sides 48 bevel 0.1", pi * 16},
+        {"lathe red profile 0 3 2 0 0 0 size 2 1 2 sides 48 bevel 0.1", pi * 16},
     };
     for (const auto& [text, expected] : cases) {
         Write("solid.model", "bone root\n    " + std::string(text));
@@ -189,6 +191,10 @@ bone fire_2 like fire_1 later 1 mirror x
 
 TEST_F(ModelMaker, NamesFileAndLineOfMistakes) {
     Write("tower.model", cTower);
+    std::string manyBones = "bone root";
+    for (int i = 0; i < 41; ++i) {
+        manyBones += "\n bone b" + std::to_string(i) + "\n  box red size 1 1 1";
+    }
     const struct {
         const char *name, *text, *mistake;
     } cases[] = {
@@ -196,6 +202,9 @@ TEST_F(ModelMaker, NamesFileAndLineOfMistakes) {
         {"a.model", "bone root\n  box pink size 1 2 3", "a.model:2: the palette has no colour \"pink\""},
         {"a.model", "bone root\n  box red size 1 0 3", "a.model:2: a solid needs a size above 0"},
         {"a.model", "bone root\n  cube red size 1 1 1", "a.model:2: \"cube\" is neither"},
+        {"a.model", "bone root\n  box red size 1 1 1 hole 2", "a.model:2: a box has no hole"},
+        {"a.model", "bone root\n  bone b\n\tbox red size 1 1 1", "a.model:3: tabs and blanks are mixed"},
+        {"a.model", manyBones.c_str(), "a.model: 41 bones move the mesh \"model\", and the game moves 40"},
         {"a.model", "bone root\n\nbone two", "a.model:3: only the first bone stands alone"},
         {"a.model", "bone root\n  bone root", "a.model:2: there is a bone \"root\" already"},
         {"a.model", "bone root\n  bone b like c", "a.model:2: there is no bone \"c\" beside this one"},
