@@ -161,7 +161,7 @@ private:
     void CopySettings();
     static void RenderJob(void* manager, void*);
     void RenderFrame();
-    bool RenderScreenSegments();
+    void RenderScreenSegments();
     void ResetBuckets();
     void WaitForPicture();
 

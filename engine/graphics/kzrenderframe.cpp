@@ -115,16 +115,19 @@ void KZGraphicsManager::RenderFrame() {
         gpParticleSystem->PrepareRenderData(mImmediateContext);
         gpParticleSystem->QueueUpdate();
     }
-    if (!gpGraphicsDevice->CanRender()) {
+    if (!gpGraphicsDevice->CanRender() || !mCanDraw) {
         WaitForPicture();
         return;
     }
+    if (gpInputRecorder->IsPlayingBack()) {
+        if (++mPlaybackFrame < static_cast<u32>(gpCommandLineArgs->GetInt(KZOption::PlaybackSpeed)))
+            return;
+        mPlaybackFrame = 0;
+    }
     gpLightManager->PreRender();
     gpParticleSystem->PreRender();
-    if (RenderScreenSegments())
-        gpGraphicsDevice->Present();
-    else
-        WaitForPicture();
+    RenderScreenSegments();
+    gpGraphicsDevice->Present();
 }
 
 // The game goes on at its pace when there is nothing to be drawn.
@@ -134,14 +137,7 @@ void KZGraphicsManager::WaitForPicture() {
     std::this_thread::sleep_until(mNextPicture);
 }
 
-bool KZGraphicsManager::RenderScreenSegments() {
-    if (!mCanDraw)
-        return false;
-    if (gpInputRecorder->IsPlayingBack()) {
-        if (++mPlaybackFrame < static_cast<u32>(gpCommandLineArgs->GetInt(KZOption::PlaybackSpeed)))
-            return false;
-        mPlaybackFrame = 0;
-    }
+void KZGraphicsManager::RenderScreenSegments() {
     for (u32 i = 0; i < mSegmentCount; ++i) {
         const KZRenderContext& context = *mSegments[i].mpRenderContext;
         for (KZRenderPass* pass : context.mRenderPasses) {
@@ -160,7 +156,6 @@ bool KZGraphicsManager::RenderScreenSegments() {
     mImmediateContext->Reset();
     if (mIsScreenshotWanted)
         TakeScreenshot("screenshot_");
-    return true;
 }
 
 void KZGraphicsManager::ResetBuckets() {

@@ -173,7 +173,7 @@ void KZDebugPrimitiveDrawable::AddCharacter(const KZVector3& up, const KZVector3
 
 void KZDebugPrimitiveDrawable::AddScreenText(const KZVector2& origin, f32 height, const KZString& text,
                                              const KZColor& color) {
-    constexpr f32 cSpacing = 3; // from one character to the next
+    constexpr f32 cSpacing = 3.2f; // from one character to the next
     const KZVector3 up(0, height / 4, 0);
     const KZVector3 right(height / 4 / gpGraphicsManager->GetAspectRatio(), 0, 0);
     KZVector3 place(origin.x, origin.y, 0);

@@ -73,8 +73,8 @@ public:
     virtual void CreateRenderTargets(KZRenderContext* renderContext);
     // Null for the back buffer.
     KZRenderTargetSet* GetRenderTargetSet() const;
-    // Null when there is no such target.
-    KZTexture* GetColorTexture(u32 index = 0) const;
+    // What the pass leaves for others. Null when there is no such target.
+    virtual KZTexture* GetColorTexture(u32 index = 0) const;
 
     void AddBucketRenderable(const KZBucketRenderableInfo& info, u32 segment);
     // The number of things drawn.

@@ -3,6 +3,8 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzpostprocess.h"
 
+#include <algorithm>
+
 KZRenderPassShadows::KZRenderPassShadows(u32 size) : KZRenderPass(KZPass::ObjectShadows), mSize(size) {
     mColorTargets = {{KZTextureFormat::RG16}};
     mDepth = Depth::Own;
@@ -11,12 +13,24 @@ KZRenderPassShadows::KZRenderPassShadows(u32 size) : KZRenderPass(KZPass::Object
 }
 
 void KZRenderPassShadows::CreateRenderTargets(KZRenderContext* /*renderContext*/) {
-    if (mBlurTargets)
+    if (mBlurred)
         return;
     KZRenderPass::CreateRenderTargets(mSize, mSize, nullptr);
-    mBlurTargets = KZRef<KZRenderTargetSet>::Adopt(gpGraphicsDevice->CreateRenderTargetSet());
-    mBlurTargets->SetSize(mSize, mSize);
-    mBlurTargets->CreateColorTarget(0, mColorTargets[0].mFormat, 0);
+    // Once blurred, a large map has nothing to show that half its size could not hold.
+    constexpr u32 cLargestBlurred = 2048;
+    const auto create = [&](u32 width, u32 height) {
+        auto targets = KZRef<KZRenderTargetSet>::Adopt(gpGraphicsDevice->CreateRenderTargetSet());
+        targets->SetSize(width, height);
+        targets->CreateColorTarget(0, mColorTargets[0].mFormat, 0);
+        return targets;
+    };
+    const u32 blurredSize = std::min(mSize, cLargestBlurred);
+    mBlurredAcross = create(blurredSize, mSize);
+    mBlurred = create(blurredSize, blurredSize);
+}
+
+KZTexture* KZRenderPassShadows::GetColorTexture(u32 /*index*/) const {
+    return mBlurred->GetColorTarget(0);
 }
 
 void KZRenderPassShadows::EndRender(KZGraphicsDeviceContext* context) {
@@ -24,13 +38,13 @@ void KZRenderPassShadows::EndRender(KZGraphicsDeviceContext* context) {
     if (!effect)
         return;
     const f32 texel = 1 / static_cast<f32>(mSize);
-    const auto blur = [&](KZRenderTargetSet* source, KZRenderTargetSet* target, const KZVector4& offsets) {
+    const auto blur = [&](KZTexture* source, KZRenderTargetSet* target, const KZVector4& offsets) {
         const KZEffectValues values(context, effect);
-        values.Set("gSamplerShadow", source->GetColorTarget(0));
+        values.Set("gSamplerShadow", source);
         values.Set("gGauss9Offset", offsets);
         context->SetRenderTargetSet(target);
         gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, "ShadowBlur");
     };
-    blur(GetRenderTargetSet(), mBlurTargets, KZGetBlurOffsets(texel, 0));
-    blur(mBlurTargets, GetRenderTargetSet(), KZGetBlurOffsets(0, texel));
+    blur(KZRenderPass::GetColorTexture(), mBlurredAcross, KZGetBlurOffsets(texel, 0));
+    blur(mBlurredAcross->GetColorTarget(0), mBlurred, KZGetBlurOffsets(0, texel));
 }

@@ -9,13 +9,15 @@ public:
     explicit KZRenderPassShadows(u32 size);
 
     void CreateRenderTargets(KZRenderContext* renderContext) override;
+    KZTexture* GetColorTexture(u32 index = 0) const override;
 
 protected:
     void EndRender(KZGraphicsDeviceContext* context) override;
 
 private:
     const u32 mSize;
-    KZRef<KZRenderTargetSet> mBlurTargets;
+    KZRef<KZRenderTargetSet> mBlurredAcross;
+    KZRef<KZRenderTargetSet> mBlurred;
 
     KZ_CLASS(KZRenderPassShadows, KZRenderPass)
 };

@@ -29,33 +29,37 @@ void KZMemoryProfiler::Show(bool isShown) {
     if (isShown && !mIsShown) {
         for (u32 category = 0; category < cAllocationCategoryCount; ++category) {
             if (const u64 bytes = gpAllocTopLevel->GetAllocatedBytes(category))
-                KZLogPrintf(KZLogCategory::Allocator, KZLogLevel::Info, "%-20s %12lu",
+                KZLogPrintf(KZLogCategory::Allocator, KZLogLevel::Info, "%2u %-20s %12lu", category,
                             KZGetCategoryName(category), bytes);
         }
-        KZLogPrintf(KZLogCategory::Allocator, KZLogLevel::Info, "%-20s %12lu", "Process", GetResidentBytes());
+        KZLogPrintf(KZLogCategory::Allocator, KZLogLevel::Info, "   %-20s %12lu", "Process",
+                    GetResidentBytes());
     }
     mIsShown = isShown;
 }
 
 void KZMemoryProfiler::Draw() {
-    constexpr f32 cRowHeight = 0.045f;
-    constexpr f32 cWidth = 0.7f;
+    constexpr f32 cTop = 0.8f;
+    constexpr f32 cRowHeight = 1.7f / (cAllocationCategoryCount + 1);
+    constexpr f32 cTextHeight = cRowHeight * 0.7f;
+    constexpr f32 cTextLeft = 0.2f;
+    constexpr f32 cBarLeft = 0.55f;
+    constexpr f32 cBarWidth = 0.4f;
     KZDebugPrimitiveDrawable* drawable = gpGraphicsManager->GetDebugScreenDrawable();
     if (!mIsShown || !drawable)
         return;
-    const u64 processBytes = GetResidentBytes();
-    f32 top = 0.5f;
-    const auto addRow = [&](u64 bytes, const KZColor& color) {
-        const f32 length =
-            cWidth * static_cast<f32>(bytes) / static_cast<f32>(std::max<u64>(processBytes, 1));
+    const u64 processBytes = std::max<u64>(GetResidentBytes(), 1);
+    f32 top = cTop;
+    const auto addRow = [&](u64 bytes, const KZString& text, const KZColor& color) {
+        const f32 width = cBarWidth * static_cast<f32>(bytes) / static_cast<f32>(processBytes);
         drawable->BeginQuads(cScreenSpace, cFillSolid);
-        drawable->AddRect({-0.6f, top}, {-0.6f + length, top - cRowHeight * 0.7f}, color);
+        drawable->AddRect({cBarLeft, top}, {cBarLeft + width, top - cTextHeight}, color);
         drawable->EndQuads();
-        drawable->AddScreenText({-0.95f, top}, cRowHeight * 0.7f, KZFormat("%lu", bytes), KZColor::cWhite);
+        drawable->AddScreenText({cTextLeft, top}, cTextHeight, text, KZColor::cWhite);
         top -= cRowHeight;
     };
     for (u32 category = 0; category < cAllocationCategoryCount; ++category)
         if (const u64 bytes = gpAllocTopLevel->GetAllocatedBytes(category))
-            addRow(bytes, {0.18f, 0.71f, 0.65f, 0.8f});
-    addRow(processBytes, {0.95f, 0.64f, 0.24f, 0.8f});
+            addRow(bytes, KZFormat("%2u/%lu", category, bytes), {0.18f, 0.71f, 0.65f, 0.8f});
+    addRow(processBytes, KZFormat("   %lu", processBytes), {0.95f, 0.64f, 0.24f, 0.8f});
 }

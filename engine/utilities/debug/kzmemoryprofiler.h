@@ -9,7 +9,7 @@ public:
     // Showing it also logs the table.
     void Show(bool isShown);
 
-    // Once a frame, from End Frame: a bar and the bytes of each category in use, and of the process.
+    // Once a frame, from End Frame: a bar for each category in use, with its number and bytes, and one for the process.
     void Draw();
 
 private:
