@@ -84,6 +84,9 @@ public:
     // The texture over the whole target.
     void DrawFullScreenQuad(KZGraphicsDeviceContext* context, KZTexture* texture);
     KZGraphicsDeviceContext* GetImmediateContext() const { return mImmediateContext; }
+    // Writes the back buffer, or with the option hires a picture of that size and, when it is a large one, the
+    // tiles that it is put together from, into a new folder.
+    void TakeScreenshot(const KZString& prefix);
 
     // Screen segments: one, or two for a split screen or a picture in the picture. What is asked for here
     // happens at the end of the frame.
@@ -166,7 +169,6 @@ private:
     void WaitForPicture();
 
     // kzscreenshots.cpp
-    void TakeScreenshot(const KZString& prefix);
     void TakeLargeScreenshot(const KZString& prefix, u32 width, u32 height);
 
     KZWindowRecord mWindow;

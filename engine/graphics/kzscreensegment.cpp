@@ -101,7 +101,7 @@ void KZScreenSegment::SetShaderGlobals(KZGraphicsDeviceContext* context, const K
 
     const SharedConstants transforms(context, "TransformGlobals");
     transforms.Set("gCameraViewProjectionMatrix",
-                   isShadowPass ? values.mShadowMatrix : values.mViewProjection);
+                   isShadowPass ? values.mShadowMatrix * values.mWarpedShadowMatrix : values.mViewProjection);
     transforms.Set("gCameraInvViewProjectionMatrix", values.mInverseViewProjection);
     transforms.Set("gCameraLastInvViewProjectionMatrix", values.mLastInverseViewProjection);
     transforms.Set("gInvProjectionMatrix", values.mInverseProjection);

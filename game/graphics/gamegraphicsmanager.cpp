@@ -35,6 +35,11 @@ KZRenderPass* AddPass(KZRenderContext* renderContext, KZPass id) {
 GameGraphicsManager::GameGraphicsManager() = default;
 GameGraphicsManager::~GameGraphicsManager() = default;
 
+KZRenderMode GameGraphicsManager::GetDefaultRenderMode() const {
+    return gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer) ? KZRenderMode::ForwardShading
+                                                                    : KZRenderMode::DeferredShading;
+}
+
 void GameGraphicsManager::CreateScreenRenderTargets(KZRenderContext* renderContext) {
     const u32 scale = renderContext->mIsHighResolution ? 2 : 1;
     const u32 width = renderContext->mWidth * scale;

@@ -15,7 +15,7 @@ public:
 protected:
     void CreateScreenRenderTargets(KZRenderContext* renderContext) override;
     void DestroyScreenRenderTargets(KZRenderContext* renderContext) override;
-    KZRenderMode GetDefaultRenderMode() const override { return KZRenderMode::DeferredShading; }
+    KZRenderMode GetDefaultRenderMode() const override;
 
 private:
     void CreateRenderPasses(KZRenderContext* renderContext);

@@ -139,11 +139,16 @@ void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera
     const KZVector2 away = (-middle).GetNormalized();
     const KZVector2 across = {away.y, -away.x};
 
-    KZMatrix44 toSquare = KZComputeQuadToSquare(left, farRight, away + across, away - across);
-    const f32 scale = 1 / toSquare.m[3][3];
+    const KZVector2 corners[] = {left, farRight, away + across, away - across};
+    KZMatrix44 toSquare = KZComputeQuadToSquare(corners[0], corners[1], corners[2], corners[3]);
+    // Depths are divided by w too, and must not grow beyond the map's by that.
+    f32 leastW = cMaxFloat;
+    for (const KZVector2& corner : corners)
+        leastW =
+            std::min(leastW, corner.x * toSquare.m[0][3] + corner.y * toSquare.m[1][3] + toSquare.m[3][3]);
     for (auto& row : toSquare.m)
         for (f32& value : row)
-            value *= scale;
+            value /= leastW;
     toSquare.m[2][2] = 1;
     *out = toSquare * KZMatrix44(2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1, 0, -1, -1, 0, 1);
 }

@@ -107,38 +107,22 @@ void KZDirectionalLightObject::ComputeShadowMatrix(KZGameCamera* camera, KZMatri
     const f32 radius =
         std::max(std::tan(camera->GetFieldOfView() * cDegreesToRadians) * distance, cLeastRadius);
 
-    // The sun's place moves by whole texels, or the shadows' edges would crawl.
-    const KZPlacement& sun = GetWorldPlacement();
-    const KZVector3& along = sun.mForward;
-    const KZVector3& right = sun.mRight;
-    const KZVector3& up = sun.mUp;
-    KZVector3 eye = focus - along * length;
+    // The map moves by whole texels, or the shadows' edges would crawl.
+    const KZVector3& right = GetWorldPlacement().mRight;
+    const KZVector3 up = -GetWorldPlacement().mUp; // the sun's own points down
     const f32 texel = 2 * radius / static_cast<f32>(gpGraphicsManager->GetShadowMapSize());
-    eye += right * std::fmod(-eye.Dot(right), texel);
-    eye += up * std::fmod(-eye.Dot(up), texel);
+    const f32 x = focus.Dot(right) - std::fmod(focus.Dot(right), texel);
+    const f32 y = focus.Dot(up) - std::fmod(focus.Dot(up), texel);
 
-    // Depth reaches over the whole scene.
-    f32 nearest = cMaxFloat;
-    f32 farthest = -cMaxFloat;
-    for (u32 corner = 0; corner < 8; ++corner) {
-        const KZVector3 point(corner & 1 ? max.x : min.x, corner & 2 ? max.y : min.y,
-                              corner & 4 ? max.z : min.z);
-        const f32 depth = (point - eye).Dot(along);
-        nearest = std::min(nearest, depth);
-        farthest = std::max(farthest, depth);
-    }
-    const f32 depthScale = 1 / std::max(farthest - nearest, 1.0f);
+    // Of two things in one ray of the sun the higher one is nearer to it, so that heights serve as depths. They
+    // take far less precision, and flat ground has only one.
     const f32 scale = 1 / radius;
-    *out = KZMatrix44(right.x * scale, up.x * scale, along.x * depthScale, 0, //
-                      right.y * scale, up.y * scale, along.y * depthScale, 0, //
-                      right.z * scale, up.z * scale, along.z * depthScale, 0, //
-                      -right.Dot(eye) * scale, -up.Dot(eye) * scale, (-along.Dot(eye) - nearest) * depthScale,
-                      1);
-
-    const auto makePlane = [&](const KZVector3& normal, f32 reach) {
-        return KZVector4(normal, reach - normal.Dot(eye));
-    };
-    *volume = {{makePlane(right, radius), makePlane(up, radius), makePlane(-right, radius),
-                makePlane(-up, radius), makePlane(along, 0), makePlane(-along, farthest)}};
+    const f32 depthScale = 1 / std::max(max.z - min.z, 1.0f);
+    *out = KZMatrix44(right.x * scale, up.x * scale, 0, 0,           //
+                      right.y * scale, up.y * scale, 0, 0,           //
+                      right.z * scale, up.z * scale, -depthScale, 0, //
+                      -x * scale, -y * scale, max.z * depthScale, 1);
+    *volume = {{KZVector4(right, radius - x), KZVector4(up, radius - y), KZVector4(-right, radius + x),
+                KZVector4(-up, radius + y), KZVector4(0, 0, -1, max.z), KZVector4(0, 0, 1, -min.z)}};
     *extent = radius;
 }

@@ -153,7 +153,9 @@ public:
                 submit(KZPass::SolidGeometry, "GBuffer_Rigid_NormalMappedGlowSimple");
                 break;
             case KZRenderMode::ForwardShading:
-                submit(KZPass::SolidGeometry, "ForwardRender_Rigid_NormalMappedGlowSimple_false_true");
+                submit(KZPass::SolidGeometry, gpGraphicsManager->AreShadowsEnabled()
+                                                  ? "ForwardRender_Rigid_NormalMappedGlowSimple_false_true"
+                                                  : "ForwardRender_Rigid_NormalMappedGlowSimple_false_false");
                 break;
         }
         return true;
@@ -244,6 +246,8 @@ public:
         mPicture.width = texture->GetDescription().width;
         mPicture.height = texture->GetDescription().height;
         mPicture.pixels = gpGraphicsDevice->GetHostDevice()->ReadTexture(texture);
+        if (mOptions.finish)
+            mOptions.finish();
         gpGameManager->RequestQuit();
     }
 
@@ -291,7 +295,7 @@ private:
         auto* sun = KZCreate<KZDirectionalLightObject>();
         KZDirectionalLightSettings settings;
         settings.mColor = {1.0f, 0.93f, 0.82f, 1.0f};
-        settings.mIntensity = 1.5f;
+        settings.mIntensity = 1.2f;
         settings.mDirection = {42, 0, -50};
         sun->ApplySettings(settings);
         gpLightManager->mSun = sun;

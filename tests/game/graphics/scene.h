@@ -29,6 +29,8 @@ struct SceneOptions {
     u32 frames = 3; // drawn before the picture is taken
     // In the Update of every frame, from the first that is drawn on.
     std::function<void(u32 frame)> update = {};
+    // In the last End Frame job, which stands on the render thread.
+    std::function<void()> finish = {};
 };
 
 // Without a display nobody sees it.
