@@ -29,11 +29,10 @@ void KZMemoryProfiler::Show(bool isShown) {
     if (isShown && !mIsShown) {
         for (u32 category = 0; category < cAllocationCategoryCount; ++category) {
             if (const u64 bytes = gpAllocTopLevel->GetAllocatedBytes(category))
-                KZLogPrintf(KZLogCategory::Allocator, KZLogLevel::Info, "%2u %-20s %12lu", category,
-                            KZGetCategoryName(category), bytes);
+                KZLogPrintf(KZLogCategory::Allocator, KZLogLevel::Info, "%-20s %2u %12lu",
+                            KZGetCategoryName(category), category, bytes);
         }
-        KZLogPrintf(KZLogCategory::Allocator, KZLogLevel::Info, "   %-20s %12lu", "Process",
-                    GetResidentBytes());
+        KZLogPrintf(KZLogCategory::Allocator, KZLogLevel::Info, "%-23s %12lu", "Process", GetResidentBytes());
     }
     mIsShown = isShown;
 }
