@@ -40,8 +40,14 @@ bool GetX11Window(SDL_Window* window, SDL_SysWMinfo* info) {
 // Makes the window a child that fills the other program's window.
 bool MoveInto(SDL_Window* window, u64 parent) {
     SDL_SysWMinfo info;
+    if (!GetX11Window(window, &info))
+        return false;
+    // A window that does not exist would end the program.
     XWindowAttributes attributes;
-    if (!GetX11Window(window, &info) || !XGetWindowAttributes(info.info.x11.display, parent, &attributes))
+    const XErrorHandler previous = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
+    const bool exists = XGetWindowAttributes(info.info.x11.display, parent, &attributes);
+    XSetErrorHandler(previous);
+    if (!exists)
         return false;
     XReparentWindow(info.info.x11.display, info.info.x11.window, parent, 0, 0);
     SDL_SetWindowSize(window, attributes.width, attributes.height);
@@ -91,6 +97,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         return window;
 
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland"); // and nothing that nobody sees
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         *error = std::string("The display cannot be used: ") + SDL_GetError() +
                  ". Check the variable DISPLAY, or unset it to run without a window.";
