@@ -5,5 +5,5 @@
 int main(int argumentCount, char** arguments) {
     InstallGameFactories();
     Vorlune game;
-    return KZRunProgram(&game, argumentCount, arguments);
+    return KZMain(&game, argumentCount, arguments);
 }

@@ -54,7 +54,7 @@ u32 KZAssetManager::Initialize(const KZManagerInitParams* params) {
     mFileLoader->Initialize();
     const bool hasRad = KZ_ASSERT(ReadRad(), "We failed to load the RAD!");
     MountPackFiles(KZFileName(), false);
-    if (!hasRad && FindAssetId(cGlobalSettingsPath) == cNoRadId) // there would be an empty window for ever
+    if (!hasRad && FindAssetId(gGlobalSettingsPath) == cNoRadId) // there would be an empty window for ever
         gpGameManager->SetFatalError(KZFatalError::DamagedGameData);
     mCompiledAssetDirectory = FindCompiledAssetDirectory();
     KZLogPrintf(

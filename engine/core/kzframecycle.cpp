@@ -44,7 +44,7 @@ bool KZGameManager::RunMainLoop() {
     while (!mIsQuitRequested || !mMayQuit) {
         host::window::Message message;
         while (mWindow->NextMessage(&message))
-            HandleWindowMessage(message);
+            MainWindowProc(message);
         gpDeviceManager->PollDevices();
         if (KZApplicationMode* mode = mCurrentMode)
             mode->MainThreadUpdate();
@@ -234,7 +234,7 @@ void KZGameManager::HandleMessage(KZMessage* message) {
             message->SetHandled();
             break;
         case MessageType::EnginePause:
-            // The game's time stands still during a pause.
+            // Whoever hears of the end of a pause after this finds the time of its beginning, until the frame ends.
             if (auto* data = message->GetData<bool, bool, bool>()) {
                 if (data->Value<0>())
                     mPausedGameTime = gGameTime;

@@ -3,16 +3,16 @@
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzdlcmanager.h"
 #include "engine/assets/kzstringtableasset.h"
+#include "engine/audio/kzaudiomanagermiles.h"
+#include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzframejob.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzmain.h"
-#include "engine/audio/kzaudiomanagermiles.h"
-#include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzplaceholders.h"
+#include "engine/core/kzscriptmanager.h"
 #include "engine/core/kzstatsmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightmanager.h"
-#include "engine/core/kzscriptmanager.h"
 #include "engine/deviceio/kzcontrolmappingmanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
@@ -56,7 +56,7 @@ void RunOn(u32 threadType, Function function) {
     gpJobQueue->RunOnThreadType(
         threadType,
         [](void* argument, void*) {
-            KZFrameJobScope scope(KZFrameJob::Update); // nothing else runs any more
+            const KZFrameJobScope scope(KZFrameJob::Update);
             (*static_cast<Function*>(argument))();
         },
         &function, nullptr, true);
@@ -228,6 +228,7 @@ bool KZGameManager::IsLoaded() {
 void KZGameManager::Shutdown() {
     mIsShuttingDown = true;
     gpJobQueue->Stop();
+    const KZFrameJobScope scope(KZFrameJob::Update); // which nothing else runs any more
     KZManager::Shutdown();
     mFunctions.clear();
     mGame->ShutdownSystems();

@@ -262,8 +262,8 @@ KZVector3 KZGameObject3D::GetPositionForBone(const KZString& boneName) {
 
 void KZGameObject3D::PlayPositionalSound(const KZMessageData_PlayPositionalSound& request) {
     const u64 sound =
-        gpAudioManager->PlayPositionalCue(request.mCueName, GetPositionForBone(request.mBoneName), KZVector3(),
-                                          request.mMinDistance, request.mMaxDistance, cNoHandle);
+        gpAudioManager->PlayPositionalCue(request.mCueName, GetPositionForBone(request.mBoneName),
+                                          KZVector3(), request.mMinDistance, request.mMaxDistance, cNoHandle);
     const KZMessageData_MsgResults* results = request.mpMsgResultsPtr.Get();
     if (sound && results && results->mResultsMsgTarget != cNoHandle)
         gpMessageManager->PostMessageData(

@@ -14,11 +14,14 @@
 #include "host/window/window.h"
 
 #include <algorithm>
+#include <chrono>
+#include <cstdio>
 #include <ctime>
 #include <fstream>
 #include <iterator>
 #include <memory>
 #include <string>
+#include <thread>
 
 #include <sys/stat.h>
 #include <unistd.h>
@@ -107,6 +110,22 @@ std::unique_ptr<KZGamepadHandler> MakeGamepadHandler(host::window::Input* input)
     return std::make_unique<KZSteamGamepadHandler>();
 }
 
+bool HasDebugger() {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);) {
+        if (line.starts_with("TracerPid:"))
+            return line.find_first_of("123456789") != std::string::npos;
+    }
+    return false;
+}
+
+void WaitForDebugger() {
+    if (!HasDebugger())
+        std::fprintf(stderr, "Waiting for the debugger to attach:\n    gdb -p %d\n", getpid());
+    while (!HasDebugger())
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+}
+
 int Fail(const std::string& reason) {
     host::window::ShowMessageBox(cProductName, reason.c_str(), host::window::Buttons::Ok);
     return 1;
@@ -114,6 +133,9 @@ int Fail(const std::string& reason) {
 
 int Run(KZGame* game, const std::string& commandLine) {
     gpCommandLineArgs->Initialize(commandLine.c_str());
+    if (gpCommandLineArgs->IsSpecified(KZOption::Attach))
+        WaitForDebugger();
+    host::window::EndOnSignals();
     KZLogPrintf(KZLogCategory::General, KZLogLevel::Verbose, "Command Line Args: %s", commandLine.c_str());
     gCameraFollowsReticle = !gpCommandLineArgs->IsSpecified(KZOption::FreeCamera);
     if (gpCommandLineArgs->IsSpecified(KZOption::DumpSize))
@@ -176,8 +198,7 @@ void HandleTowerRequest(const host::window::Message& message) {
 
 } // namespace
 
-int KZRunProgram(KZGame* game, int argumentCount, const char* const* arguments) {
-    host::window::EndOnSignals();
+int KZMain(KZGame* game, int argumentCount, const char* const* arguments) {
     gpAllocTopLevel->Start();
     KZCrashHandler::Install(KZFormat("dump_%s.dmp", cBuildNumber), 2, 1);
     KZCrashHandler::SetBuild(GetBuildString());
@@ -186,7 +207,7 @@ int KZRunProgram(KZGame* game, int argumentCount, const char* const* arguments) 
     return result;
 }
 
-void HandleWindowMessage(const host::window::Message& message) {
+void MainWindowProc(const host::window::Message& message) {
     using namespace host::window;
     switch (message.mId) {
         case cKeyDown:

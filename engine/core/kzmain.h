@@ -11,16 +11,16 @@ struct Message;
 
 // Runs the game until it ends; the result is the program's exit status. The options are the command line's,
 // or those of the file "commandline.txt" in the folder where the program is started.
-int KZRunProgram(KZGame* game, int argumentCount, const char* const* arguments);
+int KZMain(KZGame* game, int argumentCount, const char* const* arguments);
 
 // For the window's loop.
-void HandleWindowMessage(const host::window::Message& message);
+void MainWindowProc(const host::window::Message& message);
 
 constexpr const char* cBuildNumber = "111043";
 // Build number, date, time and machine.
 KZString GetBuildString();
 
 // The record that names the program's settings. Every application mode requires it.
-constexpr const char* cGlobalSettingsPath = "Gameplay/settings.global";
+constexpr const char* gGlobalSettingsPath = "Gameplay/settings.global";
 
 extern bool gCameraFollowsReticle;

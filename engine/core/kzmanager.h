@@ -28,7 +28,7 @@ struct KZManagerInitParams {
 class KZManager : public KZAssetLoader {
 public:
     using KZAssetLoader::Initialize;
-    // Gives the type hash.
+    // Gives the type hash, or 0 when the manager cannot work: then the program ends with a message.
     virtual u32 Initialize(const KZManagerInitParams* params);
     virtual void Reset() {}
 

@@ -188,6 +188,7 @@ void KZObjectManager::DeleteAllGameObjects() {
         if (KZGameObject* object = std::exchange(mGameObjects[i], nullptr))
             DeleteObject(object, false);
     }
+    mGameObjectsToUpdate.clear();
     mUpdateListDirty = true;
 }
 

@@ -54,7 +54,7 @@ public:
     void UpdateGameObjects(f32 deltaTime);
     void FixedUpdateGameObjects(f32 deltaTime);
     void DeleteAllGameObjects();
-    // In the order of updates, as of the last pass. Read-only, and in the Update job.
+    // In the order of updates. Good from the frame's first pass to its end.
     const KZArray<KZGameObject*>& GetGameObjects() const { return mGameObjectsToUpdate; }
     // An object's place among parents and children has changed.
     void SetUpdateListDirty() { mUpdateListDirty = true; }
@@ -110,9 +110,9 @@ private:
     KZRingBuffer<KZGameObject*> mGameObjectAdditions;
     KZRingBuffer<KZSafePtr<KZTypedClass>> mDeletedTypedClasses;
 
-    // Of the Update and End Frame jobs alone.
-    KZArray<KZGameObject*>
-        mGameObjects; // in the order made, with null for those that died since the last pass
+    // Of the Update and End Frame jobs alone. Game objects stand in the order made, with null for those that
+    // died since the last pass.
+    KZArray<KZGameObject*> mGameObjects;
     KZArray<KZGameObject*> mGameObjectsToUpdate;
     KZArray<KZGameObject*> mAsyncUpdateObjects; // read by the jobs of the last pass
     KZArray<KZSafePtr<KZGameObject>> mPendingComponentAdds;

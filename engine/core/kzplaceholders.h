@@ -205,7 +205,7 @@ class KZPlaceholderMode : public KZApplicationMode {
 public:
     void Activate() override {
         KZApplicationMode::Activate();
-        mSettings = AddRequiredAsset(cGlobalSettingsPath);
+        mSettings = AddRequiredAsset(gGlobalSettingsPath);
         StartLoad();
     }
     void Deactivate() override {

@@ -75,7 +75,7 @@ u32 KZNetworkManager::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);
     InitializeHostProvider(KZNetworkHostProvider::Steam);
     InitializeHostProvider(KZNetworkHostProvider::ENet);
-    mSettings = AddRequiredAsset(cGlobalSettingsPath);
+    mSettings = AddRequiredAsset(gGlobalSettingsPath);
     StartLoad();
     return result;
 }

@@ -104,12 +104,14 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         return nullptr;
     }
     u32 flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_OPENGL;
-    if (settings.mIsFullDesktop)
+    SDL_Rect place = {settings.mX, settings.mY, settings.mSize.mWidth, settings.mSize.mHeight};
+    if (settings.mIsFullDesktop) {
         flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
-    window->mpWindow = SDL_CreateWindow(
-        settings.mTitle.c_str(), settings.mIsPlaced ? settings.mX : static_cast<int>(SDL_WINDOWPOS_CENTERED),
-        settings.mIsPlaced ? settings.mY : static_cast<int>(SDL_WINDOWPOS_CENTERED), settings.mSize.mWidth,
-        settings.mSize.mHeight, flags);
+        SDL_GetDisplayBounds(0, &place);
+    } else if (!settings.mIsPlaced) {
+        place.x = place.y = static_cast<int>(SDL_WINDOWPOS_CENTERED);
+    }
+    window->mpWindow = SDL_CreateWindow(settings.mTitle.c_str(), place.x, place.y, place.w, place.h, flags);
     if (!window->mpWindow) {
         *error = std::string("No window can be opened: ") + SDL_GetError() + ".";
         return nullptr;

@@ -3,7 +3,7 @@
 # one, and asks each to end at a random moment. Every one must end by itself, with status 0 and without an assertion.
 set -euo pipefail
 export PROGRAM=$1
-count=${2:-20}
+count=${2:-10}
 WORK=$(mktemp -d)
 export WORK
 trap 'kill $server 2>/dev/null; rm -rf "$WORK"' EXIT

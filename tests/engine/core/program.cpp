@@ -55,26 +55,31 @@ private:
     std::atomic<u32> mNumAsyncUpdates = 0;
 };
 
-// Has a device and draws nothing, so that it needs no effects.
-class BlindGraphicsManager : public KZGraphicsManager {
+// Draws nothing, and so needs no effects.
+class TestGraphicsManager : public KZGraphicsManager {
 public:
+    explicit TestGraphicsManager(bool works) : mWorks(works) {}
+    bool SupportsScreenSegmentCount(u32) const override { return true; }
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override {
-        const u32 typeHash = KZManager::Initialize(params);
         StartLoad();
-        return typeHash;
+        return mWorks ? KZManager::Initialize(params) : 0;
     }
-    bool SupportsScreenSegmentCount(u32) const override { return false; }
 
 protected:
     void CreateScreenRenderTargets(KZRenderContext*) override {}
     void DestroyScreenRenderTargets(KZRenderContext*) override {}
     KZRenderMode GetDefaultRenderMode() const override { return KZRenderMode::ForwardShading; }
+
+private:
+    bool mWorks;
 };
 
 class TestGame : public KZGame {
 public:
-    KZGraphicsManager* CreateGraphicsManager() override { return new BlindGraphicsManager; }
+    KZGraphicsManager* CreateGraphicsManager() override {
+        return new TestGraphicsManager(mHasGraphics);
+    }
     KZAssetManager* CreateAssetManager() override { return new KZAssetManager; }
     KZApplicationMode* CreateMode(KZApplicationModeId id) override {
         return new ScriptedMode(std::to_string(static_cast<u32>(id)), &mNotes, &mScript);
@@ -84,6 +89,7 @@ public:
 
     std::vector<std::string> mNotes;
     std::function<void(u32 frame)> mScript;
+    bool mHasGraphics = true;
 };
 
 class Program : public testing::Test {
@@ -100,8 +106,7 @@ protected:
             .mWindow = window.get(), .mRenderWidth = 1600, .mRenderHeight = 800};
         mGame.mScript = std::move(script);
         KZGameManager manager(&mGame);
-        EXPECT_NE(manager.Initialize(&params), 0u);
-        const bool result = manager.RunMainLoop();
+        const bool result = manager.Initialize(&params) && manager.RunMainLoop();
         manager.Shutdown();
         gpGameManager = nullptr;
         return result;
@@ -179,8 +184,8 @@ TEST_F(Program, SeesTheWorldThroughItsCamera) {
     EXPECT_TRUE(Run("", [&](u32 frame) {
         if (frame == 0)
             asset = AssetWorld::Request("settings.global", gpGameManager->GetCurrentMode());
-        if (!asset)
-            return; // the end has been asked for
+        if (gpGameManager->IsQuitRequested())
+            return;
         if (!camera && asset->IsLoaded()) {
             camera = KZCreate<KZGameCamera>();
             look();
@@ -207,6 +212,13 @@ TEST_F(Program, EndsWithAMessageWhenItsDataAreDamaged) {
                     }));
                 }),
                 HasSubstr("Game data files are corrupt. Please reinstall."));
+}
+
+TEST_F(Program, EndsWithAMessageWhenAManagerFails) {
+    mGame.mHasGraphics = false;
+    const std::string reports = ReportsOf([&] { EXPECT_FALSE(Run("", [](u32) {})); });
+    EXPECT_THAT(reports, HasSubstr("KZGraphicsManager could not be started."));
+    EXPECT_THAT(reports, Not(HasSubstr("ASSERT")));
 }
 
 } // namespace

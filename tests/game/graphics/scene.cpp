@@ -382,6 +382,6 @@ Picture DrawScene(const SceneOptions& options) {
     std::vector<const char*> pointers;
     for (const std::string& argument : arguments)
         pointers.push_back(argument.c_str());
-    KZRunProgram(&game, static_cast<int>(pointers.size()), pointers.data());
+    KZMain(&game, static_cast<int>(pointers.size()), pointers.data());
     return picture;
 }

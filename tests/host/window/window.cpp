@@ -128,6 +128,8 @@ TEST_F(Windows, TellWhatHappensToThem) {
 }
 
 TEST_F(Windows, FillTheDesktopOrAnotherWindow) {
+    EXPECT_EQ(Open({.mTitle = "full", .mSize = {800, 600}, .mIsFullDesktop = true})->GetSize(),
+              (Size{1600, 900}));
     const auto outer = Open({.mTitle = "outer", .mSize = {500, 400}});
     const auto inner =
         Open({.mTitle = "inner", .mSize = {800, 600}, .mParent = GetX11(*outer).info.x11.window});
