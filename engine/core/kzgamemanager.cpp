@@ -317,8 +317,10 @@ void KZGameManager::DeleteManagers() {
 // What others ask for.
 
 void KZGameManager::SetFatalError(KZFatalError error) {
-    if (!mIsQuitRequested.exchange(true)) // what fails while the program ends is no news
-        mFatalError = error;
+    if (mIsQuitRequested) // what fails while the program ends is no news
+        return;
+    mFatalError = error;
+    RequestQuit(); // last, since the main loop may end at once
 }
 
 KZApplicationMode* KZGameManager::GetMode(KZApplicationModeId id) const {

@@ -13,7 +13,7 @@
 namespace {
 
 constexpr u32 cVersion = 5;
-constexpr u32 cHighestVersionWord = 256; // data of version 0 begin with a position instead
+constexpr u32 cHighestVersionWord = 256; // data of version 0 begin with a position instead, which may be 0
 
 // Guards the pending attachments of all objects: there are few, and they come from any job.
 KZCriticalSection sPendingAttachmentsLock{"KZGameObject3D"};
@@ -186,6 +186,8 @@ KZMovingParticleInstance* KZGameObject3D::PlayMovingEffect(KZParticleEffectData*
 }
 
 void KZGameObject3D::RemoveAttachedEffects(bool stopFirst) {
+    for (const PendingEffectAttachment& attachment : TakePendingAttachments())
+        gpObjectManager->AddToDeleteList(attachment.mInstance.Get());
     for (const KZSafePtr<KZPositionedParticleInstance>& instance : mAttachedEffects) {
         if (stopFirst && instance)
             instance->StopEffect();
@@ -194,15 +196,17 @@ void KZGameObject3D::RemoveAttachedEffects(bool stopFirst) {
     mAttachedEffects.clear();
 }
 
+KZArray<KZGameObject3D::PendingEffectAttachment> KZGameObject3D::TakePendingAttachments() {
+    KZScopedLock lock(sPendingAttachmentsLock);
+    return std::exchange(mPendingEffectAttachments, {});
+}
+
 void KZGameObject3D::UpdateAttachments() {
-    KZArray<PendingEffectAttachment> pending;
-    {
-        KZScopedLock lock(sPendingAttachmentsLock);
-        pending.swap(mPendingEffectAttachments);
-    }
-    for (const PendingEffectAttachment& attachment : pending) {
+    for (const PendingEffectAttachment& attachment : TakePendingAttachments()) {
         if (attachment.mInstance && attachment.mEffect)
             Attach(attachment);
+        else
+            gpObjectManager->AddToDeleteList(attachment.mInstance.Get());
     }
     std::erase_if(mAttachedEffects, [&](const KZSafePtr<KZPositionedParticleInstance>& instance) {
         if (KZParticleEffectInstance* effect = instance ? instance->GetEffectInstance() : nullptr) {
@@ -320,7 +324,7 @@ bool KZGameObject3D::Serialize(KZSerializeContext* context, KZStream* stream, bo
     u32 version = cVersion;
     if (!KZSerialize(context, stream, isWriting, &version))
         return false;
-    if (version > cHighestVersionWord) {
+    if (version == 0 || version > cHighestVersionWord) {
         version = 0;
         stream->Skip(-static_cast<i64>(sizeof version));
         SerializePlace(context, stream, isWriting); // stored twice; the second one counts

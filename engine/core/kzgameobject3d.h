@@ -95,6 +95,7 @@ private:
     KZMatrix44 GetParentMatrix() const;
     KZVector3 GetPositionForBone(const KZString& boneName);
     void Attach(const PendingEffectAttachment& attachment);
+    KZArray<PendingEffectAttachment> TakePendingAttachments();
     void UpdateAttachments();
     void PlayPositionalSound(const KZMessageData_PlayPositionalSound& request);
     void SpawnParticleEffect(const KZMessageData_SpawnParticles& request);

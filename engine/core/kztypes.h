@@ -17,8 +17,8 @@ constexpr bool cIsSanitized = false;
 
 // Formats the text and hands it to the assertion handler; true asks the caller to break into the debugger.
 // Counter and flag belong to the place that asserts.
-bool KZAssertMessage(const char* sourceFile, u32 line, u32* hitCounter, bool* ignoreFlag, const char* format,
-                     ...) __attribute__((format(printf, 5, 6)));
+bool KZAssertMessage(const char* sourceFile, u32 line, u32* hitCounter, bool* ignoreFlag, const char* format, ...)
+    __attribute__((format(printf, 5, 6)));
 
 // Reports a failure at this place. Its value is false.
 #define KZ_FAIL(...)                                                                    \

@@ -188,7 +188,7 @@ bool KZLog::IsLogging() {
 }
 
 bool KZLog::ShouldLogMessage(MessageType type, KZLogLevel level) const {
-    return level <= mLevel && level <= mMessageLevels[static_cast<u32>(type)];
+    return ShouldLog(KZLogCategory::Message, level) && level <= mMessageLevels[static_cast<u32>(type)];
 }
 
 void KZLog::Output(KZLogCategory category, KZLogLevel level, const char* text) {

@@ -1,6 +1,7 @@
 #include "engine/core/kzgameobject3d.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/fileio/kzstream.h"
+#include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "tests/engine/world.h"
 #include "tests/reports.h"
 
@@ -82,7 +83,7 @@ TEST_F(Places, AreStoredWithTheirParent) {
 
 // What older versions of the game have written.
 TEST_F(Places, AreReadFromOlderForms) {
-    const auto write = [&](u32 version) {
+    const auto write = [&](u32 version, f32 firstX = 1000) {
         KZSerializeContext context;
         mStream.SetPosition(0);
         const auto writePlace = [&](f32 x) {
@@ -102,7 +103,7 @@ TEST_F(Places, AreReadFromOlderForms) {
         if (version)
             KZSerialize(&context, &mStream, true, &version);
         else
-            writePlace(1000);
+            writePlace(firstX);
         writePlace(2000);
         u32 more[] = {5, 6, 0}; // permissions, player, no children
         const u32 counts[] = {0, 0, 1, 2, 3, 2};
@@ -122,10 +123,33 @@ TEST_F(Places, AreReadFromOlderForms) {
         EXPECT_TRUE(mStream.ReadU32(&end)); // what follows is left alone
         EXPECT_EQ(end, 0x12345678u) << version;
     }
-    write(7);
+    write(0, 0); // which looks like a version
     KZGameObject3D* object = Make({});
+    EXPECT_TRUE(Serialize(object, false));
+    EXPECT_EQ(object->GetWorldPlacement().mPosition.x, 2000);
+
+    write(7);
+    object = Make({});
     EXPECT_THAT(ReportsOf([&] { Serialize(object, false); }), HasSubstr("Unexpected version"));
     EXPECT_EQ(object->GetWorldPlacement().mPosition.x, 0);
+}
+
+// Such an effect waits for the object's next update.
+TEST_F(Places, TakeEffectsOfOtherJobsWithThem) {
+    KZParticleEffectData effect;
+    KZGameObject3D* object = Make({});
+    KZGameObject3D* dying = Make({});
+    const u32 before = gpObjectManager->GetNumLiveObjects();
+    {
+        const KZFrameJobScope scope(KZFrameJob::None);
+        object->PlayEffectOnBone(&effect, 0, false, {});
+        dying->PlayEffectOnBone(&effect, 0, false, {});
+    }
+    object->RemoveAttachedEffects(false);
+    gpObjectManager->AddToDeleteList(dying);
+    EndFrame();
+    EndFrame();
+    EXPECT_EQ(gpObjectManager->GetNumLiveObjects(), before - 1);
 }
 
 } // namespace

@@ -42,11 +42,12 @@ private:
 TEST_F(Log, SendsLinesToItsListenersByTheirLevels) {
     std::ofstream("loglevels.xml") << R"(<LogLevels level="verbose"><Category name="UI" level="4"/>
         <Category name="Nothing" level="4"/><Listener name="Debugger" level="error"/>
-        <Message name="TowerSpawn" level="1"/></LogLevels>)";
+        <Message name="TowerSpawn" level="1"/><Message name="MobSpawn" level="4"/></LogLevels>)";
     KZLog::InitializeGlobalLog();
     EXPECT_EQ(gpLog->GetLogFileNumber(), 1u);
     EXPECT_FALSE(gpLog->ShouldLogMessage(MessageType::TowerSpawn, KZLogLevel::Warning));
     EXPECT_TRUE(gpLog->ShouldLogMessage(MessageType::GameWorldReadyToPlay, KZLogLevel::Info));
+    EXPECT_FALSE(gpLog->ShouldLogMessage(MessageType::MobSpawn, KZLogLevel::Verbose)) << "by its category";
 
     const std::string debugger = ReportsOf([] {
         KZLogPrintf(KZLogCategory::General, KZLogLevel::Verbose, "dropped by its category");

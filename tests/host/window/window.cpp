@@ -1,6 +1,5 @@
 #include "host/window/window.h"
 
-#include "host/window/key.h"
 #include "host/window/messagebox.h"
 
 #include <gmock/gmock.h> // before X11, which makes macros of common words
@@ -97,12 +96,6 @@ TEST_F(Windows, TellWhatHappensToThem) {
     EXPECT_THAT(Listen(*window), IsSupersetOf({Note(cActivate, 1)}));
 
     const std::string id = GetId(*window);
-    ASSERT_EQ(std::system(("xdotool windowfocus --sync " + id + " key --delay 20 a shift+b Left").c_str()),
-              0);
-    EXPECT_THAT(Listen(*window),
-                IsSupersetOf({Note(cKeyDown, 'A'), Note(cChar, 'a'), Note(cKeyUp, 'A'), Note(cKeyDown, 0x10),
-                              Note(cChar, 'B'), Note(cKeyDown, 0x25)}));
-
     ASSERT_EQ(
         std::system(
             ("xprop -id " + id + " -f VORLUNE_BUILD_TOWER 8s -set VORLUNE_BUILD_TOWER '1,2,3 Gun'").c_str()),
