@@ -458,9 +458,13 @@ void ImmediateContext::Unmap(const BufferRef& buffer) {
 }
 
 void ImmediateContext::Update(const BufferRef& buffer, const void* data, u32 size) {
-    if (!buffer->GetDescription().isStatic)
-        glNamedBufferSubData(buffer->GetHandle().name, 0, std::min(size, buffer->GetDescription().size),
-                             data);
+    if (buffer->GetDescription().isStatic)
+        return;
+    const u32 name = buffer->GetHandle().name;
+    // Without the rest of the old content the driver need not wait for the draws that read it.
+    if (size < buffer->GetDescription().size)
+        glInvalidateBufferData(name);
+    glNamedBufferSubData(name, 0, std::min(size, buffer->GetDescription().size), data);
 }
 
 MappedTexture ImmediateContext::Map(const TextureRef& texture, u32 mip, u32 layer) {

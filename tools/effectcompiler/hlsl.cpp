@@ -47,16 +47,20 @@ i32 GetVaryingLocation(const Semantic& semantic) {
 // Only a warning to glslang, but the shader would read zeros.
 constexpr std::string_view cIgnoredDefaults = "struct-member initializers ignored";
 
-// The errors of glslang's log, each "FILE:LINE: text".
+// The errors of glslang's log, each "FILE:LINE: text". Only the first of a line: it brings others along.
 std::string TidyLog(const std::string& log) {
-    std::string errors;
+    std::string errors, lastPlace;
     std::istringstream lines(log);
     for (std::string line; std::getline(lines, line);) {
         if (const std::size_t ignored = line.find(cIgnoredDefaults); ignored != std::string::npos)
             errors += line.substr(std::strlen("WARNING: "), line.find(" '") - std::strlen("WARNING: ")) +
                       " constants have their defaults in the effect's description\n";
-        else if (line.starts_with("ERROR: ") && line.find("No code generated") == std::string::npos)
-            errors += line.substr(std::strlen("ERROR: ")) + "\n";
+        if (!line.starts_with("ERROR: ") || line.find("No code generated") != std::string::npos)
+            continue;
+        const std::string error = line.substr(std::strlen("ERROR: "));
+        const std::string place = error.substr(0, error.find(": "));
+        if (std::exchange(lastPlace, place) != place)
+            errors += error + "\n";
     }
     return errors.empty() ? log : errors;
 }

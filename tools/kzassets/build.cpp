@@ -32,9 +32,11 @@ public:
         if (mIsShown)
             std::fprintf(stderr, "\r\x1b[K[%zu/%zu] %s", mDone, mTotal, name.c_str());
     }
+    // Once, though a mistake in a file that others include comes up with each of them.
     void Tell(const std::string& text) {
         const std::lock_guard lock(mMutex);
-        std::fprintf(stderr, "%s%s\n", mIsShown ? "\r\x1b[K" : "", text.c_str());
+        if (mTold.insert(text).second)
+            std::fprintf(stderr, "%s%s\n", mIsShown ? "\r\x1b[K" : "", text.c_str());
     }
     ~Progress() {
         if (mIsShown && mDone > 0)
@@ -45,6 +47,7 @@ private:
     std::mutex mMutex;
     const size_t mTotal;
     size_t mDone = 0;
+    std::set<std::string> mTold;
     const bool mIsShown = isatty(STDERR_FILENO);
 };
 
