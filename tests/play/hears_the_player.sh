@@ -30,7 +30,7 @@ end() {
 switches() { sed -n 's/.*\(Switching to the next game mode.*\)/\1/p' "$work/log"; }
 has_switched() { [ "$(switches | wc -l)" -ge "$1" ]; }
 
-Xvfb -displayfd 3 -screen 0 1600x900x24 3>"$work/display" 2>/dev/null &
+Xvfb -displayfd 3 -noreset -screen 0 1600x900x24 3>"$work/display" 2>/dev/null &
 server=$!
 wait_for test -s "$work/display"
 DISPLAY=:$(cat "$work/display")

@@ -31,7 +31,7 @@ export -f run_once
 run_all() { seq "$count" | xargs -P "$(nproc)" -I{} bash -c 'run_once {}'; }
 
 run_all
-Xvfb -displayfd 3 -screen 0 1600x900x24 3>"$WORK/display" 2>/dev/null &
+Xvfb -displayfd 3 -noreset -screen 0 1600x900x24 3>"$WORK/display" 2>/dev/null &
 server=$!
 while [ ! -s "$WORK/display" ]; do sleep 0.05; done
 DISPLAY=:$(cat "$WORK/display")

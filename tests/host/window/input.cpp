@@ -1,6 +1,7 @@
 // A real window on a display of its own, with xdotool and virtual gamepads in place of the player.
 
 #include "host/window/window.h"
+#include "tests/display.h"
 
 #include <SDL2/SDL.h>
 #include <gmock/gmock.h>
@@ -21,11 +22,7 @@ constexpr u8 cKeyW = 17;
 class WindowInput : public testing::Test {
 protected:
     static void SetUpTestSuite() {
-        // It ends with its last client.
-        std::FILE* server = popen("exec Xvfb -displayfd 1 -terminate -screen 0 1280x720x24 2>/dev/null", "r");
-        int display = -1;
-        ASSERT_EQ(std::fscanf(server, "%d", &display), 1);
-        setenv("DISPLAY", (":" + std::to_string(display)).c_str(), 1);
+        ASSERT_TRUE(OpenTestDisplay("1280x720"));
         std::string error;
         sWindow = Window::Open({.mTitle = "Test", .mSize = {640, 480}}, &error).release();
         ASSERT_TRUE(sWindow) << error;

@@ -1,6 +1,7 @@
 #include "host/window/window.h"
 
 #include "host/window/messagebox.h"
+#include "tests/display.h"
 
 #include <gmock/gmock.h> // before X11, which makes macros of common words
 
@@ -10,13 +11,9 @@
 
 #include <chrono>
 #include <cstdio>
-#include <csignal>
 #include <cstdlib>
 #include <thread>
 #include <vector>
-
-#include <sys/wait.h>
-#include <unistd.h>
 
 namespace {
 
@@ -27,25 +24,7 @@ using testing::IsSupersetOf;
 // On a display of their own.
 class Windows : public testing::Test {
 protected:
-    static void SetUpTestSuite() {
-        int pipes[2];
-        ASSERT_EQ(pipe(pipes), 0);
-        sServer = fork();
-        if (sServer == 0) {
-            const std::string number = std::to_string(pipes[1]);
-            execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-screen", "0", "1600x900x24", nullptr);
-            _exit(1);
-        }
-        close(pipes[1]);
-        char number[16] = "";
-        ASSERT_GT(read(pipes[0], number, sizeof number - 1), 0) << "Xvfb does not start";
-        close(pipes[0]);
-        setenv("DISPLAY", (":" + std::to_string(atoi(number))).c_str(), 1);
-    }
-    static void TearDownTestSuite() {
-        kill(sServer, SIGTERM);
-        waitpid(sServer, nullptr, 0);
-    }
+    static void SetUpTestSuite() { ASSERT_TRUE(OpenTestDisplay("1600x900")); }
 
     static std::unique_ptr<host::window::Window> Open(const Settings& settings) {
         std::string error;
@@ -84,9 +63,6 @@ protected:
     static std::string GetId(const host::window::Window& window) {
         return std::to_string(GetX11(window).info.x11.window);
     }
-
-private:
-    static inline pid_t sServer = 0;
 };
 
 TEST_F(Windows, TellWhatHappensToThem) {
