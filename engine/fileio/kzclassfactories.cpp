@@ -12,8 +12,10 @@
 #include "engine/core/auras/kzauracontainer.h"
 #include "engine/core/gameobjecteditorproperties.h"
 #include "engine/core/kzenginesettings.h"
+#include "engine/core/kzgamecamera.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzpointofinterestsettings.h"
+#include "engine/core/kzscriptmanager.h"
 #include "engine/deviceio/kzcursorparams.h"
 #include "engine/deviceio/kzgamepadfeedbacksettings.h"
 #include "engine/deviceio/kzinputserializedbindings.h"
@@ -58,6 +60,7 @@ void KZClassTypes::InstallEngineFactories() {
     InstallFactories<KZAuraTriggerEffectDescription, KZAuraPersistentEffectDescription,
                      KZAuraParticleEffectDescription, KZAuraDescription, KZAuraReference>();
     InstallFactories<KZAudioManagerMiles, KZAudioManagerNone, KZAudioManagerXact>();
+    InstallFactories<KZComponent, KZScriptComponent, KZGameObject, KZGameObject3D, KZGameCamera>();
     InstallFactories<KZAura, KZAuraContainer>();
     InstallFactories<GameObjectEditorProperties>();
     InstallFactories<KZAudioManagerSettings, KZEngineSettings>();

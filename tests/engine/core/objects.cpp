@@ -1,4 +1,5 @@
 #include "engine/core/kzgameobject3d.h"
+#include "engine/core/kzscriptmanager.h"
 #include "tests/engine/world.h"
 #include "tests/reports.h"
 
@@ -161,6 +162,13 @@ TEST_F(Objects, GetNewComponentsBetweenFrames) {
     EXPECT_THAT(post(), ElementsAre("actor heard"));
     EXPECT_EQ(actor->GetComponent<Part>(), nullptr);
     EXPECT_EQ(actor->GetComponent<Part>(true), part);
+}
+
+TEST_F(Objects, CarryScriptsThatSayNothing) {
+    KZScriptComponent* script = Make("actor")->AddComponent<KZScriptComponent>();
+    ASSERT_NE(script, nullptr);
+    script->OnTime();
+    EXPECT_TRUE(script->GetHandlers().empty());
 }
 
 TEST_F(Objects, KeepNamedVariables) {
