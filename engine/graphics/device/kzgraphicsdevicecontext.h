@@ -138,7 +138,7 @@ public:
 
     // Every context draws from copies of its own of the effects' constants and texture slots, so that
     // recording jobs do not disturb each other. The index is the object's in the registries of KZEffect. The
-    // copy is made on first use, and again when the original has got another layout.
+    // copy is made on first use, and again when the original has got another layout or other defaults.
     KZEffectConstantBuffer* GetConstantBufferCopy(u32 index, KZEffectConstantBuffer* original);
     KZEffectTextureParameter* GetTextureParameterCopy(u32 index, KZEffectTextureParameter* original);
 

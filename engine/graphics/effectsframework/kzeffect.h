@@ -45,8 +45,9 @@ private:
     u32 mTextureParameterMask = 0;
     i32 mVertexDeclarationIndex = -1;
     KZRef<KZRenderStateSet> mRenderStateSet;
-    // One for each layout that the pass was drawn with, matched to its vertex shader.
-    KZRef<KZVertexDeclaration> mVertexDeclarations[cStandardVertexDeclarationCount];
+    // One for each layout that the pass was drawn with, matched to its vertex shader. Several contexts may
+    // record with the pass at once. Each is a reference.
+    std::atomic<KZVertexDeclaration*> mVertexDeclarations[cStandardVertexDeclarationCount] = {};
 };
 
 class KZEffectTechnique {

@@ -46,20 +46,18 @@ bool KZEffectConstantBuffer::Read(const KZString& name, u16 slot, KZStream* stre
             return false;
 
     const u32 size = count ? constants.back().mOffset + constants.back().mSize : 0;
-    mValues.assign(size, 0);
+    KZArray<u8, KZAllocationCategory::Graphics> values(size);
     const u8* source = defaults.data();
     for (const KZEffectConstant& constant : constants) {
         if (constant.mOffset + constant.mSize <= size)
-            std::copy_n(source, constant.mSize, mValues.data() + constant.mOffset);
+            std::copy_n(source, constant.mSize, values.data() + constant.mOffset);
         source += constant.mSize;
     }
-    mIsDirty = true;
-    if (constants != mConstants) {
+    if (constants != mConstants || values != mValues) {
         mConstants = std::move(constants);
-        ++mLayoutVersion;
+        mValues = std::move(values);
+        ++mVersion;
     }
-    if (mBuffer && mBuffer->GetByteSize() < size)
-        mBuffer = nullptr;
     return true;
 }
 
@@ -113,7 +111,7 @@ KZEffectConstantBuffer* KZEffectConstantBuffer::Clone() const {
     clone->mSlot = mSlot;
     clone->mConstants = mConstants;
     clone->mValues = mValues;
-    clone->mLayoutVersion = mLayoutVersion.load();
+    clone->mVersion = mVersion.load();
     clone->mIsDirty = true;
     return clone;
 }

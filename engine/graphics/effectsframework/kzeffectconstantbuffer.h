@@ -27,7 +27,7 @@ struct KZEffectConstant {
 class KZEffectConstantBuffer : public KZRefCounted {
 public:
     // Guards the registries of KZEffect and the layout of the buffers in them, which any effect that loads
-    // may change. Copies belong to their device context and need none.
+    // may change, and what passes make on first use. Copies belong to their device context and need none.
     static KZCriticalSection sLock;
 
     // The record after its name and slot. The layout and all values become those of the file.
@@ -48,9 +48,7 @@ public:
 
     // A buffer with the same layout and values, for a device context of its own.
     KZEffectConstantBuffer* Clone() const;
-    bool IsCopyOf(const KZEffectConstantBuffer& original) const {
-        return mLayoutVersion == original.mLayoutVersion;
-    }
+    bool IsCopyOf(const KZEffectConstantBuffer& original) const { return mVersion == original.mVersion; }
 
     const KZString& GetName() const { return mName; }
     u16 GetSlot() const { return mSlot; }
@@ -60,7 +58,7 @@ public:
 private:
     KZString mName;
     u16 mSlot = 0xFFFF;
-    std::atomic<u32> mLayoutVersion{0}; // raised when a later effect gives the buffer another layout
+    std::atomic<u32> mVersion{0}; // raised when a later effect gives the buffer another layout or defaults
     KZArray<KZEffectConstant> mConstants;
     KZArray<u8, KZAllocationCategory::Graphics> mValues; // what the shaders will see
     bool mIsDirty = false;

@@ -25,7 +25,10 @@ bool KZEffectTechnique::Read(KZEffect* effect, KZStream* stream, bool swap) {
     return isUsable;
 }
 
-KZEffectPass::~KZEffectPass() = default;
+KZEffectPass::~KZEffectPass() {
+    for (KZVertexDeclaration* declaration : mVertexDeclarations)
+        KZSafeRelease(declaration);
+}
 
 i32 KZEffectPass::GetVertexDeclarationIndex(const KZString& name) {
     for (u32 i = 0; i < cStandardVertexDeclarationCount; ++i)
@@ -109,16 +112,19 @@ KZVertexDeclaration* KZEffectPass::GetVertexDeclaration(u32 index) {
     if (!KZ_ASSERT(index < cStandardVertexDeclarationCount, "Invalid vertex declaration: %d", index) ||
         !mShaders[0])
         return nullptr;
-    KZRef<KZVertexDeclaration>& declaration = mVertexDeclarations[index];
-    if (declaration)
+    std::atomic<KZVertexDeclaration*>& kept = mVertexDeclarations[index];
+    if (KZVertexDeclaration* declaration = kept)
+        return declaration;
+    KZScopedLock lock(KZEffectConstantBuffer::sLock);
+    if (KZVertexDeclaration* declaration = kept)
         return declaration;
     const KZStandardVertexDeclaration& standard = cStandardVertexDeclarations[index];
     const KZString& techniqueName = mpTechnique->GetName();
-    declaration = KZRef<KZVertexDeclaration>::Adopt(gpGraphicsDevice->CreateVertexDeclaration());
+    KZVertexDeclaration* declaration = gpGraphicsDevice->CreateVertexDeclaration();
     declaration->Create(standard.mElements, standard.mName);
     if (gpCommandLineArgs->IsSpecified(KZOption::DebugDX))
         KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Info, "Creating input layout for %s",
                     techniqueName.GetUtf8Ptr());
     declaration->CreateInputLayout(mShaders[0]->GetHostShader(), techniqueName);
-    return declaration;
+    return kept = declaration;
 }

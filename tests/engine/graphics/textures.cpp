@@ -267,6 +267,8 @@ TEST_F(Textures, TheContextRefusesWhatCannotBe) {
     EXPECT_EQ(mContext->GetTexture(5), nullptr);
     mContext->SetTexture(target, 5);
     EXPECT_EQ(mContext->GetTexture(5), nullptr);
+    mContext->SetTexture(Adopt(target->CreateView(cSampleSRGB)), 5); // the same memory
+    EXPECT_EQ(mContext->GetTexture(5), nullptr);
     mContext->SetVertexBuffer(nullptr, 2);
     EXPECT_THAT(
         TakeReports(),

@@ -144,6 +144,14 @@ TEST_F(Effects, ShareConstantBuffersByNameAndSlot) {
     const auto wider = LoadEffect(
         Folder().Compile(Exchange(cPlain, "{ float4 gTint; }", "{ float4 gFirst; float4 gTint; }")).file);
     EXPECT_EQ(wider->GetConstantBuffer(mContext, wider->FindShaderParameter("gTint"))->GetSize(), 32u);
+    // And so do other defaults, as when somebody edits the effect while the game runs.
+    const auto brighter = LoadEffect(
+        Folder()
+            .Compile(Exchange(cPlain, "\"techniques\"", "\"defaults\": {\"gTint\": 2}, \"techniques\""))
+            .file);
+    f32 value = 0;
+    std::memcpy(&value, brighter->GetConstantBuffer(mContext, tint)->GetValues(), sizeof value);
+    EXPECT_EQ(value, 2.0f);
 }
 
 // The file with every occurrence of a word replaced by one of the same length.

@@ -4,6 +4,8 @@
 #include "tests/engine/graphics/graphicstest.h"
 #include "tools/effectcompiler/effectcompiler.h"
 
+#include <thread>
+
 namespace {
 
 struct ColorVertex {
@@ -299,6 +301,42 @@ TEST_F(Pixels, StructuredBuffersAndGeometryShaders) {
     EXPECT_EQ(Read(5, 5), cRed);
     EXPECT_EQ(Read(5, 60), cRed);
     EXPECT_EQ(Read(60, 5), cBlack);
+}
+
+TEST_F(Pixels, ContextsRecordTheSameEffectSideBySide) {
+    constexpr u32 cCount = 4;
+    KZRef<KZGraphicsDeviceContext> recorders[cCount];
+    KZRef<KZGraphicsBuffer> vertices[cCount];
+    KZCommandListRecord records[cCount];
+    const i32 technique = mEffect->FindTechnique("Color", true);
+    for (u32 i = 0; i < cCount; ++i) {
+        recorders[i] = Adopt(gpGraphicsDevice->CreateDeviceContext(false));
+        const f32 left = i * 0.5f - 1;
+        vertices[i] = MakeVertices(MakeQuad(left, -1, left + 0.5f, 1, 0.5f, {i % 2 ? 1.0f : 0, 1, 0, 1}));
+    }
+    {
+        std::vector<std::jthread> threads;
+        for (u32 i = 0; i < cCount; ++i)
+            threads.emplace_back([&, i, context = recorders[i]] {
+                context->BeginRecording(&records[i]);
+                context->SetRenderTargetSet(nullptr);
+                const KZViewport whole;
+                context->SetViewport(&whole);
+                mEffect->BeginTechnique(context, technique);
+                mEffect->BeginPass(context, 0);
+                context->SetPrimitiveType(KZPrimitiveType::TriangleList);
+                context->SetVertexBuffer(vertices[i], 0);
+                context->Draw(6, 0);
+                mEffect->EndPass(context);
+                mEffect->EndTechnique(context);
+                context->EndRecording(&records[i]);
+            });
+    }
+    Begin();
+    for (KZCommandListRecord& record : records)
+        mContext->PlaybackCommandList(&record);
+    for (u32 i = 0; i < cCount; ++i)
+        EXPECT_EQ(Read(i * 16 + 8, 32), (Pixel{i % 2 ? 255 : 0, 255, 0, 255}));
 }
 
 TEST_F(Pixels, ARecordedListDrawsWhatWasBoundThen) {
