@@ -78,9 +78,9 @@ void KZGraphicsManager::ApplyRequests() {
             segment.SetViewport(*mRequestedViewports[i]);
         mRequestedViewports[i].reset();
         if (KZGameCamera* camera = mRequestedCameras[i]; camera && camera != segment.GetCamera()) {
-            segment.SetCamera(camera);
             if (!mFullScreenSegment.GetCamera())
                 mFullScreenSegment.SetCamera(camera);
+            segment.SetCamera(camera); // the last to give it a shape
         }
     }
 }

@@ -1,5 +1,7 @@
+#include "engine/core/kzenginesettings.h"
 #include "engine/core/kzgamecamera.h"
 #include "engine/core/kzgamemanager.h"
+#include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzvisualcomponent.h"
@@ -13,7 +15,17 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
+
+#define STB_IMAGE_IMPLEMENTATION
+#define STB_IMAGE_STATIC
+#define STBI_ONLY_PNG
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-function"
+#include <stb/stb_image.h>
+#pragma GCC diagnostic pop
+#include <unistd.h>
 
 namespace {
 
@@ -70,6 +82,195 @@ TEST(Pictures, ShowTheSceneInEveryModeAndQuality) {
         EXPECT_EQ(GetBrightness(see(cBoxShadow)) < GetBrightness(sand) - 120, test.hasShadows);
         EXPECT_EQ(see(cCoreLight).b > sand.b + 20, test.hasLights);
     }
+}
+
+// Which of red, green and blue stands out.
+char GetMainColor(const Picture::Color& color) {
+    constexpr int cClear = 60;
+    return color.r > std::max(color.g, color.b) + cClear   ? 'r'
+           : color.g > std::max(color.r, color.b) + cClear ? 'g'
+           : color.b > std::max(color.r, color.g) + cClear ? 'b'
+                                                           : '-';
+}
+
+TEST(Pictures, ShowLinesAndQuadsWhereTheyBelong) {
+    constexpr KZColor cRed = {1, 0, 0, 1}, cGreen = {0, 1, 0, 1}, cBlue = {0, 0, 1, 1};
+    constexpr KZVector3 cBehindBox = {-215, 20, 30}, cOnSand = {170, -170, 30};
+    std::vector<KZSafePtr<KZDrawable>> drawables;
+    // In the world from the lower left corner, or on the screen.
+    const auto addQuad = [&](const KZVector3& center, const KZColor& color, KZQuadSpace space, KZPass pass,
+                             bool depthTest, KZQuadBlendMode mode = KZQuadBlendMode::Opaque) {
+        const bool isInWorld = space == KZQuadSpace::World;
+        const KZVector3 right = isInWorld ? KZVector3(12, 0, 0) : KZVector3(0.05f, 0, 0);
+        const KZVector3 up = isInWorld ? KZVector3(0, 0, 12) : KZVector3(0, 0.1f, 0);
+        auto* quad = KZCreate<KZQuadDrawable>();
+        quad->SetCorners(center - right - up, center - right + up, center + right + up, center + right - up);
+        quad->SetColor(color);
+        quad->SetSpace(space);
+        quad->SetRenderPass(pass);
+        quad->SetDepthTest(depthTest);
+        quad->SetBlendMode(mode);
+        drawables.push_back(quad);
+    };
+    const auto update = [&](u32 frame) {
+        if (frame == 1) { // there is a sky by now
+            addQuad({-0.9f, 0.8f, 0}, cRed, KZQuadSpace::Screen, KZPass::UserInterface, false);
+            addQuad({-0.7f, 0.8f, 0}, {0, 0, 1, 0}, KZQuadSpace::Screen, KZPass::UserInterface, false,
+                    KZQuadBlendMode::AlphaBlended);
+            addQuad(cOnSand, cGreen, KZQuadSpace::World, KZPass::TranslucentGeometry, true);
+            addQuad(cBehindBox, cGreen, KZQuadSpace::World, KZPass::TranslucentGeometry, true);
+            auto* line = KZCreate<KZDrawableLineList>();
+            line->SetPoints({{40, -170, 5, 1}, {140, -170, 5, 1}});
+            line->SetTexture(gpGraphicsManager->GetSkyTexture());
+            line->mWidth = 30;
+            drawables.push_back(line);
+        }
+        for (KZDrawable* drawable : drawables)
+            drawable->Submit();
+        KZDebugPrimitiveDrawable* screen = gpGraphicsManager->GetDebugScreenDrawable();
+        screen->BeginQuads(cScreenSpace, cFillSolid);
+        screen->AddRect({-0.55f, 0.9f}, {-0.45f, 0.7f}, cBlue);
+        screen->EndQuads();
+        gpGraphicsManager->GetDebugDrawable()->AddSphere({300, 200, 20}, 20, cRed, cFillSolid);
+        gpGraphicsManager->GetDebugDrawable()->AddSphere(cBehindBox, 8, cRed, cFillSolid);
+    };
+    const auto finish = [&] {
+        for (KZDrawable* drawable : drawables)
+            gpObjectManager->DeleteObject(drawable);
+    };
+    const Picture picture =
+        Draw("primitives", {.arguments = "-gfx_quality 0", .update = update, .finish = finish});
+    const struct {
+        const char* name;
+        Place place;
+        char color;
+    } cases[] = {
+        {"quad on the screen", {0.05f, 0.1f}, 'r'}, {"transparent quad", {0.15f, 0.1f}, '-'},
+        {"debug quad", {0.25f, 0.1f}, 'b'},         {"quad in the world", {0.816f, 0.733f}, 'g'},
+        {"debug sphere", {0.742f, 0.267f}, 'r'},    {"quad and sphere behind the box", cBoxTop, '-'},
+    };
+    for (const auto& test : cases)
+        EXPECT_EQ(GetMainColor(picture.GetColor(test.place.x, test.place.y)), test.color) << test.name;
+    EXPECT_GT(picture.GetColor(0.64f, 0.81f).b, 200) << "line";
+}
+
+TEST(Pictures, GoOnThroughResizesAndMissingTextures) {
+    const Picture picture =
+        Draw("resized", {.arguments = "-shadows 1", .frames = 8, .update = [](u32 frame) {
+                             KZShadowsSettings& shadows =
+                                 gGlobalSettings.load()->GetEngineSettings()->mShadowsSettings;
+                             switch (frame) {
+                                 case 1:
+                                     gpGameManager->PostWindowResized(201, 113);
+                                     gpGraphicsManager->SetSkyTexture(nullptr);
+                                     break;
+                                 case 3: // minimised
+                                     gpGameManager->PostWindowResized(0, 0);
+                                     shadows.mShadowsEnabled = false;
+                                     break;
+                                 case 5:
+                                     gpGameManager->PostWindowResized(400, 225);
+                                     shadows.mShadowsEnabled = true;
+                                     break;
+                             }
+                         }});
+    ASSERT_EQ(picture.width, 400u);
+    ASSERT_EQ(picture.height, 225u);
+    const int sand = GetBrightness(picture.GetColor(cSand.x, cSand.y));
+    EXPECT_GT(sand, 400);
+    EXPECT_LT(GetBrightness(picture.GetColor(cBoxShadow.x, cBoxShadow.y)), sand - 120);
+}
+
+TEST(Pictures, ShowTwoCamerasSideBySideOrInEachOther) {
+    for (const bool isInset : {false, true}) {
+        // The second camera looks at the sky.
+        const auto update = [&](u32 frame) {
+            if (frame != 0)
+                return;
+            auto* camera = KZCreate<KZGameCamera>();
+            KZMatrix44 view;
+            view.SetLookDirection(KZVector3(0, 0.6f, 0.8f), KZVector3::cUnitZ);
+            view.SetTranslation({0, 0, 500});
+            camera->GetWorldPlacement().SetFromMatrix(view);
+            gpGraphicsManager->RequestScreenSegmentCount(2);
+            gpGraphicsManager->RequestScreenSegmentCamera(1, camera);
+            if (isInset) {
+                gpGraphicsManager->RequestRenderContext(
+                    1, {.mIsFullScreen = false, .mWidth = 100, .mHeight = 60});
+                gpGraphicsManager->RequestScreenSegmentViewport(1, {0.7f, 0.1f, 0.25f, 0.25f});
+            } else {
+                gpGraphicsManager->RequestScreenSegmentViewport(0, {0, 0, 0.5f, 1});
+                gpGraphicsManager->RequestScreenSegmentViewport(1, {0.5f, 0, 0.5f, 1});
+            }
+        };
+        const Picture picture =
+            Draw(isInset ? "inset" : "split", {.arguments = "-shadows 1", .frames = 5, .update = update});
+        const Picture::Color sky = picture.GetColor(0.8f, 0.2f);
+        const Picture::Color sand = picture.GetColor(isInset ? 0.9f : 0.45f, 0.9f);
+        EXPECT_GT(sky.b, sky.r) << isInset;
+        EXPECT_GT(sand.r, sand.b + 20) << isInset;
+    }
+}
+
+Picture ReadPicture(const fs::path& file) {
+    Picture picture;
+    int width, height, channels;
+    if (stbi_uc* pixels = stbi_load(file.c_str(), &width, &height, &channels, 4)) {
+        picture = {static_cast<u32>(width), static_cast<u32>(height), {pixels, pixels + width * height * 4}};
+        stbi_image_free(pixels);
+    }
+    return picture;
+}
+
+TEST(Pictures, AreWrittenToFilesInAnySize) {
+    const fs::path folder = fs::temp_directory_path() / ("pictures" + std::to_string(getpid()));
+    fs::create_directories(folder);
+    const auto finish = [&] { gpGraphicsManager->TakeScreenshot((folder / "shot").c_str()); };
+    DrawScene({.arguments = "-gfx_quality 0", .finish = finish});
+    const auto isPhotograph = [](const fs::path& file) { return file.extension() == ".jpg"; };
+    EXPECT_EQ(std::ranges::count_if(fs::directory_iterator(folder), isPhotograph), 1);
+
+    // The whole picture, and its quarters in the same size.
+    DrawScene({.arguments = "-gfx_quality 0 -hires 4100 1000", .finish = finish});
+    const Picture whole = ReadPicture(folder / "shot0001/screenshot.png");
+    ASSERT_EQ(whole.width, 2112u);
+    ASSERT_EQ(whole.height, 512u);
+    constexpr u32 cGrid = 16; // places on each side of a quarter
+    u32 numDifferent = 0;     // edges may be
+    for (u32 i = 0; i < 4; ++i) {
+        const Picture quarter =
+            ReadPicture(folder / KZFormat("shot0001/%u_%u.png", i % 2, i / 2).GetUtf8Ptr());
+        ASSERT_EQ(quarter.width, whole.width);
+        for (u32 j = 0; j < cGrid * cGrid; ++j) {
+            const f32 x = (static_cast<f32>(j % cGrid) + 0.5f) / cGrid;
+            const f32 y = (static_cast<f32>(j / cGrid) + 0.5f) / cGrid;
+            const Picture::Color color =
+                whole.GetColor((x + static_cast<f32>(i % 2)) / 2, (y + static_cast<f32>(i / 2)) / 2);
+            numDifferent += std::abs(GetBrightness(quarter.GetColor(x, y)) - GetBrightness(color)) > 15;
+        }
+    }
+    EXPECT_LT(numDifferent, 50u);
+    fs::remove_all(folder);
+}
+
+// Meant for the thread sanitizer above all.
+TEST(Pictures, ThingsComeAndGo) {
+    std::vector<KZSafePtr<KZGameObject3D>> balls;
+    std::vector<KZSafePtr<KZPointLightObject>> lights;
+    const Picture picture =
+        Draw("coming",
+             {.arguments = "-shadows 1", .width = 96, .height = 54, .frames = 100, .update = [&](u32 frame) {
+                  const KZVector3 position(static_cast<f32>(frame) * 3 - 150, -60, 14);
+                  balls.push_back(AddBall(position));
+                  lights.push_back(KZCreate<KZPointLightObject>());
+                  lights.back()->SetPosition(position);
+                  lights.back()->mRadius = 50;
+                  if (frame >= 5) {
+                      gpObjectManager->AddToDeleteList(balls[frame - 5]);
+                      gpObjectManager->AddToDeleteList(lights[frame - 5]);
+                  }
+              }});
+    EXPECT_EQ(picture.width, 96u);
 }
 
 } // namespace

@@ -112,6 +112,7 @@ std::unique_ptr<Shape> LoadModel(const std::string& name) {
 
 KZSafePtr<KZTextureAsset> sPalette;
 KZSafePtr<KZTextureAsset> sSurface;
+const Shape* sBall = nullptr;
 
 // Draws a shape as models are drawn.
 class ShapeDrawable : public KZPositionedDrawable {
@@ -213,6 +214,18 @@ private:
     KZShaderParameterBundle mParameters;
 };
 
+KZGameObject3D* Place(const Shape* shape, const KZVector3& position, f32 turn = 0) {
+    auto* object = KZCreate<KZGameObject3D>();
+    KZMatrix44 matrix;
+    matrix.SetRotationAboutAxis(KZVector3::cUnitZ, turn);
+    matrix.SetTranslation(position);
+    object->GetWorldPlacement().SetFromMatrix(matrix);
+    auto* drawable = KZCreate<ShapeDrawable>();
+    drawable->mShape = shape;
+    object->AddComponent<KZSimpleVisualComponent>()->SetModel(drawable);
+    return object;
+}
+
 class SceneMode : public KZApplicationMode {
 public:
     explicit SceneMode(const SceneOptions& options, Picture* picture)
@@ -228,7 +241,7 @@ public:
 
     void Update(f32 deltaTime) override {
         KZApplicationMode::Update(deltaTime);
-        if (!IsLoaded() || !gpGraphicsManager->IsLoaded())
+        if (!IsLoaded() || !gpGraphicsManager->IsLoaded() || !mPicture.pixels.empty())
             return;
         if (!mCamera)
             MakeScene();
@@ -246,6 +259,8 @@ public:
         mPicture.width = texture->GetDescription().width;
         mPicture.height = texture->GetDescription().height;
         mPicture.pixels = gpGraphicsDevice->GetHostDevice()->ReadTexture(texture);
+        for (std::size_t i = 3; i < mPicture.pixels.size(); i += 4) // the screen has no use for them
+            mPicture.pixels[i] = 255;
         if (mOptions.finish)
             mOptions.finish();
         gpGameManager->RequestQuit();
@@ -262,17 +277,6 @@ private:
     const Shape* Keep(std::unique_ptr<Shape> shape) {
         mShapes.push_back(std::move(shape));
         return mShapes.back().get();
-    }
-
-    static void Place(const Shape* shape, const KZVector3& position, f32 turn = 0) {
-        auto* object = KZCreate<KZGameObject3D>();
-        KZMatrix44 matrix;
-        matrix.SetRotationAboutAxis(KZVector3::cUnitZ, turn);
-        matrix.SetTranslation(position);
-        object->GetWorldPlacement().SetFromMatrix(matrix);
-        auto* drawable = KZCreate<ShapeDrawable>();
-        drawable->mShape = shape;
-        object->AddComponent<KZSimpleVisualComponent>()->SetModel(drawable);
     }
 
     static void AddLight(const KZVector3& position, const KZColor& color, f32 radius, f32 intensity) {
@@ -327,7 +331,8 @@ private:
         for (u32 i = 0; i < 9; ++i)
             Place(drifter, {-150.0f + 42 * i, 60 + 9 * std::sin(2.0f * i), 2}, -1.57f);
         Place(Keep(MakeSphere(24, cStone)), {-190, 130, 18});
-        Place(Keep(MakeSphere(14, cTeam)), {-150, -60, 14});
+        sBall = Keep(MakeSphere(14, cTeam));
+        Place(sBall, {-150, -60, 14});
         Place(Keep(MakeBox({20, 20, 30}, cSandDark)), {-200, -20, 30}, 0.5f);
         Place(Keep(MakeBox({12, 12, 12}, cDrifter)), {-40, -110, 12}, 0.3f);
         Place(Keep(MakeSphere(8, cCore)), {60, -90, 8});
@@ -370,6 +375,10 @@ Picture::Color Picture::GetColor(f32 x, f32 y) const {
             for (u32 channel = 0; channel < 3; ++channel)
                 sums[channel] += pixels[(i * width + j) * 4 + channel];
     return {sums[0] / 9, sums[1] / 9, sums[2] / 9};
+}
+
+KZGameObject3D* AddBall(const KZVector3& position) {
+    return Place(sBall, position);
 }
 
 Picture DrawScene(const SceneOptions& options) {

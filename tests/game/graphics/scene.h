@@ -4,6 +4,7 @@
 // drawn with the options given and handed back as a picture.
 //     const Picture picture = DrawScene("-gfx_quality 0");
 
+#include "engine/core/kzgameobject3d.h"
 #include "host/types.h"
 
 #include <functional>
@@ -13,7 +14,7 @@
 struct Picture {
     u32 width = 0;
     u32 height = 0;
-    std::vector<u8> pixels; // red, green, blue, alpha
+    std::vector<u8> pixels; // red, green, blue, 255
 
     struct Color {
         int r, g, b;
@@ -23,7 +24,7 @@ struct Picture {
 };
 
 struct SceneOptions {
-    std::string arguments; // of the program
+    std::string arguments = ""; // of the program
     u32 width = 320;
     u32 height = 180;
     u32 frames = 3; // drawn before the picture is taken
@@ -35,3 +36,6 @@ struct SceneOptions {
 
 // Without a display nobody sees it.
 Picture DrawScene(const SceneOptions& options);
+
+// One more thing in the scene, for the update function to make and to delete.
+KZGameObject3D* AddBall(const KZVector3& position);
