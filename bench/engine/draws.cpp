@@ -1,16 +1,11 @@
 // What a draw with new constants costs through an effect and its device context, against the same calls
 // written directly in OpenGL.
 
+#include "bench/effect.h"
 #include "bench/ratio.h"
-#include "engine/fileio/kzstream.h"
-#include "engine/graphics/device/kzgraphicsdevice.h"
-#include "engine/graphics/effectsframework/kzeffect.h"
 #include "engine/graphics/effectsframework/kzshaderparameterbundle.h"
 
 #include <epoxy/gl.h>
-
-#include <filesystem>
-#include <fstream>
 
 namespace {
 
@@ -36,24 +31,6 @@ Constants GetConstants(u32 draw) {
     Constants constants = {{}, {draw / f32(cDraws), 0, 0, 1}};
     constants.world.SetTranslation({draw % 100 * 0.02f - 1, draw / 100 * 0.02f - 1, 0});
     return constants;
-}
-
-KZRef<KZEffect> MakeEffect() {
-    const std::filesystem::path folder =
-        std::filesystem::temp_directory_path() / ("draws" + std::to_string(getpid()));
-    std::filesystem::create_directories(folder);
-    std::ofstream(folder / "plain.fx") << cEffect;
-    const std::filesystem::path compiler =
-        std::filesystem::read_symlink("/proc/self/exe").parent_path() / "effectcompiler";
-    const std::string compiled = (folder / "plain.out").string();
-    if (std::system((compiler.string() + " " + (folder / "plain.fx").string() + " " + compiled).c_str()) != 0)
-        std::exit(1);
-    auto effect = KZRef<KZEffect>::Adopt(gpGraphicsDevice->CreateEffect());
-    KZStream stream;
-    if (!stream.OpenAndReadAll(compiled.c_str()) || !effect->Read("plain.fx", &stream))
-        std::exit(1);
-    std::filesystem::remove_all(folder);
-    return effect;
 }
 
 class DirectDraws {
@@ -129,7 +106,7 @@ int main() {
     KZEffect::InitializeRegistries();
     {
         auto context = KZRef<KZGraphicsDeviceContext>::Adopt(gpGraphicsDevice->CreateDeviceContext(true));
-        const KZRef<KZEffect> effect = MakeEffect();
+        const KZRef<KZEffect> effect = bench::CompileEffect(cEffect);
         const auto vertices = KZRef<KZGraphicsBuffer>::Adopt(gpGraphicsDevice->CreateGraphicsBuffer());
         vertices->Initialize(KZGraphicsBufferKind::Vertex, sizeof cTriangle, 12, cTriangle);
         KZShaderParameterBundle bundle;
