@@ -6,6 +6,7 @@ TEXTURE_2D(gSamplerShadow, 4)
 
 cbuffer ShadowBlurConstants : register(b7) {
     float4 gGauss9Offset;
+    float4 gSeenUVScaleAndBias; // from the quad to the part of the map that is seen
 };
 
 float4 ShadowPixel(ModelVaryings v) : SV_Target0 {
@@ -15,9 +16,10 @@ float4 ShadowPixel(ModelVaryings v) : SV_Target0 {
 
 // Nine texels by five samples, since each takes the mean of two.
 float4 ShadowBlurPixel(QuadVaryings v) : SV_Target0 {
-    float4 sum = SAMPLE_LEVEL(gSamplerShadow, v.uv, 0) * 0.2042;
+    float2 uv = v.uv * gSeenUVScaleAndBias.xy + gSeenUVScaleAndBias.zw;
+    float4 sum = SAMPLE_LEVEL(gSamplerShadow, uv, 0) * 0.2042;
     for (int side = -1; side <= 1; side += 2)
-        sum += SAMPLE_LEVEL(gSamplerShadow, v.uv + gGauss9Offset.zw * side, 0) * 0.3081 +
-               SAMPLE_LEVEL(gSamplerShadow, v.uv + gGauss9Offset.xy * side, 0) * 0.0898;
+        sum += SAMPLE_LEVEL(gSamplerShadow, uv + gGauss9Offset.zw * side, 0) * 0.3081 +
+               SAMPLE_LEVEL(gSamplerShadow, uv + gGauss9Offset.xy * side, 0) * 0.0898;
     return sum;
 }

@@ -45,7 +45,7 @@ float GetSunVisibility(float3 position) {
     float2 moments = SAMPLE_LEVEL(gSamplerObjectShadows, projected.xy * float2(0.5, -0.5) + 0.5, 0).rg;
     float mean = moments.x * 2 - 1;
     float variance = max(moments.y - mean * mean, gObjectShadowsEpsilon);
-    float behind = projected.z * 2 - 1 - mean;
+    float behind = saturate(projected.z) * 2 - 1 - mean; // what lies below the scene is as low as its ground
     float visibility = behind <= 0 ? 1 : pow(variance / (variance + behind * behind), gVarianceShadowMapPower);
     // Outside the map there is light; on the way there the shadows fade.
     float inside = saturate((1 - max(abs(projected.x), abs(projected.y))) * gShadowFadeMulitplier);

@@ -8,6 +8,8 @@
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 #include "engine/utilities/debug/kzlog.h"
 
+#include <algorithm>
+
 void KZScreenSegment::SetCamera(KZGameCamera* camera) {
     mCamera = camera;
     SetViewport(mViewport);
@@ -17,6 +19,49 @@ void KZScreenSegment::SetViewport(const KZViewport& viewport) {
     mViewport = viewport;
     if (mCamera && viewport.mHeight > 0)
         mCamera->SetAspectRatio(viewport.mWidth / viewport.mHeight * gpGraphicsManager->GetAspectRatio());
+}
+
+// Where the shadows fall that the camera sees: the corners of its view between the scene's lowest and highest
+// places, in the shadow map.
+static KZTile FindSeenShadows(const KZSegmentFrameValues& values) {
+    constexpr f32 cStep = 1 / 64.0f; // whole texels, and enough of them for the map's blur
+    constexpr u32 cCorners = 8;
+    KZVector3 corners[cCorners];
+    for (u32 i = 0; i < cCorners; ++i)
+        corners[i] = values.mInverseViewProjection.TransformCoord(
+            {i & 1 ? 1.0f : -1.0f, i & 2 ? 1.0f : -1.0f, i & 4 ? 1.0f : 0.0f});
+    const KZMatrix44 toMap = values.mShadowMatrix * values.mWarpedShadowMatrix;
+    KZVector2 least(1, 1);
+    KZVector2 most(-1, -1);
+    const auto addEdge = [&](const KZVector3& from, const KZVector3& to) {
+        const auto findHeight = [&](f32 z) { return std::clamp((z - from.z) / (to.z - from.z), 0.0f, 1.0f); };
+        const f32 ends[] = {findHeight(gpLightManager->GetSceneMin().z),
+                            findHeight(gpLightManager->GetSceneMax().z)};
+        if (ends[0] == ends[1])
+            return; // all of it lies above or below
+        for (const f32 end : ends) {
+            const KZVector4 point = toMap.Transform({from + (to - from) * end, 1});
+            if (point.w <= 0) { // behind a warped map's vanishing point
+                least = {-1, -1};
+                most = {1, 1};
+                return;
+            }
+            const f32 x = std::clamp(point.x / point.w, -1.0f, 1.0f);
+            const f32 y = std::clamp(point.y / point.w, -1.0f, 1.0f);
+            least = {std::min(least.x, x), std::min(least.y, y)};
+            most = {std::max(most.x, x), std::max(most.y, y)};
+        }
+    };
+    for (u32 i = 0; i < cCorners; ++i)
+        for (const u32 axis : {1, 2, 4})
+            if (!(i & axis))
+                addEdge(corners[i], corners[i | axis]);
+    if (least.x >= most.x || least.y >= most.y)
+        return {};
+    const auto roundDown = [](f32 value) { return std::floor(value / cStep - 1) * cStep; };
+    const f32 left = roundDown(least.x);
+    const f32 top = -roundDown(-most.y);
+    return {left, top, -roundDown(-most.x) - left, top - roundDown(least.y)};
 }
 
 void KZScreenSegment::UpdateValues() {
@@ -46,6 +91,7 @@ void KZScreenSegment::UpdateValues() {
     f32 extent = 1000.0f;
     gpLightManager->GetShadowMatrix(&values.mShadowMatrix, camera, &values.mShadowVolume, &extent);
     gpLightManager->GetWarpedShadowMatrix(&values.mWarpedShadowMatrix, camera);
+    values.mSeenShadows = FindSeenShadows(values);
     values.mShadowSizeScale = static_cast<f32>(gpGraphicsManager->GetShadowMapSize()) * 2.0f / extent;
 }
 
@@ -101,7 +147,9 @@ void KZScreenSegment::SetShaderGlobals(KZGraphicsDeviceContext* context, const K
 
     const SharedConstants transforms(context, "TransformGlobals");
     transforms.Set("gCameraViewProjectionMatrix",
-                   isShadowPass ? values.mShadowMatrix * values.mWarpedShadowMatrix : values.mViewProjection);
+                   isShadowPass
+                       ? values.mShadowMatrix * values.mWarpedShadowMatrix * values.mSeenShadows.GetMatrix()
+                       : values.mViewProjection);
     transforms.Set("gCameraInvViewProjectionMatrix", values.mInverseViewProjection);
     transforms.Set("gCameraLastInvViewProjectionMatrix", values.mLastInverseViewProjection);
     transforms.Set("gInvProjectionMatrix", values.mInverseProjection);
@@ -127,13 +175,7 @@ void KZScreenSegment::ShowTile(const KZScreenSegment& other, const KZTile& tile,
     const f32 vertical = 1.0f / std::tan(values.mFieldOfView / aspectRatio * cDegreesToRadians);
     values.mProjection.m[0][0] = vertical / aspectRatio;
     values.mProjection.m[2][1] = vertical;
-    // The tile's part of the clip space becomes the whole.
-    const f32 x = 2 / tile.mWidth;
-    const f32 y = 2 / tile.mHeight;
-    values.mProjection = values.mProjection * KZMatrix44(x, 0, 0, 0, //
-                                                         0, y, 0, 0, //
-                                                         0, 0, 1, 0, //
-                                                         -1 - x * tile.mLeft, 1 - y * tile.mTop, 0, 1);
+    values.mProjection = values.mProjection * tile.GetMatrix();
     values.mInverseProjection = XMMatrixInverse(values.mProjection);
     values.mViewProjection = values.mView * values.mProjection;
     values.mInverseViewProjection = XMMatrixInverse(values.mViewProjection);

@@ -10,7 +10,7 @@
 
 class KZRenderPass;
 
-// The part of a camera's picture that is drawn, in clip space: left and top edge, width and height.
+// A part of a picture, in clip space: left and top edge, width and height.
 struct KZTile {
     f32 mLeft = -1;
     f32 mTop = 1;
@@ -21,6 +21,15 @@ struct KZTile {
     // w.
     KZVector4 GetUVScaleAndBias() const {
         return {0.5f * mWidth, 0.5f * mHeight, 0.5f * (mLeft + 1), 0.5f - 0.5f * mTop};
+    }
+    KZViewport GetViewport() const {
+        return {0.5f * (mLeft + 1), 0.5f - 0.5f * mTop, 0.5f * mWidth, 0.5f * mHeight};
+    }
+    // Follows a projection, of whose clip space the tile becomes the whole.
+    KZMatrix44 GetMatrix() const {
+        const f32 x = 2 / mWidth;
+        const f32 y = 2 / mHeight;
+        return {x, 0, 0, 0, 0, y, 0, 0, 0, 0, 1, 0, -1 - x * mLeft, 1 - y * mTop, 0, 1};
     }
 };
 
@@ -42,6 +51,7 @@ struct KZSegmentFrameValues {
     KZMatrix44 mWarpedShadowMatrix; // follows it
     KZFrustum mShadowVolume;        // what may throw a shadow into the picture
     f32 mShadowSizeScale = 0;       // texels of the shadow map for each unit of a radius
+    KZTile mSeenShadows;            // the part of the map that the picture needs
 };
 
 class KZScreenSegment : public KZSafePtrType {

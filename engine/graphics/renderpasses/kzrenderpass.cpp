@@ -131,13 +131,17 @@ u32 KZRenderPass::Render(KZGraphicsDeviceContext* context, KZScreenSegment* segm
     mpSegment = segment;
     context->BeginRenderPass(this, segment->mpRenderContext);
     BeginRender(context);
-    const KZViewport whole;
-    context->SetViewport(mRendersToBackBuffer ? &segment->GetViewport() : &whole);
+    const KZViewport viewport = GetViewport();
+    context->SetViewport(&viewport);
     segment->SetShaderGlobals(context, *this);
     const u32 count = RenderBuckets(context);
     EndRender(context);
     context->EndRenderPass(this, segment->mpRenderContext);
     return count;
+}
+
+KZViewport KZRenderPass::GetViewport() const {
+    return mRendersToBackBuffer ? mpSegment->GetViewport() : KZViewport();
 }
 
 void KZRenderPass::BeginRender(KZGraphicsDeviceContext* context) {

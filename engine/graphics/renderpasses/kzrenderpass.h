@@ -88,6 +88,8 @@ public:
 
 protected:
     void CreateRenderTargets(u32 width, u32 height, KZTexture* sceneDepth);
+    // The part of the target that is drawn.
+    virtual KZViewport GetViewport() const;
     virtual void BeginRender(KZGraphicsDeviceContext* context);
     virtual u32 RenderBuckets(KZGraphicsDeviceContext* context);
     virtual void EndRender(KZGraphicsDeviceContext* context);

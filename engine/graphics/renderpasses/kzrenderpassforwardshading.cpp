@@ -12,7 +12,8 @@ void KZRenderPassForwardShading::BeginRender(KZGraphicsDeviceContext* context) {
             continue;
         const KZEffectValues values(context, effect);
         if (gpGraphicsManager->GetRenderMode() == KZRenderMode::DeferredLighting) {
-            const KZRenderPass* lights = context->GetCurrentRenderContext()->GetPass(KZPass::GBufferAccumulation);
+            const KZRenderPass* lights =
+                context->GetCurrentRenderContext()->GetPass(KZPass::GBufferAccumulation);
             values.Set("gSamplerLight", lights->GetColorTexture());
         } else {
             gpLightManager->SetLightingValues(context, effect);

@@ -2,6 +2,7 @@
 
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzpostprocess.h"
+#include "engine/graphics/kzscreensegment.h"
 
 #include <algorithm>
 
@@ -33,6 +34,10 @@ KZTexture* KZRenderPassShadows::GetColorTexture(u32 /*index*/) const {
     return mBlurred->GetColorTarget(0);
 }
 
+KZViewport KZRenderPassShadows::GetViewport() const {
+    return GetScreenSegment().GetValues().mSeenShadows.GetViewport();
+}
+
 void KZRenderPassShadows::EndRender(KZGraphicsDeviceContext* context) {
     KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::Models);
     if (!effect)
@@ -40,6 +45,7 @@ void KZRenderPassShadows::EndRender(KZGraphicsDeviceContext* context) {
     const f32 texel = 1 / static_cast<f32>(mSize);
     const auto blur = [&](KZTexture* source, KZRenderTargetSet* target, const KZVector4& offsets) {
         const KZEffectValues values(context, effect);
+        values.Set("gSeenUVScaleAndBias", GetScreenSegment().GetValues().mSeenShadows.GetUVScaleAndBias());
         values.Set("gSamplerShadow", source);
         values.Set("gGauss9Offset", offsets);
         context->SetRenderTargetSet(target);

@@ -12,6 +12,7 @@ public:
     KZTexture* GetColorTexture(u32 index = 0) const override;
 
 protected:
+    KZViewport GetViewport() const override;
     void EndRender(KZGraphicsDeviceContext* context) override;
 
 private:
