@@ -92,7 +92,12 @@ void KZScreenSegment::UpdateValues() {
     gpLightManager->GetShadowMatrix(&values.mShadowMatrix, camera, &values.mShadowVolume, &extent);
     gpLightManager->GetWarpedShadowMatrix(&values.mWarpedShadowMatrix, camera);
     values.mSeenShadows = FindSeenShadows(values);
-    values.mShadowSizeScale = static_cast<f32>(gpGraphicsManager->GetShadowMapSize()) * 2.0f / extent;
+    // In a warped map things have the size that they have in its middle.
+    constexpr f32 cStep = 0.01f;
+    const KZMatrix44& warp = values.mWarpedShadowMatrix;
+    const f32 growth = (warp.TransformCoord({cStep, 0, 0}) - warp.TransformCoord({})).Length() / cStep;
+    values.mShadowSizeScale =
+        growth * static_cast<f32>(gpGraphicsManager->GetShadowMapSize()) * 2.0f / extent;
 }
 
 u32 KZScreenSegment::GetVisibilityMask(const KZSphere& sphere, bool testShadow) const {

@@ -129,6 +129,8 @@ void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera
     const KZVector3 edge =
         forward * static_cast<f32>(std::cos(halfAngle)) - up * static_cast<f32>(std::sin(halfAngle));
     const f32 height = camera->GetMoveTarget().z - position.z;
+    if (height >= 0 || edge.z >= 0)
+        return; // they do not meet
     const auto project = [&](const KZVector3& direction) {
         const KZVector3 point = shadow.TransformCoord(position + direction * (height / direction.z));
         return KZVector2(point.x, point.y);
@@ -150,7 +152,10 @@ void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera
         for (f32& value : row)
             value /= leastW;
     toSquare.m[2][2] = 1;
-    *out = toSquare * KZMatrix44(2, 0, 0, 0, 0, 2, 0, 0, 0, 0, 1, 0, -1, -1, 0, 1);
+    // What is seen stays clear of the map's rim, where the shadows fade.
+    constexpr f32 cReach = 0.75f;
+    *out =
+        toSquare * KZMatrix44(2 * cReach, 0, 0, 0, 0, 2 * cReach, 0, 0, 0, 0, 1, 0, -cReach, -cReach, 0, 1);
 }
 
 // Values for shaders.
