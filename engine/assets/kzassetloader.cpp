@@ -5,7 +5,11 @@
 #include "engine/utilities/debug/kzlog.h"
 
 KZAssetLoader::~KZAssetLoader() {
-    for (const auto& [key, asset] : mPendingAssets) {
+    StopWaiting();
+}
+
+void KZAssetLoader::StopWaiting() {
+    for (const auto& [key, asset] : std::exchange(mPendingAssets, {})) {
         if (asset)
             asset->Release();
     }

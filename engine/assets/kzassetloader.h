@@ -48,6 +48,8 @@ public:
 
     // Loaded becomes NotStarted, so that the next load runs its hooks again.
     void PrepareReload();
+    // Gives up the required assets that have not come yet.
+    void StopWaiting();
 
     // The asset manager's answer.
     void ReportLoadComplete(KZAsset* asset, bool success);

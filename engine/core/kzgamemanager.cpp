@@ -285,7 +285,12 @@ void KZGameManager::ShutdownOnJobThreads() {
         gpObjectManager->DeleteObject(std::exchange(gpParticleSystem, nullptr));
         gpGraphicsManager->Shutdown();
     });
-    RunOn(cUpdateThreadType, [] { gpAssetManager->Shutdown(); });
+    RunOn(cUpdateThreadType, [this] {
+        gpNetworkManager->StopWaiting();
+        for (KZManager* manager : mManagers)
+            manager->StopWaiting();
+        gpAssetManager->Shutdown();
+    });
 }
 
 void KZGameManager::DeleteManagers() {
