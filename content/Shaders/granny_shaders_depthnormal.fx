@@ -4,6 +4,8 @@
     "states": {
         "Solid": { "Cull": "Front" },
         "Again": { "DepthComparison": "LessEqual", "DepthWrite": false },
+        "Over": { "DepthComparison": "LessEqual", "DepthWrite": false },
+        "Blended": { "Blend": true, "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" },
         "FullScreen": { "Cull": "None", "DepthTest": false, "DepthWrite": false }
     },
     "techniques": [
@@ -28,6 +30,15 @@
         { "name": "ObjectShadows_Instanced", "vertex": "InstancedVertex", "pixel": "ShadowPixel", "layout": "InstancedGrannyPngbt33332",
           "states": "Solid" },
 
+        { "name": "Translucent_Rigid", "vertex": "MarkVertex", "pixel": "MarkPixel", "layout": "PosUVNormal",
+          "states": [{ "Cull": "None" }, "Over", "Blended"] },
+        { "name": "TranslucentGlass_Skinned_NormalMapped", "vertex": "SkinnedVertex", "pixel": "GlassPixel",
+          "layout": "GrannyPwngbt343332", "states": ["Solid", "Over", "Blended"] },
+        { "name": "GlassDistortion_Skinned_NormalMapped", "vertex": "SkinnedVertex", "pixel": "GlassDistortionPixel",
+          "layout": "GrannyPwngbt343332", "states": ["Solid", "Over"] },
+        { "name": "FirstPersonArms", "vertex": "SkinnedVertex", "pixel": "ArmsPixel", "layout": "GrannyPwngbt343332",
+          "states": "Solid" },
+
         { "name": "ShadowBlur", "vertex": "QuadVertex", "pixel": "ShadowBlurPixel", "layout": "PosUV",
           "states": "FullScreen" }
     ]
@@ -35,6 +46,7 @@
 */
 #include "granny_model.hlsl"
 #include "granny_shadows.hlsl"
+#include "granny_translucent.hlsl"
 
 // Drawn twice: first the normals, for the lights to work with, then the colours under the light that these have
 // added up.

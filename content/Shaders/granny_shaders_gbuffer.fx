@@ -3,6 +3,8 @@
     "samplers": { "gSamplerShadow": { "address": "Clamp" } },
     "states": {
         "Solid": { "Cull": "Front" },
+        "Over": { "DepthComparison": "LessEqual", "DepthWrite": false },
+        "Blended": { "Blend": true, "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" },
         "FullScreen": { "Cull": "None", "DepthTest": false, "DepthWrite": false }
     },
     "techniques": [
@@ -20,6 +22,15 @@
         { "name": "ObjectShadows_Instanced", "vertex": "InstancedVertex", "pixel": "ShadowPixel", "layout": "InstancedGrannyPngbt33332",
           "states": "Solid" },
 
+        { "name": "Translucent_Rigid", "vertex": "MarkVertex", "pixel": "MarkPixel", "layout": "PosUVNormal",
+          "states": [{ "Cull": "None" }, "Over", "Blended"] },
+        { "name": "TranslucentGlass_Skinned_NormalMapped", "vertex": "SkinnedVertex", "pixel": "GlassPixel",
+          "layout": "GrannyPwngbt343332", "states": ["Solid", "Over", "Blended"] },
+        { "name": "GlassDistortion_Skinned_NormalMapped", "vertex": "SkinnedVertex", "pixel": "GlassDistortionPixel",
+          "layout": "GrannyPwngbt343332", "states": ["Solid", "Over"] },
+        { "name": "FirstPersonArms", "vertex": "SkinnedVertex", "pixel": "ArmsPixel", "layout": "GrannyPwngbt343332",
+          "states": "Solid" },
+
         { "name": "ShadowBlur", "vertex": "QuadVertex", "pixel": "ShadowBlurPixel", "layout": "PosUV",
           "states": "FullScreen" }
     ]
@@ -27,6 +38,7 @@
 */
 #include "granny_model.hlsl"
 #include "granny_shadows.hlsl"
+#include "granny_translucent.hlsl"
 
 #if defined(MATERIAL)
 GBuffer GBufferPixel(ModelVaryings v) {

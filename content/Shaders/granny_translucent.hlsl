@@ -1,0 +1,45 @@
+// What models draw over the finished scene, the same in every render mode.
+
+cbuffer ModelLight : register(b9) {
+    float4 gLightColor;
+    float3 gLightDirection;
+    float gLightIntensity;
+};
+
+// Marks on the ground and the like, in the colours of their texture.
+struct MarkVaryings {
+    float4 position : SV_Position;
+    float2 uv : TEXCOORD0;
+};
+
+MarkVaryings MarkVertex(float3 position : POSITION, float2 uv : TEXCOORD0, float3 normal : NORMAL) {
+    MarkVaryings v;
+    v.position = mul(mul(float4(position, 1), gWorldMatrix), gCameraViewProjectionMatrix);
+    v.uv = uv;
+    return v;
+}
+
+float4 MarkPixel(MarkVaryings v) : SV_Target0 {
+    float4 color = SAMPLE(gSamplerDiffuse, v.uv);
+    return float4(ToLinear(color.rgb), color.a);
+}
+
+// A body of glass shows at its edges, and bends what lies behind it.
+float4 GlassPixel(ModelVaryings v) : SV_Target0 {
+    float facing = abs(dot(normalize(v.normal), normalize(gCameraPosition - v.world)));
+    float edge = pow(1 - facing, 2);
+    return float4(lerp(ToLinear(SAMPLE(gSamplerDiffuse, v.uv).rgb), 1, 0.5), 0.08 + 0.5 * edge);
+}
+
+float4 GlassDistortionPixel(ModelVaryings v) : SV_Target0 {
+    float3 normal = normalize(v.normal);
+    float2 bend = float2(dot(normal, gCameraRight), -dot(normal, gCameraUp));
+    return float4(bend * 0.25 + 0.5, 0, 1);
+}
+
+// The player's own arms, under the light that they are given.
+float4 ArmsPixel(ModelVaryings v) : SV_Target0 {
+    float3 albedo = ToLinear(SAMPLE(gSamplerDiffuse, v.uv).rgb);
+    float light = 0.4 + gLightIntensity * saturate(dot(normalize(v.normal), -gLightDirection));
+    return float4(albedo * gLightColor.rgb * light, 1);
+}
