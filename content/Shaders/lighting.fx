@@ -58,7 +58,6 @@ cbuffer LightConstants : register(b3) {
     float gSpotLightCosOuterAngle;
     float4 gSSAOUVScaleAndBias;
     float gSpotLightCosInnerAngle;
-    float gInvObjectsShadowMapSize;
     float gSpecularPower;
 };
 

@@ -1,9 +1,9 @@
 // The graphics manager's frame: what changes between two frames, and the Render job.
 
+#include "engine/core/kzenginesettings.h"
 #include "engine/core/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
-#include "engine/core/kzenginesettings.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/graphics/kzdrawable.h"

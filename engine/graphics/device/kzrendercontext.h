@@ -27,10 +27,9 @@ enum class KZPass : u8 {
     PostProcessLUT,
     DebugPlayerScreen,
     DebugFullScreen,
-    VideoPlayers,
     UserInterface,
 };
-constexpr u32 cPassCount = 19;
+constexpr u32 cPassCount = 18;
 
 struct KZRenderContext {
     u16 mWidth = 0;

@@ -141,7 +141,6 @@ u32 KZDirectionalLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context,
     const KZEffectValues values(context, effect);
     values.Set("gSamplerSSAO", occlusion ? occlusion->GetColorTexture() : nullptr);
     values.Set("gSSAOUVScaleAndBias", pass->GetScreenSegment().GetTile().GetUVScaleAndBias());
-    values.Set("gInvObjectsShadowMapSize", 1.0f / static_cast<f32>(gpGraphicsManager->GetShadowMapSize()));
     values.Set("gSpecularPower", gpGraphicsManager->GetSettings().mSpecularPower);
 
     const KZGraphicsQuality& quality = gpGraphicsManager->GetQuality();

@@ -32,7 +32,6 @@ const char* KZRenderPass::GetName() const {
                                                        "PostProcessLUT",
                                                        "DebugPlayerScreen",
                                                        "DebugFullScreen",
-                                                       "VideoPlayers",
                                                        "UserInterface"};
     return cNames[static_cast<u32>(mId)];
 }
