@@ -108,8 +108,10 @@ KZMatrix44 KZComputeQuadToSquare(const KZVector2& p0, const KZVector2& p1, const
 }
 
 void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera) const {
+    constexpr u32 cFineEnough = 4; // as it is; and of a plain map only the part that is seen costs time
     *out = KZMatrix44();
-    if (!mSun || !gpGraphicsManager->GetShadowsSettings().mWarpedShadowsEnabled)
+    if (!mSun || !gpGraphicsManager->GetShadowsSettings().mWarpedShadowsEnabled ||
+        gpGraphicsManager->GetQuality().mShadows >= cFineEnough)
         return;
     KZFrustum volume;
     f32 extent;

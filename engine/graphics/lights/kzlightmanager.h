@@ -69,7 +69,8 @@ public:
     // Where the shadow map lies for what the camera sees: from the world to x and y in -1 to 1, depth in 0 to
     // 1. Volume and extent, half its width, are written only when there is a sun.
     void GetShadowMatrix(KZMatrix44* out, KZGameCamera* camera, KZFrustum* volume, f32* extent) const;
-    // Follows that matrix and gives what is near more of the map; the identity unless settings ask for it.
+    // Follows that matrix and gives what is near more of the map, when settings ask for it and the map is not fine
+    // enough without; else the identity.
     void GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera) const;
 
     // On the render thread.
