@@ -15,6 +15,11 @@
 #include <thread>
 #include <vector>
 
+// The address sanitizer asks this. The display's libraries keep some memory to the end.
+extern "C" const char* __asan_default_options() {
+    return "detect_leaks=0";
+}
+
 namespace {
 
 using namespace host::window;
