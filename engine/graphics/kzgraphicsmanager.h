@@ -39,10 +39,14 @@ struct KZGraphicsQuality {
 enum class KZStandardEffect : u32 {
     Quad,
     DebugPrimitive,
+    Font,
     Lighting,
     ParticleEffects,
     PostProcess,
     PostProcessBloom,
+    PostProcessDistortion,
+    PostProcessDrawTexturedQuad,
+    PostProcessMotionBlur,
     PostProcessGBufferFog,
     PostProcessLUT,
     Reticle,
@@ -54,7 +58,7 @@ enum class KZStandardEffect : u32 {
     Models, // these two are others for each render mode
     Terrain,
 };
-constexpr u32 cNumStandardEffects = 16;
+constexpr u32 cNumStandardEffects = 20;
 
 // What a screen segment is drawn with: the targets of the whole window, or some of its own in another size.
 struct KZRenderContextRequest {

@@ -3,6 +3,7 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzobjectmanager.h"
+#include "engine/graphics/effectsframework/kzeffectvalues.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/lights/kzlightmanager.h"
@@ -251,6 +252,49 @@ TEST(Pictures, AreWrittenToFilesInAnySize) {
     }
     EXPECT_LT(numDifferent, 50u);
     fs::remove_all(folder);
+}
+
+TEST(Pictures, TakeStepsThatTheRendererLeavesToOthers) {
+    Picture picture;
+    const auto finish = [&] {
+        KZGraphicsDeviceContext* context = gpGraphicsManager->GetImmediateContext();
+        context->SetRenderTargetSet(nullptr);
+        context->Clear(cClearColor, {0, 0, 0, 1}, 1, 0);
+        const auto draw = [&](KZStandardEffect standard, const char* technique, const KZViewport& viewport,
+                              const auto& setValues) {
+            KZEffect* effect = gpGraphicsManager->GetEffect(standard);
+            ASSERT_TRUE(effect) << technique;
+            const KZEffectValues values(context, effect);
+            values.Set("gSamplerBase", gpGraphicsManager->GetSkyTexture());
+            setValues(values);
+            context->SetViewport(&viewport);
+            gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, technique);
+        };
+        draw(KZStandardEffect::PostProcessDrawTexturedQuad, "RenderTexturedQuad", {},
+             [](const KZEffectValues& values) {
+                 values.Set("gQuadRect", KZVector4(0, 0.5f, 0.5f, 0.5f));
+                 values.Set("gQuadColor", KZVector4(1, 0, 0, 1));
+             });
+        draw(KZStandardEffect::PostProcessMotionBlur, "RenderMotionBlur", {0.5f, 0, 0.5f, 0.5f},
+             [](const KZEffectValues& values) { values.Set("gMotionBlurScale", 1.0f); });
+        draw(KZStandardEffect::PostProcessDistortion, "RenderDistortion", {0.5f, 0.5f, 0.5f, 0.5f},
+             [](const KZEffectValues& values) { values.Set("gDistortionScale", 0.0f); });
+        context->Reset();
+        picture = ReadBackBuffer();
+    };
+    DrawScene({.arguments = "-gfx_quality 0", .finish = finish});
+    ASSERT_FALSE(picture.pixels.empty());
+    EXPECT_EQ(GetBrightness(picture.GetColor(0.25f, 0.25f)), 0);
+    const Picture::Color red = picture.GetColor(0.25f, 0.75f);
+    EXPECT_GT(red.r, 50);
+    EXPECT_EQ(red.g + red.b, 0);
+    // The camera stands still, so that all else is the sky as it is.
+    const Picture::Color blurred = picture.GetColor(0.75f, 0.25f);
+    const Picture::Color bent = picture.GetColor(0.75f, 0.75f);
+    EXPECT_NEAR(blurred.r, red.r, 3);
+    EXPECT_NEAR(bent.r, red.r, 3);
+    EXPECT_GT(bent.b, 50);
+    EXPECT_NEAR(blurred.b, bent.b, 3);
 }
 
 // Meant for the thread sanitizer above all.

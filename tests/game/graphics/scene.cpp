@@ -255,12 +255,7 @@ public:
     void EndFrame() override {
         if (mFrame < mOptions.frames + 2 || !mPicture.pixels.empty())
             return;
-        const host::graphics::TextureRef& texture = gpGraphicsDevice->GetBackBuffer()->GetTexture();
-        mPicture.width = texture->GetDescription().width;
-        mPicture.height = texture->GetDescription().height;
-        mPicture.pixels = gpGraphicsDevice->GetHostDevice()->ReadTexture(texture);
-        for (std::size_t i = 3; i < mPicture.pixels.size(); i += 4) // the screen has no use for them
-            mPicture.pixels[i] = 255;
+        mPicture = ReadBackBuffer();
         if (mOptions.finish)
             mOptions.finish();
         gpGameManager->RequestQuit();
@@ -375,6 +370,15 @@ Picture::Color Picture::GetColor(f32 x, f32 y) const {
             for (u32 channel = 0; channel < 3; ++channel)
                 sums[channel] += pixels[(i * width + j) * 4 + channel];
     return {sums[0] / 9, sums[1] / 9, sums[2] / 9};
+}
+
+Picture ReadBackBuffer() {
+    const host::graphics::TextureRef& texture = gpGraphicsDevice->GetBackBuffer()->GetTexture();
+    Picture picture{texture->GetDescription().width, texture->GetDescription().height,
+                    gpGraphicsDevice->GetHostDevice()->ReadTexture(texture)};
+    for (std::size_t i = 3; i < picture.pixels.size(); i += 4) // the screen has no use for them
+        picture.pixels[i] = 255;
+    return picture;
 }
 
 KZGameObject3D* AddBall(const KZVector3& position) {

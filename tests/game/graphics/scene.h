@@ -37,5 +37,8 @@ struct SceneOptions {
 // Without a display nobody sees it.
 Picture DrawScene(const SceneOptions& options);
 
+// On the render thread.
+Picture ReadBackBuffer();
+
 // One more thing in the scene, for the update function to make and to delete.
 KZGameObject3D* AddBall(const KZVector3& position);
