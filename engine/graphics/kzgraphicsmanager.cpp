@@ -64,6 +64,12 @@ void KZGraphicsManager::InitQualitySettings() {
 }
 
 void KZGraphicsManager::LoadEffects() {
+    for (u32 i = 0; i < cNumStandardEffects; ++i)
+        LoadEffect(static_cast<KZStandardEffect>(i));
+}
+
+// In place of the one that is there.
+void KZGraphicsManager::LoadEffect(KZStandardEffect effect) {
     static constexpr const char* cNames[cNumStandardEffects] = {"quad",
                                                                 "debug_primitive",
                                                                 "font",
@@ -85,12 +91,13 @@ void KZGraphicsManager::LoadEffects() {
                                                                 "granny_shaders",
                                                                 "terrain"};
     static constexpr const char* cModes[] = {"_depthnormal", "_gbuffer", "_forward"};
-    for (u32 i = 0; i < cNumStandardEffects; ++i) {
-        const bool dependsOnMode = i >= static_cast<u32>(KZStandardEffect::Models);
-        const KZString name = KZFormat("Shaders/%s%s.fx", cNames[i],
-                                       dependsOnMode ? cModes[static_cast<u32>(mRenderMode)] : "");
-        mEffects[i] = KZCheckedCast<KZEffectAsset>(AddRequiredAsset(name, 0, KZEffectAsset::ClassType()));
-    }
+    const bool dependsOnMode = effect >= KZStandardEffect::Models;
+    const KZString name = KZFormat("Shaders/%s%s.fx", cNames[static_cast<u32>(effect)],
+                                   dependsOnMode ? cModes[static_cast<u32>(mRenderMode)] : "");
+    KZSafePtr<KZEffectAsset>& asset = mEffects[static_cast<u32>(effect)];
+    if (asset)
+        gpAssetManager->ReleaseAsset(asset->GetRadId());
+    asset = KZCheckedCast<KZEffectAsset>(AddRequiredAsset(name, 0, KZEffectAsset::ClassType()));
 }
 
 bool KZGraphicsManager::RenderThreadInitialize(const KZManagerInitParams* params) {

@@ -109,6 +109,10 @@ public:
     KZGameCamera* GetScreenSegmentCamera(u32 index) const;
     virtual bool SupportsScreenSegmentCount(u32 count) const = 0;
 
+    // Happens at the end of the frame, too. The picture stands still until the mode's effects have loaded. Who
+    // keeps parameters of the effects for models or terrain asks for them anew when the effect is another one.
+    void RequestRenderMode(KZRenderMode mode) { mRequestedRenderMode = mode; }
+
     // What applies to the frame: changed in End Frame only, so that every job may read it.
     const KZGraphicsSettings& GetSettings() const { return mSettings; }
     const KZShadowsSettings& GetShadowsSettings() const { return mShadowsSettings; }
@@ -153,7 +157,7 @@ protected:
     // Makes targets for a render context of a new size, and its passes when it has none. On the render
     // thread.
     virtual void CreateScreenRenderTargets(KZRenderContext* renderContext) = 0;
-    // Takes away targets and passes.
+    // Takes away targets and passes; the size stays.
     virtual void DestroyScreenRenderTargets(KZRenderContext* renderContext) = 0;
     virtual KZRenderMode GetDefaultRenderMode() const = 0;
 
@@ -161,10 +165,12 @@ private:
     // kzgraphicsmanager.cpp
     void InitQualitySettings();
     void LoadEffects();
+    void LoadEffect(KZStandardEffect effect);
 
     // kzrenderframe.cpp
     void ApplyWindowSize();
     void ApplyRequests();
+    void ApplyRenderMode();
     void CopySettings();
     static void RenderJob(void* manager, void*);
     void RenderFrame();
@@ -194,6 +200,7 @@ private:
 
     u32 mPendingWidth = 0;
     u32 mPendingHeight = 0;
+    std::optional<KZRenderMode> mRequestedRenderMode;
     u32 mRequestedSegmentCount = 0; // 0 for no request
     KZSafePtr<KZGameCamera> mRequestedCameras[cMaxNumScreenSegments];
     std::optional<KZViewport> mRequestedViewports[cMaxNumScreenSegments];

@@ -28,6 +28,7 @@ void KZGraphicsManager::PostUpdate() {
 void KZGraphicsManager::EndFrameUpdate() {
     KZ_ASSERT(gFrameJob == KZFrameJob::EndFrame, "%s can only be called from within the End Frame job",
               "KZGraphicsManager::EndFrameUpdate");
+    ApplyRenderMode();
     ApplyWindowSize();
     ApplyRequests();
     CopySettings();
@@ -35,6 +36,22 @@ void KZGraphicsManager::EndFrameUpdate() {
     std::erase_if(mEndFrameDrawables, [](const KZSafePtr<KZDrawable>& drawable) { return !drawable; });
     for (const KZSafePtr<KZDrawable>& drawable : mEndFrameDrawables)
         drawable->EndFrame();
+}
+
+// Another mode has other passes, with other targets.
+void KZGraphicsManager::ApplyRenderMode() {
+    const KZRenderMode mode = std::exchange(mRequestedRenderMode, std::nullopt).value_or(mRenderMode);
+    if (mode == mRenderMode)
+        return;
+    mRenderMode = mode;
+    LoadEffect(KZStandardEffect::Models);
+    LoadEffect(KZStandardEffect::Terrain);
+    for (KZRenderContext* context : {&mRenderContext, &mSegmentContexts[0], &mSegmentContexts[1]}) {
+        if (context->mRenderPasses.empty())
+            continue;
+        DestroyScreenRenderTargets(context);
+        CreateScreenRenderTargets(context);
+    }
 }
 
 void KZGraphicsManager::ApplyWindowSize() {

@@ -53,7 +53,8 @@ void GameGraphicsManager::CreateScreenRenderTargets(KZRenderContext* renderConte
         renderContext->mDepthNormalTexture =
             CreateDepthTexture(KZTextureType::Flat, width, height, "RenderTargetDepthNormalDS");
     if (renderContext->mRenderPasses.empty()) {
-        if (gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer))
+        if (gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer) &&
+            GetRenderMode() == KZRenderMode::ForwardShading)
             CreateSimpleRenderPasses(renderContext);
         else
             CreateRenderPasses(renderContext);
@@ -66,7 +67,11 @@ void GameGraphicsManager::DestroyScreenRenderTargets(KZRenderContext* renderCont
     for (KZRenderPass* pass : renderContext->mRenderPasses)
         if (pass != mShadowPass.get())
             delete pass;
-    *renderContext = {};
+    renderContext->mRenderPasses.clear();
+    std::ranges::fill(renderContext->mPassesById, nullptr);
+    renderContext->mpFullScreenSplitPass = nullptr;
+    renderContext->mDepthNormalTexture = nullptr;
+    renderContext->mDepthStencilTexture = nullptr;
 }
 
 void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {

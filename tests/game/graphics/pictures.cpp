@@ -155,6 +155,35 @@ TEST(Pictures, ShowLinesAndQuadsWhereTheyBelong) {
     EXPECT_GT(picture.GetColor(0.64f, 0.81f).b, 200) << "line";
 }
 
+TEST(Pictures, AreTheSameAfterAChangeOfTheRenderMode) {
+    const struct {
+        const char* name;
+        const char* arguments;
+        KZRenderMode mode;
+    } modes[] = {
+        {"to_lighting", "-shadows 1 -deferredlighting", KZRenderMode::DeferredLighting},
+        {"to_shading", "-shadows 1 -deferredshading", KZRenderMode::DeferredShading},
+        {"to_forward", "-shadows 1 -forwardshading", KZRenderMode::ForwardShading},
+    };
+    for (u32 i = 0; i < std::size(modes); ++i) {
+        SCOPED_TRACE(modes[i].name);
+        const Picture expected = DrawScene({.arguments = modes[i].arguments});
+        // From the next mode by way of the one after it.
+        const auto update = [&](u32 frame) {
+            if (frame == 2 || frame == 4)
+                gpGraphicsManager->RequestRenderMode(modes[(i + frame / 2 + 1) % std::size(modes)].mode);
+        };
+        const Picture picture =
+            Draw(modes[i].name,
+                 {.arguments = modes[(i + 1) % std::size(modes)].arguments, .frames = 8, .update = update});
+        ASSERT_EQ(picture.pixels.size(), expected.pixels.size());
+        u32 numDifferent = 0;
+        for (std::size_t j = 0; j < picture.pixels.size(); ++j)
+            numDifferent += std::abs(picture.pixels[j] - expected.pixels[j]) > 2;
+        EXPECT_EQ(numDifferent, 0u);
+    }
+}
+
 TEST(Pictures, GoOnThroughResizesAndMissingTextures) {
     const Picture picture =
         Draw("resized", {.arguments = "-shadows 1", .frames = 8, .update = [](u32 frame) {

@@ -129,6 +129,9 @@ public:
         info.mSegmentMask = gpGraphicsManager->GetScreenSegmentVisibilityMask(bounds, true);
         if (info.mSegmentMask == 0)
             return false;
+        if (mEffect != effect) // the render mode has changed
+            mParameters.Clear();
+        mEffect = effect;
         mParameters.Set<KZShaderParameterMatrix>(effect, "gWorldMatrix", GetWorldMatrix());
         const auto setTexture = [&](const char* name, KZTextureAsset* asset) {
             if (auto* texture = mParameters.GetOrAddParameter<KZShaderParameterTexture>(effect, name))
@@ -177,6 +180,7 @@ public:
     }
 
 private:
+    KZRef<KZEffect> mEffect;
     KZShaderParameterBundle mParameters;
 };
 
