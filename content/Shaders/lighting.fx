@@ -17,18 +17,21 @@
     "techniques": [
         { "name": "PointLightShapes", "vertex": "PointVertex", "pixel": "PointShapePixel",
           "layout": "InstancedPointLight", "states": "Shape" },
+        { "name": "PointLightShape", "vertex": "SinglePointVertex", "pixel": "PointShapePixel", "layout": "Pos", "states": "Shape" },
         { "name": "SpotLightShape", "vertex": "SpotVertex", "pixel": "SpotShapePixel", "layout": "Pos", "states": "Shape" },
 
         { "name": "RenderDirectionalLightGBuffer", "variants": ["DEBUG_VIEW", "SSAO", "REDUCED", "SHADOWS"],
           "vertex": "SunVertex", "pixel": "SunPixel", "layout": "PosUV", "states": "Sun" },
         { "name": "RenderPointLightInstancedGBuffer", "vertex": "PointVertex", "pixel": "PointPixel",
           "layout": "InstancedPointLight", "states": "Light" },
+        { "name": "RenderPointLightGBuffer", "vertex": "SinglePointVertex", "pixel": "PointPixel", "layout": "Pos", "states": "Light" },
         { "name": "RenderSpotLightGBuffer", "vertex": "SpotVertex", "pixel": "SpotPixel", "layout": "Pos", "states": "Light" },
 
         { "name": "RenderDirectionalLight", "variants": ["DEBUG_VIEW", "SSAO", "REDUCED", "SHADOWS"],
           "vertex": "SunVertex", "pixel": "SunLightPixel", "layout": "PosUV", "states": "Sun" },
         { "name": "RenderPointLightInstanced", "vertex": "PointVertex", "pixel": "PointLightPixel",
           "layout": "InstancedPointLight", "states": "Light" },
+        { "name": "RenderPointLight", "vertex": "SinglePointVertex", "pixel": "PointLightPixel", "layout": "Pos", "states": "Light" },
         { "name": "RenderSpotLight", "vertex": "SpotVertex", "pixel": "SpotLightPixel", "layout": "Pos", "states": "Light" },
 
         { "name": "RenderScreenSpaceAmbientOcclusionGBuffer", "vertex": "QuadVertex", "pixel": "OcclusionPixel",
@@ -48,6 +51,7 @@ TEXTURE_2D(gSamplerGBuffer0, 1)
 TEXTURE_2D(gSamplerGBuffer1, 2)
 TEXTURE_2D(gSamplerGBuffer2, 3)
 TEXTURE_2D(gSamplerSSAO, 4)
+TEXTURE_2D(gSamplerCloudShadows, 5)
 
 cbuffer LightConstants : register(b3) {
     row_major float4x4 gWorldMatrix;
@@ -59,6 +63,11 @@ cbuffer LightConstants : register(b3) {
     float4 gSSAOUVScaleAndBias;
     float gSpotLightCosInnerAngle;
     float gSpecularPower;
+    float2 gCloudShadowsOffset;
+    float2 gCloudShadowsMultiplier;
+    float gCloudShadowsIntensity; // 0 without clouds
+    float gLightRadius;
+    float4 gLightAttenuationIntensity;
 };
 
 cbuffer OcclusionConstants : register(b4) {
@@ -92,9 +101,15 @@ QuadVaryings SunVertex(float3 position : POSITION, float2 uv : TEXCOORD0) {
 }
 
 #if defined(SHADOWS)
+// How much of the sun the clouds let through.
+float GetCloudVisibility(float3 position) {
+    float2 uv = position.xy * gCloudShadowsMultiplier + gCloudShadowsOffset;
+    return lerp(1, SAMPLE_LEVEL(gSamplerCloudShadows, uv, 0).r, gCloudShadowsIntensity);
+}
+
 SunLight GetSunLight(QuadVaryings v, Surface surface, float3 position) {
     float occlusion = SSAO ? SAMPLE_LEVEL(gSamplerSSAO, v.uv * gSSAOUVScaleAndBias.xy + gSSAOUVScaleAndBias.zw, 0).r : 1;
-    float visibility = SHADOWS ? GetSunVisibility(position) : 1;
+    float visibility = SHADOWS ? GetSunVisibility(position) * GetCloudVisibility(position) : 1;
     return GetSunLight(surface, position, occlusion, visibility, REDUCED, gSpecularPower);
 }
 
@@ -142,17 +157,24 @@ struct PointVaryings {
     float4 attenuation : TEXCOORD3;
 };
 
-PointVaryings PointVertex(float3 position : POSITION, float3 center : TEXCOORD0, float4 color : COLOR0,
-                          float4 attenuation : TEXCOORD1, float radius : TEXCOORD2) {
+PointVaryings GetPointVaryings(float3 position, float3 center, float radius, float4 color, float4 attenuation) {
     // The sphere's flat sides lie within the true one.
     float size = radius * 1.06;
     PointVaryings v;
     v.position = mul(float4(center + position * size, 1), gCameraViewProjectionMatrix);
     v.clip = v.position;
     v.centerAndRadius = float4(center, radius);
-    v.color = float4(ToLinear(color.rgb), color.a);
+    v.color = color;
     v.attenuation = attenuation;
     return v;
+}
+
+PointVaryings PointVertex(float3 position : POSITION, float3 center : TEXCOORD0, float4 color : COLOR0,
+                          float4 attenuation : TEXCOORD1, float radius : TEXCOORD2) {
+    return GetPointVaryings(position, center, radius, float4(ToLinear(color.rgb), color.a), attenuation);
+}
+PointVaryings SinglePointVertex(float3 position : POSITION) {
+    return GetPointVaryings(position, gLightPosition, gLightRadius, gLightColor, gLightAttenuationIntensity);
 }
 
 float3 GetPointLight(PointVaryings v, float3 normal) {

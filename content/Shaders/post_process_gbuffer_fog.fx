@@ -4,17 +4,18 @@
         "gSamplerDepth": { "filter": "Point", "address": "Clamp" },
         "gSamplerSky": { "u": "Wrap", "v": "Clamp" }
     },
+    "states": {
+        "Fog": { "Cull": "None", "DepthTest": false, "DepthWrite": false, "Blend": true,
+                 "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" }
+    },
     "techniques": [
-        { "name": "Fog", "vertex": "QuadVertex", "pixel": "FogPixel", "layout": "PosUV",
-          "states": { "Cull": "None", "DepthTest": false, "DepthWrite": false, "Blend": true,
-                      "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" } }
+        { "name": "Fog", "vertex": "QuadVertex", "pixel": "FogPixel", "layout": "PosUV", "states": "Fog" },
+        { "name": "DistanceFog", "vertex": "QuadVertex", "pixel": "DistanceFogPixel", "layout": "PosUV", "states": "Fog" }
     ]
 }
 */
 #include "globals.hlsl"
 #include "sky.hlsl"
-
-// Fog that is densest at its base and thins out upwards. Far away it takes the colour of the sky behind it.
 
 TEXTURE_2D(gSamplerDepth, 0)
 
@@ -23,7 +24,18 @@ cbuffer FogConstants : register(b2) {
     float kFogBaseZ;
     float kHeightFalloff;
     float kFogDensity;
+    float2 kFogDistances; // near and far, as depths
+    float2 kFogIntensities;
 };
+
+float4 DistanceFogPixel(QuadVaryings v) : SV_Target0 {
+    float depth = SAMPLE_LEVEL(gSamplerDepth, v.uv, 0).r;
+    float far = saturate((depth - kFogDistances.x) / max(kFogDistances.y - kFogDistances.x, 0.000001));
+    float amount = lerp(kFogIntensities.x, kFogIntensities.y, far) * kFogColor.a;
+    return float4(kFogColor.rgb, depth < 1 ? saturate(amount) : 0);
+}
+
+// Fog that is densest at its base and thins out upwards. Far away it takes the colour of the sky behind it.
 
 float4 FogPixel(QuadVaryings v) : SV_Target0 {
     float depth = SAMPLE_LEVEL(gSamplerDepth, v.uv, 0).r;

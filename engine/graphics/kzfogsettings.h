@@ -5,6 +5,7 @@
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
 
+// Distances are those of the depth buffer: 0 at the near plane, 1 at the far one.
 struct KZFogSettings : KZSerializable {
     KZColor mColor{1.0f, 1.0f, 1.0f, 0.5f};
     f32 mFarDistance = 1.0f;

@@ -12,18 +12,27 @@ KZVector4 KZGetBlurOffsets(f32 texelX, f32 texelY) {
 
 bool KZPostProcessGBufferFog::Render(KZGraphicsDeviceContext* context, KZTexture* /*picture*/,
                                      const KZScreenSegment& /*segment*/) {
-    const KZGBufferFogSettings& fog = gpLightManager->GetRenderedEnvironment().mGBufferFogSettings;
+    const KZFogSettings& distant = gpLightManager->GetRenderedEnvironment().mFogSettings;
+    const KZGBufferFogSettings& ground = gpLightManager->GetRenderedEnvironment().mGBufferFogSettings;
     KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::PostProcessGBufferFog);
-    if (!fog.mFogEnabled || !effect)
+    if (!effect || !(distant.mFogEnabled || ground.mFogEnabled))
         return false;
     const KZEffectValues values(context, effect);
     values.Set("gSamplerDepth", context->GetDepthNormalTexture());
-    values.Set("gSamplerSky", gpGraphicsManager->GetSkyTexture());
-    values.Set("kFogBaseZ", fog.mBaseZ);
-    values.Set("kHeightFalloff", fog.mHeightFalloff);
-    values.Set("kFogDensity", fog.mDensity);
-    values.Set("kFogColor", fog.mColor);
-    gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, "Fog");
+    if (distant.mFogEnabled) {
+        values.Set("kFogColor", distant.mColor);
+        values.Set("kFogDistances", KZVector2(distant.mNearDistance, distant.mFarDistance));
+        values.Set("kFogIntensities", KZVector2(distant.mNearIntensity, distant.mFarIntensity));
+        gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, "DistanceFog");
+    }
+    if (ground.mFogEnabled) {
+        values.Set("gSamplerSky", gpGraphicsManager->GetSkyTexture());
+        values.Set("kFogBaseZ", ground.mBaseZ);
+        values.Set("kHeightFalloff", ground.mHeightFalloff);
+        values.Set("kFogDensity", ground.mDensity);
+        values.Set("kFogColor", ground.mColor);
+        gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, "Fog");
+    }
     return true;
 }
 

@@ -17,7 +17,7 @@ public:
                         const KZScreenSegment& segment) = 0;
 };
 
-// Fog that lies on the ground, blended over the scene by its depth.
+// Fog by distance and fog that lies on the ground, blended over the scene by its depth.
 class KZPostProcessGBufferFog : public KZPostProcess {
 public:
     bool Render(KZGraphicsDeviceContext* context, KZTexture* picture,

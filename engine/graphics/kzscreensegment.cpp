@@ -10,6 +10,14 @@
 
 #include <algorithm>
 
+void KZViewMatrices::Set(const KZMatrix44& view, const KZMatrix44& projection) {
+    mView = view;
+    mProjection = projection;
+    mInverseProjection = XMMatrixInverse(projection);
+    mViewProjection = view * projection;
+    mInverseViewProjection = XMMatrixInverse(mViewProjection);
+}
+
 void KZScreenSegment::SetCamera(KZGameCamera* camera) {
     mCamera = camera;
     SetViewport(mViewport);
@@ -70,12 +78,10 @@ void KZScreenSegment::UpdateValues() {
     if (!camera)
         return;
     KZSegmentFrameValues& values = mValues.Update();
-    values.mView = camera->GetViewMatrix();
-    values.mProjection = camera->GetProjection();
-    values.mInverseProjection = XMMatrixInverse(values.mProjection);
-    values.mViewProjection = values.mView * values.mProjection;
     values.mLastInverseViewProjection = values.mInverseViewProjection;
-    values.mInverseViewProjection = XMMatrixInverse(values.mViewProjection);
+    values.Set(camera->GetViewMatrix(), camera->GetProjection());
+    values.mFirstPerson.mLastInverseViewProjection = values.mFirstPerson.mInverseViewProjection;
+    values.mFirstPerson.Set({}, camera->GetFirstPersonProjection());
     KZPlacement placement;
     camera->GetPlacement(placement);
     values.mCameraPosition = placement.mPosition;
@@ -150,21 +156,30 @@ void KZScreenSegment::SetShaderGlobals(KZGraphicsDeviceContext* context, const K
         return KZVector3(m[0][column], m[1][column], m[2][column]).GetNormalized();
     };
 
+    const KZViewMatrices& view = pass.mIsFirstPerson ? values.mFirstPerson : values;
+    const auto getCameraValue = [&](const KZVector3& world, const KZVector3& firstPerson) {
+        return pass.mIsFirstPerson ? firstPerson : world;
+    };
+
     const SharedConstants transforms(context, "TransformGlobals");
     transforms.Set("gCameraViewProjectionMatrix",
                    isShadowPass
                        ? values.mShadowMatrix * values.mWarpedShadowMatrix * values.mSeenShadows.GetMatrix()
-                       : values.mViewProjection);
-    transforms.Set("gCameraInvViewProjectionMatrix", values.mInverseViewProjection);
-    transforms.Set("gCameraLastInvViewProjectionMatrix", values.mLastInverseViewProjection);
-    transforms.Set("gInvProjectionMatrix", values.mInverseProjection);
-    transforms.Set("gCameraViewMatrix", values.mView);
-    transforms.Set("gProjectionMatrix", values.mProjection);
-    transforms.Set("gCameraRight", isShadowPass ? getShadowAxis(0) : values.mCameraRight, cVector3);
-    transforms.Set("gCameraUp", isShadowPass ? getShadowAxis(1) : values.mCameraUp, cVector3);
+                       : view.mViewProjection);
+    transforms.Set("gCameraInvViewProjectionMatrix", view.mInverseViewProjection);
+    transforms.Set("gCameraLastInvViewProjectionMatrix", view.mLastInverseViewProjection);
+    transforms.Set("gInvProjectionMatrix", view.mInverseProjection);
+    transforms.Set("gCameraViewMatrix", view.mView);
+    transforms.Set("gProjectionMatrix", view.mProjection);
+    transforms.Set("gCameraRight",
+                   isShadowPass ? getShadowAxis(0) : getCameraValue(values.mCameraRight, KZVector3::cUnitX),
+                   cVector3);
+    transforms.Set("gCameraUp",
+                   isShadowPass ? getShadowAxis(1) : getCameraValue(values.mCameraUp, KZVector3::cUnitZ),
+                   cVector3);
 
     const SharedConstants lighting(context, "LightingSharedGlobals");
-    lighting.Set("gCameraPosition", values.mCameraPosition, cVector3);
+    lighting.Set("gCameraPosition", getCameraValue(values.mCameraPosition, {}), cVector3);
     lighting.Set("gCurrentViewport",
                  KZVector4(mViewport.mX, mViewport.mY, mViewport.mWidth, mViewport.mHeight));
     lighting.Set("gObjectShadowsViewProjectionMatrix", values.mShadowMatrix);
@@ -178,10 +193,8 @@ void KZScreenSegment::ShowTile(const KZScreenSegment& other, const KZTile& tile,
     KZSegmentFrameValues& values = mValues.Render();
     values = other.GetValues();
     const f32 vertical = 1.0f / std::tan(values.mFieldOfView / aspectRatio * cDegreesToRadians);
-    values.mProjection.m[0][0] = vertical / aspectRatio;
-    values.mProjection.m[2][1] = vertical;
-    values.mProjection = values.mProjection * tile.GetMatrix();
-    values.mInverseProjection = XMMatrixInverse(values.mProjection);
-    values.mViewProjection = values.mView * values.mProjection;
-    values.mInverseViewProjection = XMMatrixInverse(values.mViewProjection);
+    KZMatrix44 projection = values.mProjection;
+    projection.m[0][0] = vertical / aspectRatio;
+    projection.m[2][1] = vertical;
+    values.Set(values.mView, projection * tile.GetMatrix());
 }

@@ -33,13 +33,20 @@ struct KZTile {
     }
 };
 
-struct KZSegmentFrameValues {
+struct KZViewMatrices {
     KZMatrix44 mView;
     KZMatrix44 mProjection;
     KZMatrix44 mInverseProjection;
     KZMatrix44 mViewProjection;
     KZMatrix44 mInverseViewProjection;
     KZMatrix44 mLastInverseViewProjection; // of the frame before the last
+
+    // All but the last.
+    void Set(const KZMatrix44& view, const KZMatrix44& projection);
+};
+
+struct KZSegmentFrameValues : KZViewMatrices {
+    KZViewMatrices mFirstPerson; // of what the eye carries with it: see KZRenderPass::mIsFirstPerson
     KZVector3 mCameraPosition;
     KZVector3 mCameraRight;
     KZVector3 mCameraUp;

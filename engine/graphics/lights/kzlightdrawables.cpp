@@ -60,13 +60,19 @@ bool KZPointLightDrawable::Submit() {
 
 u32 KZPointLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
                                          KZBucketRenderable* item) {
-    return BeginLightTechnique(context, pass, item->GetEffect(), "RenderPointLightInstanced",
-                               "PointLightShapes");
+    return gpGraphicsManager->IsInstancingEnabled()
+               ? BeginLightTechnique(context, pass, item->GetEffect(), "RenderPointLightInstanced",
+                                     "PointLightShapes")
+               : BeginLightTechnique(context, pass, item->GetEffect(), "RenderPointLight", "PointLightShape");
 }
 
 void KZPointLightDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, u32 passCount,
                                   KZBucketRenderable* item) {
     const Lights& lights = mSubmitted.Render();
+    if (!gpGraphicsManager->IsInstancingEnabled()) {
+        RenderOneByOne(context, lights.mInstances, passCount, item->GetEffect());
+        return;
+    }
     const auto count = static_cast<u32>(lights.mInstances.size());
     constexpr u32 cItemSize = sizeof(KZPointLightInstance);
     if (!mBuffer || mBuffer->GetItemCount() < count) {
@@ -88,6 +94,26 @@ void KZPointLightDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass
         item->GetEffect()->EndPass(context);
     }
     context->SetVertexBuffer(nullptr, 1);
+}
+
+void KZPointLightDrawable::RenderOneByOne(KZGraphicsDeviceContext* context,
+                                          const KZArray<KZPointLightInstance>& lights, u32 passCount,
+                                          KZEffect* effect) {
+    const KZSimpleMesh& mesh = gpLightManager->GetPointLightMesh();
+    mesh.Bind(context);
+    const KZEffectValues values(context, effect);
+    for (const KZPointLightInstance& light : lights) {
+        values.Set("gLightPosition", KZVector3(light.mPosition[0], light.mPosition[1], light.mPosition[2]));
+        values.Set("gLightColor", KZColor::FromARGB(light.mColor));
+        values.Set("gLightAttenuationIntensity", KZVector4(light.mAttenuation[0], light.mAttenuation[1],
+                                                           light.mAttenuation[2], light.mAttenuation[3]));
+        values.Set("gLightRadius", light.mRadius);
+        for (u32 i = 0; i < passCount; ++i) {
+            effect->BeginPass(context, i);
+            mesh.Draw(context);
+            effect->EndPass(context);
+        }
+    }
 }
 
 // Spot lights.
@@ -142,6 +168,11 @@ u32 KZDirectionalLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context,
     values.Set("gSamplerSSAO", occlusion ? occlusion->GetColorTexture() : nullptr);
     values.Set("gSSAOUVScaleAndBias", pass->GetScreenSegment().GetTile().GetUVScaleAndBias());
     values.Set("gSpecularPower", gpGraphicsManager->GetSettings().mSpecularPower);
+    const KZCloudShadows& clouds = gpLightManager->GetRenderedEnvironment().mCloudShadows;
+    values.Set("gSamplerCloudShadows", clouds.mTexture);
+    values.Set("gCloudShadowsIntensity", clouds.mTexture ? clouds.mIntensity : 0.0f);
+    values.Set("gCloudShadowsOffset", clouds.mOffset);
+    values.Set("gCloudShadowsMultiplier", clouds.mMultiplier);
 
     const KZGraphicsQuality& quality = gpGraphicsManager->GetQuality();
     const i32 technique = effect->FindTechniqueVariant(

@@ -28,7 +28,7 @@ struct KZPointLightInstance {
     bool operator==(const KZPointLightInstance&) const = default;
 };
 
-// Any number of point lights, drawn in one go.
+// Any number of point lights, drawn in one go, or one by one with the option noinstancing.
 class KZPointLightDrawable : public KZLightDrawable {
 public:
     // In the Update; they shine until others are set.
@@ -41,6 +41,9 @@ public:
                 KZBucketRenderable* item) override;
 
 private:
+    static void RenderOneByOne(KZGraphicsDeviceContext* context, const KZArray<KZPointLightInstance>& lights,
+                               u32 passCount, KZEffect* effect);
+
     struct Lights {
         KZArray<KZPointLightInstance> mInstances;
         u32 mVersion = 0; // tells lists from each other

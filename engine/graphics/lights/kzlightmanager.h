@@ -24,14 +24,25 @@ struct KZWaterLight {
     KZVector4 mRayleighScatterCoefficients{0.65f, 0.41f, 0.23f, 0.055f};
 };
 
+// Clouds that nobody sees, but for their shadows.
+struct KZCloudShadows {
+    KZRef<KZTexture> mTexture; // how much of the sun comes through, from above; null without clouds
+    f32 mIntensity = 1.0f;
+    // Where a place in the world lies on the texture: its x and y, multiplied, and moved by the offset.
+    KZVector2 mMultiplier;
+    KZVector2 mOffset;
+};
+
 struct KZLightEnvironment {
     KZAmbientLightSettings mAmbientLightSettings;
+    KZFogSettings mFogSettings;
     KZGBufferFogSettings mGBufferFogSettings;
     KZBloomSettings mBloomSettings;
     KZAmbientOcclusionSettings mAmbientOcclusionSettings;
     KZRef<KZTexture> mColorLUT;      // a volume that gives each colour another one; null leaves them
     KZRef<KZTexture> mReflectionMap; // a cube, each level for a rougher surface
     KZWaterLight mWater;
+    KZCloudShadows mCloudShadows;
     bool mBloomAllowed = true;
 
     // A view of one part of the light instead of the whole: an index into cDebugRenderModeNames.

@@ -49,6 +49,9 @@ public:
 
     bool mIsEnabled = true;
     KZSortMode mSortMode = KZSortMode::ByBucket;
+    // Draws what the eye carries with it: it is at the origin and looks along Y, through a lens of its own
+    // (KZGraphicsSettings::mFirstPersonCameraHFOV).
+    bool mIsFirstPerson = false;
 
     // Draws into the screen segment's part of the back buffer; else into the parent's targets; else into
     // targets of its own.

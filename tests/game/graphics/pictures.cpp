@@ -11,6 +11,7 @@
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/graphics/primitives/kzdrawablelinelist.h"
 #include "engine/graphics/primitives/kzquaddrawable.h"
+#include "engine/graphics/renderpasses/kzrenderpass.h"
 #include "host/graphics/image.h"
 #include "tests/game/graphics/scene.h"
 
@@ -62,6 +63,7 @@ TEST(Pictures, ShowTheSceneInEveryModeAndQuality) {
     } cases[] = {
         {"shading_0", "-gfx_quality 0", false, false},
         {"shading_4", "", true, true},
+        {"single_lights", "-noinstancing", true, true},
         {"lighting_0", "-deferredlighting -gfx_quality 0", false, false},
         {"lighting_4", "-deferredlighting", true, true},
         {"forward_0", "-forwardshading -gfx_quality 0", false, false},
@@ -182,6 +184,57 @@ TEST(Pictures, AreTheSameAfterAChangeOfTheRenderMode) {
             numDifferent += std::abs(picture.pixels[j] - expected.pixels[j]) > 2;
         EXPECT_EQ(numDifferent, 0u);
     }
+}
+
+// Makes the pass for translucent things one for those that the eye carries with it.
+class FirstPersonSwitch : public KZDrawable {
+public:
+    FirstPersonSwitch() { gpGraphicsManager->RegisterEndFrameDrawable(this); }
+    void EndFrame() override {
+        const KZRenderContext* context = gpGraphicsManager->GetScreenSegment(0)->mpRenderContext;
+        context->GetPass(KZPass::TranslucentGeometry)->mIsFirstPerson = true;
+    }
+};
+
+TEST(Pictures, ShowFarFogAndCloudsAndWhatTheEyeCarries) {
+    KZSafePtr<KZDrawable> carried;
+    KZSafePtr<KZDrawable> toggle;
+    const auto update = [&](u32 frame) {
+        if (frame == 0) {
+            KZFogSettings& fog = gpLightManager->mFogSettings;
+            fog.mFogEnabled = true;
+            fog.mColor = {0, 0, 1, 1};
+            fog.mNearDistance = 0.99f;
+            fog.mFarDistance = 0.994f;
+
+            constexpr u32 cBrightAndDark[] = {0xFFFFFFFF, 0xFF000000}; // from west to east
+            KZCloudShadows& clouds = gpLightManager->mCloudShadows;
+            clouds.mTexture = KZRef<KZTexture>::Adopt(new KZTexture(KZTextureType::Flat));
+            clouds.mTexture->Create2D(2, 1, KZTextureFormat::RGBA8, 0, 1, "clouds", cBrightAndDark);
+            clouds.mMultiplier = {1 / 800.0f, 0};
+            clouds.mOffset = {0.5f, 0};
+
+            toggle = KZCreate<FirstPersonSwitch>();
+            auto* quad = KZCreate<KZQuadDrawable>();
+            quad->SetCorners({18, 50, 8}, {18, 50, 12}, {22, 50, 12}, {22, 50, 8});
+            quad->SetColor({0, 1, 0, 1});
+            quad->SetSpace(KZQuadSpace::World);
+            quad->SetRenderPass(KZPass::TranslucentGeometry);
+            quad->SetDepthTest(false);
+            carried = quad;
+        }
+        carried->Submit();
+    };
+    const auto finish = [&] {
+        gpObjectManager->DeleteObject(carried);
+        gpObjectManager->DeleteObject(toggle);
+    };
+    const Picture picture = Draw("atmosphere", {.frames = 4, .update = update, .finish = finish});
+    EXPECT_EQ(GetMainColor(picture.GetColor(0.71f, 0.31f)), 'g') << "carried by the eye";
+    EXPECT_EQ(GetMainColor(picture.GetColor(0.1f, 0.05f)), 'b') << "fog";
+    EXPECT_GT(GetBrightness(picture.GetColor(0.05f, 0.9f)),
+              GetBrightness(picture.GetColor(cSand.x, cSand.y)) + 100)
+        << "clouds";
 }
 
 TEST(Pictures, GoOnThroughResizesAndMissingTextures) {
