@@ -15,6 +15,7 @@
 #include "engine/graphics/models/kzmodelinstancedescription.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/math/kzshapes.h"
+#include "engine/videoplayer/kzvideoplayer.h"
 
 // Managers. All of them have loaded as soon as they are started.
 
@@ -94,8 +95,10 @@ private:
 
 // Services.
 
-class KZVideoPlayerDirectShow {
+class KZVideoPlayerDirectShow : public KZVideoPlayer {
 public:
+    void SubmitForRender() override {}
+    void Render(KZGraphicsDeviceContext* /*context*/) override {}
     void Play(const KZString& /*fileName*/, bool /*loop*/) {}
 };
 

@@ -4,7 +4,7 @@
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/effectsframework/kzeffectvalues.h"
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
-#include "engine/graphics/renderpasses/kzrenderpass.h"
+#include "engine/graphics/renderpasses/kzrenderpassvideoplayers.h"
 #include "engine/messages/kzmessage.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
@@ -182,6 +182,11 @@ u32 KZGraphicsManager::GetScreenSegmentVisibilityMask(const KZSphere& sphere, bo
     for (u32 i = 0; i < mSegmentCount; ++i)
         mask |= mSegments[i].GetVisibilityMask(sphere, testShadow) << i;
     return mask;
+}
+
+void KZGraphicsManager::SubmitVideoPlayer(KZVideoPlayer* player) {
+    if (KZRenderPass* pass = mRenderContext.GetPass(KZPass::VideoPlayers))
+        static_cast<KZRenderPassVideoPlayers*>(pass)->AddVideoPlayer(player);
 }
 
 void KZGraphicsManager::RegisterEndFrameDrawable(KZDrawable* drawable) {

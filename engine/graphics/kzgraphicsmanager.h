@@ -18,6 +18,7 @@
 
 class KZDebugPrimitiveDrawable;
 class KZDrawable;
+class KZVideoPlayer;
 
 enum class KZRenderMode : u32 {
     DeferredLighting, // normals and depth, then the lights, then the materials under that light
@@ -78,6 +79,8 @@ public:
     // For KZBucketRenderableInfo: bit i for a sphere seen in segment i, bit 16 + i when its shadow matters
     // there.
     u32 GetScreenSegmentVisibilityMask(const KZSphere& sphere, bool testShadow) const;
+    // From any thread, for every frame that the player shall be shown in.
+    void SubmitVideoPlayer(KZVideoPlayer* player);
     // The drawable's EndFrame runs in every End Frame job from now on.
     void RegisterEndFrameDrawable(KZDrawable* drawable);
     // Null until it has loaded.

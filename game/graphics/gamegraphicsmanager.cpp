@@ -4,6 +4,7 @@
 #include "engine/graphics/renderpasses/kzrenderpasspostprocess.h"
 #include "engine/graphics/renderpasses/kzrenderpassshadows.h"
 #include "engine/graphics/renderpasses/kzrenderpassssao.h"
+#include "engine/graphics/renderpasses/kzrenderpassvideoplayers.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
 #include <algorithm>
@@ -168,6 +169,8 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
         return;
     renderContext->mpFullScreenSplitPass = add(KZPass::DebugFullScreen);
     renderContext->mpFullScreenSplitPass->mRendersToBackBuffer = true;
+    if (gpCommandLineArgs->IsSpecified(KZOption::WmvName))
+        AddPass(renderContext, new KZRenderPassVideoPlayers);
     add(KZPass::UserInterface)->mRendersToBackBuffer = true;
 }
 

@@ -27,9 +27,10 @@ enum class KZPass : u8 {
     PostProcessLUT,
     DebugPlayerScreen,
     DebugFullScreen,
+    VideoPlayers,
     UserInterface,
 };
-constexpr u32 cPassCount = 18;
+constexpr u32 cPassCount = 19;
 
 struct KZRenderContext {
     u16 mWidth = 0;

@@ -32,6 +32,7 @@ const char* KZRenderPass::GetName() const {
                                                        "PostProcessLUT",
                                                        "DebugPlayerScreen",
                                                        "DebugFullScreen",
+                                                       "VideoPlayers",
                                                        "UserInterface"};
     return cNames[static_cast<u32>(mId)];
 }
@@ -106,6 +107,10 @@ void KZRenderPass::AddBucketRenderable(const KZBucketRenderableInfo& info, u32 s
         item->mParameters = *info.mItemParameters;
     else
         item->mParameters.Clear();
+    if (mSortMode == KZSortMode::Custom) {
+        KZScopedLock lock(mLock);
+        AddBucketRenderableCustom(item);
+    }
 }
 
 void KZRenderPass::ResetBuckets() {
@@ -183,35 +188,46 @@ void KZRenderPass::SortItems(u32 segment) {
 }
 
 u32 KZRenderPass::RenderBuckets(KZGraphicsDeviceContext* context) {
-    SortItems(mpSegment->GetIndex());
-    KZRenderBucket* bucket = nullptr;
-    KZEffect* effect = nullptr;
-    u32 passCount = 0; // of the bucket's technique
-    u32 itemCount = 0;
-    for (const DrawOrder& entry : mDrawOrder) {
-        KZBucketRenderable* item = entry.mItem;
-        KZDrawable* drawable = item->mDrawable;
-        if (!drawable)
-            continue;
-        if (item->mBucket != bucket) {
-            if (effect)
-                effect->EndTechnique(context);
-            bucket = item->mBucket;
-            const KZRenderBucket::Contents& contents = bucket->mContents.Render();
-            effect = contents.mEffect;
-            if (effect && contents.mHasParameters)
-                contents.mParameters.Apply(context, effect);
-            passCount = drawable->BeginTechnique(context, this, item);
-        }
-        if (passCount == 0)
-            continue;
-        if (effect)
-            item->mParameters.Apply(context, effect);
-        context->SetVertexDeclarationOverride(-1);
-        drawable->Render(context, this, passCount, item);
-        ++itemCount;
+    u32 count = 0;
+    if (mSortMode == KZSortMode::Custom) {
+        mpBucketSource->mpSegment = mpSegment;
+        count = mpBucketSource->RenderCustom(context);
+        mpBucketSource->EndBucket(context);
+        return count;
     }
+    SortItems(mpSegment->GetIndex());
+    for (const DrawOrder& entry : mDrawOrder)
+        count += RenderItem(context, entry.mItem);
+    EndBucket(context);
+    return count;
+}
+
+bool KZRenderPass::RenderItem(KZGraphicsDeviceContext* context, KZBucketRenderable* item) {
+    KZDrawable* drawable = item->mDrawable;
+    if (!drawable)
+        return false;
+    const KZRenderBucket::Contents& contents = item->mBucket->mContents.Render();
+    KZEffect* effect = contents.mEffect;
+    if (item->mBucket != mpCurrentBucket) {
+        EndBucket(context);
+        mpCurrentBucket = item->mBucket;
+        if (effect && contents.mHasParameters)
+            contents.mParameters.Apply(context, effect);
+        mTechniquePassCount = drawable->BeginTechnique(context, this, item);
+    }
+    if (mTechniquePassCount == 0)
+        return false;
     if (effect)
+        item->mParameters.Apply(context, effect);
+    context->SetVertexDeclarationOverride(-1);
+    drawable->Render(context, this, mTechniquePassCount, item);
+    return true;
+}
+
+void KZRenderPass::EndBucket(KZGraphicsDeviceContext* context) {
+    if (!mpCurrentBucket)
+        return;
+    if (KZEffect* effect = mpCurrentBucket->mContents.Render().mEffect)
         effect->EndTechnique(context);
-    return itemCount;
+    mpCurrentBucket = nullptr;
 }

@@ -18,6 +18,7 @@ enum class KZSortMode : u32 {
     ByBucket,  // the buckets in the order in which each was first used; within one, by ascending value
     Ascending, // by sort value, whatever bucket that takes
     Descending,
+    Custom, // as the subclass has it, in RenderCustom
 };
 
 // All things of one pass with the same effect and sort key. They stay from frame to frame, so that nothing is
@@ -85,7 +86,7 @@ public:
     // The segment being drawn.
     const KZScreenSegment& GetScreenSegment() const { return *mpSegment; }
     // Forgets what has been drawn.
-    void ResetBuckets();
+    virtual void ResetBuckets();
     // Draws what was submitted to another pass: for pictures of the same frame.
     void SetBucketSource(KZRenderPass* source) { mpBucketSource = source; }
 
@@ -97,6 +98,14 @@ protected:
     virtual u32 RenderBuckets(KZGraphicsDeviceContext* context);
     virtual void EndRender(KZGraphicsDeviceContext* context);
 
+    // For KZSortMode::Custom. The pass receives each thing as it is submitted, one at a time, keeps it in
+    // KZFrameSides until ResetBuckets, and draws it there by RenderItem. Large screenshots draw through the pass
+    // whose things they show.
+    virtual void AddBucketRenderableCustom(KZBucketRenderable* /*item*/) {}
+    virtual u32 RenderCustom(KZGraphicsDeviceContext* /*context*/) { return 0; }
+    // False when there was nothing to draw. Things of one bucket in a row share its technique.
+    bool RenderItem(KZGraphicsDeviceContext* context, KZBucketRenderable* item);
+
 private:
     struct DrawOrder {
         f32 mValue;
@@ -106,6 +115,7 @@ private:
 
     KZRenderBucket& GetBucket(KZEffect* effect, u32 sortKey);
     void SortItems(u32 segment);
+    void EndBucket(KZGraphicsDeviceContext* context);
 
     const KZPass mId;
     KZRef<KZRenderTargetSet> mTargets;
@@ -115,6 +125,8 @@ private:
     KZArray<std::unique_ptr<KZRenderBucket>> mBuckets; // in the order of their first use
     KZFrameSides<u32> mItemCounts;
     KZRenderPass* mpBucketSource = this;
+    KZRenderBucket* mpCurrentBucket = nullptr;
+    u32 mTechniquePassCount = 0;               // of the current bucket
     KZArray<KZRenderBucket*> mRenderedBuckets; // these two only save allocations
     KZArray<DrawOrder> mDrawOrder;
 

@@ -12,6 +12,7 @@
 #include "engine/graphics/primitives/kzdrawablelinelist.h"
 #include "engine/graphics/primitives/kzquaddrawable.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
+#include "engine/videoplayer/kzvideoplayer.h"
 #include "host/graphics/image.h"
 #include "tests/game/graphics/scene.h"
 
@@ -334,6 +335,104 @@ TEST(Pictures, AreWrittenToFilesInAnySize) {
     }
     EXPECT_LT(numDifferent, 50u);
     fs::remove_all(folder);
+}
+
+// Shows the sky as a movie.
+class SkyPlayer : public KZVideoPlayer {
+public:
+    void SubmitForRender() override { gpGraphicsManager->SubmitVideoPlayer(this); }
+    void Render(KZGraphicsDeviceContext* context) override {
+        gpGraphicsManager->DrawFullScreenQuad(context, gpGraphicsManager->GetSkyTexture());
+    }
+};
+
+TEST(Pictures, ShowMoviesWhileTheyPlay) {
+    for (const bool isPlaying : {true, false}) {
+        SkyPlayer player;
+        const auto update = [&](u32 frame) {
+            if (isPlaying || frame < 3)
+                player.SubmitForRender();
+        };
+        const Picture picture =
+            Draw(isPlaying ? "movie" : "after_movie",
+                 {.arguments = "-gfx_quality 0 -wmvname sky", .frames = 5, .update = update});
+        const Picture::Color color = picture.GetColor(0.5f, 0.1f); // sand behind the sky
+        EXPECT_EQ(color.b > color.r + 20, isPlaying);
+    }
+}
+
+// Draws every second thing.
+class HalfPass : public KZRenderPass {
+public:
+    using KZRenderPass::KZRenderPass;
+
+protected:
+    void AddBucketRenderableCustom(KZBucketRenderable* item) override { mItems.push_back(item); }
+    u32 RenderCustom(KZGraphicsDeviceContext* context) override {
+        u32 count = 0;
+        for (std::size_t i = 0; i < mItems.size(); i += 2)
+            count += RenderItem(context, mItems[i]);
+        return count;
+    }
+
+private:
+    std::vector<KZBucketRenderable*> mItems;
+};
+
+// Notes what is drawn: a letter for each thing, a point for each technique begun.
+class NotingDrawable : public KZDrawable {
+public:
+    std::string mNotes;
+
+    u32 BeginTechnique(KZGraphicsDeviceContext*, KZRenderPass*, KZBucketRenderable*) override {
+        mNotes += '.';
+        return 1;
+    }
+    void Render(KZGraphicsDeviceContext*, KZRenderPass*, u32, KZBucketRenderable* item) override {
+        mNotes += static_cast<char>(item->mUserValue);
+    }
+};
+
+TEST(RenderPass, DrawsInTheOrderOfItsSortMode) {
+    const struct {
+        KZSortMode mode;
+        const char* notes;
+    } cases[] = {
+        {KZSortMode::ByBucket, ".DA.BC"},
+        {KZSortMode::Ascending, ".BC.DA"},
+        {KZSortMode::Descending, ".AD.CB"},
+        {KZSortMode::Custom, ".A.C"},
+    };
+    const auto finish = [&] {
+        auto* drawable = KZCreate<NotingDrawable>();
+        for (const auto& test : cases) {
+            HalfPass pass(KZPass::TranslucentGeometry);
+            pass.mSortMode = test.mode;
+            pass.mRendersToBackBuffer = true;
+            const struct {
+                char name;
+                u32 key;
+                f32 value;
+            } things[] = {{'A', 2, 3}, {'B', 1, 1}, {'C', 1, 1}, {'D', 2, 2}};
+            for (const auto& thing : things) {
+                KZBucketRenderableInfo info;
+                info.mDrawable = drawable;
+                info.mSortKey = thing.key;
+                info.mSortValues[0] = thing.value;
+                info.mUserValue = static_cast<u32>(thing.name);
+                pass.AddBucketRenderable(info, 0);
+            }
+            gRenderBufferIndex ^= 1;
+            drawable->mNotes.clear();
+            const u32 count =
+                pass.Render(gpGraphicsManager->GetImmediateContext(), gpGraphicsManager->GetScreenSegment(0));
+            gRenderBufferIndex ^= 1;
+            EXPECT_EQ(drawable->mNotes, test.notes);
+            EXPECT_EQ(count, std::ranges::count_if(drawable->mNotes, [](char note) { return note != '.'; }));
+        }
+        gpObjectManager->DeleteObject(drawable);
+    };
+    DrawScene({.arguments = "-gfx_quality 0", .finish = finish});
 }
 
 TEST(Pictures, TakeStepsThatTheRendererLeavesToOthers) {
