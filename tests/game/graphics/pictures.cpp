@@ -269,6 +269,8 @@ TEST(Pictures, ShowTwoCamerasSideBySideOrInEachOther) {
     for (const bool isInset : {false, true}) {
         // The second camera looks at the sky.
         const auto update = [&](u32 frame) {
+            if (frame == 2)
+                gpGraphicsManager->RequestRenderMode(KZRenderMode::DeferredLighting);
             if (frame != 0)
                 return;
             auto* camera = KZCreate<KZGameCamera>();
