@@ -1,6 +1,6 @@
 #pragma once
 
-// Effects of a benchmark's own.
+// A graphics device without a window, and effects of a benchmark's own.
 
 #include "engine/fileio/kzstream.h"
 #include "engine/graphics/device/kzgraphicsdevice.h"
@@ -13,6 +13,25 @@
 #include <unistd.h>
 
 namespace bench {
+
+// Ends the program when there can be no device. Whatever it makes must be gone before it.
+class Device {
+public:
+    explicit Device(u32 size) {
+        KZWindowRecord window;
+        KZGraphicsDevice::Create()->SetWindow({nullptr, size, size}, &window);
+        gpGraphicsDevice->RenderThreadInitialize();
+        if (!gpGraphicsDevice->IsReady())
+            std::exit(1);
+        KZEffect::InitializeRegistries();
+    }
+    ~Device() {
+        KZEffect::ShutdownRegistries();
+        delete gpGraphicsDevice;
+    }
+    Device(const Device&) = delete;
+    Device& operator=(const Device&) = delete;
+};
 
 // From an effect's source, which may include what all effects share.
 inline KZRef<KZEffect> CompileEffect(const char* source) {

@@ -98,51 +98,41 @@ private:
 } // namespace
 
 int main() {
-    KZWindowRecord window;
-    KZGraphicsDevice::Create()->SetWindow({nullptr, cSize, cSize}, &window);
-    gpGraphicsDevice->RenderThreadInitialize();
-    if (!gpGraphicsDevice->IsReady())
-        return 1;
-    KZEffect::InitializeRegistries();
-    {
-        auto context = KZRef<KZGraphicsDeviceContext>::Adopt(gpGraphicsDevice->CreateDeviceContext(true));
-        const KZRef<KZEffect> effect = bench::CompileEffect(cEffect);
-        const auto vertices = KZRef<KZGraphicsBuffer>::Adopt(gpGraphicsDevice->CreateGraphicsBuffer());
-        vertices->Initialize(KZGraphicsBufferKind::Vertex, sizeof cTriangle, 12, cTriangle);
-        KZShaderParameterBundle bundle;
-        auto* world = bundle.GetOrAddParameter<KZShaderParameterMatrix>(effect, "gWorldMatrix");
-        auto* color = bundle.GetOrAddParameter<KZShaderParameterVector4>(effect, "gColor");
+    const bench::Device device(cSize);
+    auto context = KZRef<KZGraphicsDeviceContext>::Adopt(gpGraphicsDevice->CreateDeviceContext(true));
+    const KZRef<KZEffect> effect = bench::CompileEffect(cEffect);
+    const auto vertices = KZRef<KZGraphicsBuffer>::Adopt(gpGraphicsDevice->CreateGraphicsBuffer());
+    vertices->Initialize(KZGraphicsBufferKind::Vertex, sizeof cTriangle, 12, cTriangle);
+    KZShaderParameterBundle bundle;
+    auto* world = bundle.GetOrAddParameter<KZShaderParameterMatrix>(effect, "gWorldMatrix");
+    auto* color = bundle.GetOrAddParameter<KZShaderParameterVector4>(effect, "gColor");
 
-        DirectDraws direct;
-        const auto drawThroughEffect = [&](bool changes) {
-            context->Reset();
-            context->SetRenderTargetSet(nullptr);
-            const KZViewport whole;
-            context->SetViewport(&whole);
-            effect->BeginTechnique(context, 0);
-            for (u32 draw = 0; draw < cDraws; ++draw) {
-                const Constants constants = GetConstants(changes ? draw : 0);
-                world->mValue = constants.world;
-                color->mValue = {constants.color[0], constants.color[1], constants.color[2],
-                                 constants.color[3]};
-                bundle.Apply(context, effect);
-                effect->BeginPass(context, 0);
-                context->SetPrimitiveType(KZPrimitiveType::TriangleList);
-                context->SetVertexBuffer(vertices, 0);
-                context->Draw(3, 0);
-                effect->EndPass(context);
-            }
-            effect->EndTechnique(context);
-            glFinish();
-        };
-        bench::Ratio(
-            "10,000 draws with new constants, to OpenGL", 1.3, [&] { direct.Run(true); },
-            [&] { drawThroughEffect(true); });
-        // State that reached the driver a second time would show as several times the draw.
-        bench::Ratio(
-            "10,000 draws that set the same state again, to bare draws", 2.0, [&] { direct.Run(false); },
-            [&] { drawThroughEffect(false); });
-    }
-    KZEffect::ShutdownRegistries();
-    delete gpGraphicsDevice;
+    DirectDraws direct;
+    const auto drawThroughEffect = [&](bool changes) {
+        context->Reset();
+        context->SetRenderTargetSet(nullptr);
+        const KZViewport whole;
+        context->SetViewport(&whole);
+        effect->BeginTechnique(context, 0);
+        for (u32 draw = 0; draw < cDraws; ++draw) {
+            const Constants constants = GetConstants(changes ? draw : 0);
+            world->mValue = constants.world;
+            color->mValue = {constants.color[0], constants.color[1], constants.color[2], constants.color[3]};
+            bundle.Apply(context, effect);
+            effect->BeginPass(context, 0);
+            context->SetPrimitiveType(KZPrimitiveType::TriangleList);
+            context->SetVertexBuffer(vertices, 0);
+            context->Draw(3, 0);
+            effect->EndPass(context);
+        }
+        effect->EndTechnique(context);
+        glFinish();
+    };
+    bench::Ratio(
+        "10,000 draws with new constants, to OpenGL", 1.3, [&] { direct.Run(true); },
+        [&] { drawThroughEffect(true); });
+    // State that reached the driver a second time would show as several times the draw.
+    bench::Ratio(
+        "10,000 draws that set the same state again, to bare draws", 2.0, [&] { direct.Run(false); },
+        [&] { drawThroughEffect(false); });
 }

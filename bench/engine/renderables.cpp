@@ -81,74 +81,65 @@ public:
 } // namespace
 
 int main() {
-    KZWindowRecord window;
-    KZGraphicsDevice::Create()->SetWindow({nullptr, cSize, cSize}, &window);
-    gpGraphicsDevice->RenderThreadInitialize();
-    if (!gpGraphicsDevice->IsReady())
-        return 1;
-    KZEffect::InitializeRegistries();
-    {
-        auto context = KZRef<KZGraphicsDeviceContext>::Adopt(gpGraphicsDevice->CreateDeviceContext(true));
-        const KZRef<KZEffect> effect = bench::CompileEffect(cEffect);
-        const auto vertices = KZRef<KZGraphicsBuffer>::Adopt(gpGraphicsDevice->CreateGraphicsBuffer());
-        vertices->Initialize(KZGraphicsBufferKind::Vertex, sizeof cTriangle, 12, cTriangle);
-        std::vector<std::unique_ptr<Triangle>> triangles;
-        KZRandom random(1);
-        for (u32 i = 0; i < cCount; ++i)
-            triangles.push_back(std::make_unique<Triangle>(effect, vertices, &random));
+    const bench::Device device(cSize);
+    auto context = KZRef<KZGraphicsDeviceContext>::Adopt(gpGraphicsDevice->CreateDeviceContext(true));
+    const KZRef<KZEffect> effect = bench::CompileEffect(cEffect);
+    const auto vertices = KZRef<KZGraphicsBuffer>::Adopt(gpGraphicsDevice->CreateGraphicsBuffer());
+    vertices->Initialize(KZGraphicsBufferKind::Vertex, sizeof cTriangle, 12, cTriangle);
+    std::vector<std::unique_ptr<Triangle>> triangles;
+    KZRandom random(1);
+    for (u32 i = 0; i < cCount; ++i)
+        triangles.push_back(std::make_unique<Triangle>(effect, vertices, &random));
 
-        KZRenderContext renderContext;
-        KZScreenSegment segment(0);
-        segment.SetViewport({});
-        segment.mpRenderContext = &renderContext;
-        KZRenderPass pass(KZPass::SolidGeometry);
-        pass.mRendersToBackBuffer = true;
+    KZRenderContext renderContext;
+    KZScreenSegment segment(0);
+    segment.SetViewport({});
+    segment.mpRenderContext = &renderContext;
+    KZRenderPass pass(KZPass::SolidGeometry);
+    pass.mRendersToBackBuffer = true;
 
-        const auto file = [&](u32 first, u32 count) {
-            for (u32 i = first; i < first + count; ++i)
-                triangles[i]->SubmitTo(&pass);
-        };
-        const auto endFrame = [&] {
-            pass.ResetBuckets();
-            gRenderBufferIndex ^= 1;
-        };
-        const auto drawThroughPass = [&] {
-            file(0, cCount);
+    const auto file = [&](u32 first, u32 count) {
+        for (u32 i = first; i < first + count; ++i)
+            triangles[i]->SubmitTo(&pass);
+    };
+    const auto endFrame = [&] {
+        pass.ResetBuckets();
+        gRenderBufferIndex ^= 1;
+    };
+    const auto drawThroughPass = [&] {
+        file(0, cCount);
+        endFrame();
+        pass.Render(context, &segment);
+        glFinish();
+    };
+    const auto drawList = [&] {
+        std::vector<std::pair<f32, const Triangle*>> lists[cTechniques];
+        for (const auto& triangle : triangles)
+            lists[triangle->mTechnique].emplace_back(triangle->mDistance, triangle.get());
+        context->SetRenderTargetSet(nullptr);
+        const KZViewport whole;
+        context->SetViewport(&whole);
+        for (u32 technique = 0; technique < cTechniques; ++technique) {
+            std::sort(lists[technique].begin(), lists[technique].end());
+            effect->BeginTechnique(context, static_cast<i32>(technique));
+            for (const auto& [distance, triangle] : lists[technique]) {
+                triangle->mParameters.Apply(context, effect);
+                triangle->Draw(context);
+            }
+            effect->EndTechnique(context);
+        }
+        glFinish();
+    };
+    bench::Ratio("20,000 things through a render pass, to a sorted loop", 3.0, drawList, drawThroughPass);
+
+    // A thing costs the same among many.
+    const auto fileFrames = [&](u32 count) {
+        for (u32 i = 0; i < 10 * cCount; i += count) {
+            file(i % cCount, count);
             endFrame();
-            pass.Render(context, &segment);
-            glFinish();
-        };
-        const auto drawList = [&] {
-            std::vector<std::pair<f32, const Triangle*>> lists[cTechniques];
-            for (const auto& triangle : triangles)
-                lists[triangle->mTechnique].emplace_back(triangle->mDistance, triangle.get());
-            context->SetRenderTargetSet(nullptr);
-            const KZViewport whole;
-            context->SetViewport(&whole);
-            for (u32 technique = 0; technique < cTechniques; ++technique) {
-                std::sort(lists[technique].begin(), lists[technique].end());
-                effect->BeginTechnique(context, static_cast<i32>(technique));
-                for (const auto& [distance, triangle] : lists[technique]) {
-                    triangle->mParameters.Apply(context, effect);
-                    triangle->Draw(context);
-                }
-                effect->EndTechnique(context);
-            }
-            glFinish();
-        };
-        bench::Ratio("20,000 things through a render pass, to a sorted loop", 3.0, drawList, drawThroughPass);
-
-        // A thing costs the same among many.
-        const auto fileFrames = [&](u32 count) {
-            for (u32 i = 0; i < 10 * cCount; i += count) {
-                file(i % cCount, count);
-                endFrame();
-            }
-        };
-        bench::Ratio(
-            "filing 20,000 things in one frame, to five", 1.5, [&] { fileFrames(cCount / 5); },
-            [&] { fileFrames(cCount); });
-    }
-    KZEffect::ShutdownRegistries();
-    delete gpGraphicsDevice;
+        }
+    };
+    bench::Ratio(
+        "filing 20,000 things in one frame, to five", 1.5, [&] { fileFrames(cCount / 5); },
+        [&] { fileFrames(cCount); });
 }

@@ -1,6 +1,10 @@
-#include "host/sound/player.h"
+#include "host/sound/audition.h"
 
 #include <gtest/gtest.h>
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -220,6 +224,32 @@ TEST_F(SoundPlayer, RefusesDamagedBanks) {
             mPlayer->ReleaseSoundBank(bank);
         }
     }
+}
+
+TEST_F(SoundPlayer, LetsSoundMakersListenIn) {
+    u16 port = static_cast<u16>(20000 + getpid() % 20000);
+    std::unique_ptr<Audition> audition;
+    while (!audition || !audition->IsOpen())
+        audition = std::make_unique<Audition>(*mPlayer, ++port);
+    EXPECT_FALSE(Audition(*mPlayer, port).IsOpen()) << "another one has the port";
+
+    const int client = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    ASSERT_EQ(connect(client, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    const auto ask = [&](const std::string& line) {
+        char answer[256] = "";
+        EXPECT_EQ(send(client, line.data(), line.size(), 0), static_cast<ssize_t>(line.size()));
+        EXPECT_GT(recv(client, answer, sizeof answer - 1, 0), 0);
+        return std::string(answer);
+    };
+    EXPECT_NE(ask("list\n").find("test/Shot\n"), std::string::npos);
+    EXPECT_EQ(ask("play test/shot\n"), "playing\n");
+    EXPECT_EQ(mPlayer->GetInstances().size(), 1u);
+    audition.reset(); // with the client still there
+    close(client);
 }
 
 TEST(SoundPlayerOnThisMachine, GoesOnWithoutASoundDevice) {
