@@ -26,7 +26,8 @@ double Seconds(Code&& code) {
 // Prints one result, and hands it to bench.sh for the closing table.
 inline void Report(const char* name, double ratio, double goal) {
     char line[160];
-    std::snprintf(line, sizeof line, "%-64s %9.3f %9.3f%s\n", name, ratio, goal, ratio > goal ? "  MISSED" : "");
+    std::snprintf(line, sizeof line, "%-64s %9.3f %9.3f%s\n", name, ratio, goal,
+                  ratio > goal ? "  MISSED" : "");
     std::fputs(line, stdout);
     const char* path = std::getenv("BENCH_RESULTS");
     std::FILE* file = path ? std::fopen(path, "a") : nullptr;

@@ -1,5 +1,5 @@
-#include "engine/core/kzmain.h"
-#include "game/core/gameclasses.h"
+#include "engine/core/app/kzmain.h"
+#include "game/gameclasses.h"
 #include "game/vorlune.h"
 
 int main(int argumentCount, char** arguments) {

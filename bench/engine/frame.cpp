@@ -3,6 +3,7 @@
 
 #include "bench/ratio.h"
 #include "engine/core/kzgameobject.h"
+#include "engine/messages/kzpost.h"
 #include "tests/engine/plainworld.h"
 
 #include <filesystem>
@@ -49,7 +50,7 @@ void MeasureMessages(PlainWorld&) {
         },
         [&] {
             for (u32 i = 0; i < cNumMessages; ++i)
-                gpMessageManager->PostMessageData(cNoHandle, target->GetHandle(), MessageType::MobSpawned);
+                KZPost<MessageType::MobSpawned>(cNoHandle, target->GetHandle());
         });
 }
 

@@ -2,7 +2,8 @@
 // a thousand events a second.
 
 #include "bench/ratio.h"
-#include "engine/core/kzframejob.h"
+#include "engine/core/app/kzengineclasses.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/core/kzplaceholders.h"
@@ -44,6 +45,7 @@ void Measure(const char* name, double goal, host::window::Input* input, u32 even
 
 int main() {
     const KZFrameJobScope scope(KZFrameJob::Update);
+    InstallEngineFactories();
     KZClassTypes::Create();
     KZGameManager game(nullptr);
     gpGameManager = &game;

@@ -15,7 +15,7 @@ constexpr u32 cBatch = 100; // a frame's
 class Listener : public KZMessageTarget {
 public:
     void HandleMessage(KZMessage* message) override {
-        mNumMessages += message->GetData<KZMessageData_PlayerState*>() != nullptr;
+        mNumMessages += message->mType == MessageType::PlayerState;
     }
     u32 mNumMessages = 0;
 };

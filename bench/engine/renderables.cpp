@@ -3,7 +3,7 @@
 
 #include "bench/effect.h"
 #include "bench/ratio.h"
-#include "engine/core/kzframesides.h"
+#include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/kzscreensegment.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"

@@ -1,9 +1,10 @@
 // Reading and writing of records against a function that handles the same bytes member by member.
 
 #include "bench/ratio.h"
+#include "engine/core/app/kzengineclasses.h"
 #include "engine/fileio/kzserialize.h"
-#include "game/core/gameclasses.h"
-#include "game/core/towerdescription.h"
+#include "game/gameclasses.h"
+#include "game/core/descriptions/towerdescription.h"
 
 namespace {
 
@@ -112,6 +113,7 @@ void Fill(TowerDescription& tower, u32 number) {
 
 int main() {
     InstallGameFactories();
+    InstallEngineFactories();
     KZClassTypes::Create();
     SetPlainSerializableHooks();
     KZArray<TowerDescription> towers(cNumDifferent);

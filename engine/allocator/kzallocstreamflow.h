@@ -8,7 +8,7 @@
 // region is full, come from the fallback.
 
 #include "engine/allocator/kzperthread.h"
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <mutex>
 

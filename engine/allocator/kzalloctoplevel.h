@@ -6,7 +6,7 @@
 // Classes choose their category with KZ_MEMORY(Core) among their members, containers through kzcontainers.h,
 // and plain `new` counts under Default. All operations are safe on any thread and take no engine lock.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <new>
 

@@ -1,7 +1,7 @@
 // The database of KZAssetManager: every asset that the program may load, by name and number.
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzwildcard.h"
 
@@ -212,8 +212,7 @@ void KZAssetManager::UpdateRadEntry(const KZFileName& fileName, u32 classHash,
     }
     SetDependencies(id, std::move(dependencies));
     if (isNew) {
-        gpMessageManager->PostMessageData(
-            GetHandle(), cSubscribers, MessageType::AssetAdded,
-            gpMessageManager->CreateMessageData(MessageType::AssetAdded, KZString(fileName), id), -1.0f);
+        KZPostDelayed<MessageType::AssetAdded>(cNextUpdate, GetHandle(), cSubscribers, KZString(fileName),
+                                               id);
     }
 }

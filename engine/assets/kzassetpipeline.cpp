@@ -2,13 +2,13 @@
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzpackfileasset.h"
-#include "engine/core/kzframejob.h"
+#include "engine/assets/kzremoteassetsource.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/fileio/kzbackgroundfileloader.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/assets/kzbackgroundfileloader.h"
 #include "engine/threads/kzjobqueue.h"
-#include "engine/utilities/debug/kzdebugchannel.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -145,7 +145,7 @@ void KZAssetManager::BeginAssetLoad(KZAsset* asset) {
     asset->SetState(KZAssetState::FileIO);
     if (!pack && gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp)) {
         KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose, "Requesting asset (%s) from VEZ", name);
-        gpDebugChannel->RequestAsset(asset);
+        gpRemoteAssetSource->RequestAsset(asset);
         return;
     }
     KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose,
@@ -280,10 +280,8 @@ void KZAssetManager::FinishAssetLoad(KZAsset* asset, bool success) {
               static_cast<u32>(asset->GetState()));
     const KZFileName& name = asset->GetFileName();
     if (asset->IsReloading()) {
-        gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::AssetReloaded,
-                                          gpMessageManager->CreateMessageData(
-                                              MessageType::AssetReloaded, KZString(name), asset->GetRadId()),
-                                          -1.0f);
+        KZPostDelayed<MessageType::AssetReloaded>(cNextUpdate, GetHandle(), cSubscribers, KZString(name),
+                                                  asset->GetRadId());
     }
     asset->SetState(success ? KZAssetState::Loaded : KZAssetState::Failed);
     if (success) {

@@ -3,8 +3,8 @@
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzpackfileasset.h"
+#include "engine/assets/kzremoteassetsource.h"
 #include "engine/fileio/kzfile.h"
-#include "engine/utilities/debug/kzdebugchannel.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -129,7 +129,7 @@ bool KZAssetManager::FindPackedFile(const KZFileName& fileName, PackedFile* file
 
 bool KZAssetManager::IsNewerThanPackedFile(const KZAsset& asset, u64 packedTime) const {
     if (gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp))
-        return KZCompareFileTime(gpDebugChannel->GetAssetLastWriteTime(asset), packedTime) > 0;
+        return KZCompareFileTime(gpRemoteAssetSource->GetAssetLastWriteTime(asset), packedTime) > 0;
     const KZFileName path = BuildFullPath(asset);
     u64 localTime = 0;
     if (!KZFile::GetLastWriteTime(path, &localTime)) {

@@ -1,9 +1,9 @@
 #include "engine/audio/kzaudiomanager.h"
 
-#include "engine/core/kzenginesettings.h"
+#include "engine/graphics/kzenginesettings.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/messages/kzeffectpayloads.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -30,27 +30,27 @@ u32 KZAudioManager::Initialize(const KZManagerInitParams* params) {
 
 void KZAudioManager::HandleMessage(KZMessage* message) {
     const auto forId = [message](auto&& act) {
-        if (auto* data = message->GetData<u64>())
-            act(data->Value());
+        if (const auto* data = KZRead<MessageType::StopSound, MessageType::PauseSound,
+                                      MessageType::UnpauseSound, MessageType::SoundCompletion>(message))
+            act(*data);
     };
     switch (message->mType) {
         case MessageType::EnginePause:
-            if (auto* data = message->GetData<bool, bool, bool>())
-                OnEnginePause(data->Value<0>(), data->Value<2>());
+            if (const auto* data = KZRead<MessageType::EnginePause>(message))
+                OnEnginePause(std::get<0>(*data), std::get<2>(*data));
             break;
         case MessageType::WindowActivated:
-            if (auto* data = message->GetData<bool>();
+            if (const auto* data = KZRead<MessageType::WindowActivated>(message);
                 data && !gpCommandLineArgs->IsSpecified(KZOption::MilesAudition))
-                Mute(!data->Value());
+                Mute(!*data);
             break;
         case MessageType::PlayAndForgetSound:
-            if (auto* data = message->GetData<KZMessageData_PlayAndForgetSound>())
-                PlayCue(data->Value().mSampleID, cNoHandle);
+            if (const auto* data = KZRead<MessageType::PlayAndForgetSound>(message))
+                PlayCue(data->mSampleID, cNoHandle);
             break;
         case MessageType::PlayAndForgetPositionalSound:
-            if (auto* data = message->GetData<KZMessageData_PlayAndForgetPositionalSound>())
-                PlayPositionalCue(data->Value().mSampleID, data->Value().mPosition, data->Value().mVelocity,
-                                  0.0f, 0.0f, cNoHandle);
+            if (const auto* data = KZRead<MessageType::PlayAndForgetPositionalSound>(message))
+                PlayPositionalCue(data->mSampleID, data->mPosition, data->mVelocity, 0.0f, 0.0f, cNoHandle);
             break;
         case MessageType::StopSound:
             forId([this](u64 id) { StopSound(id, 0); });
@@ -66,8 +66,7 @@ void KZAudioManager::HandleMessage(KZMessage* message) {
                 if (id != mCurrentDialogue)
                     return;
                 mCurrentDialogue = 0;
-                gpMessageManager->PostMessageData(GetHandle(), cSubscribers,
-                                                  MessageType::EndPlaySoundDialogue);
+                KZPost<MessageType::EndPlaySoundDialogue>(GetHandle(), cSubscribers);
             });
             break;
         case MessageType::StopAllSounds:
@@ -86,8 +85,8 @@ void KZAudioManager::HandleMessage(KZMessage* message) {
             Mute(false);
             break;
         case MessageType::QueueSoundDialogue:
-            if (auto* data = message->GetData<KZString, bool, f32>())
-                QueueDialogue(data->Value<0>(), data->Value<1>(), data->Value<2>());
+            if (const auto* data = KZRead<MessageType::QueueSoundDialogue>(message))
+                QueueDialogue(std::get<0>(*data), std::get<1>(*data), std::get<2>(*data));
             break;
         default:
             break;
@@ -141,9 +140,7 @@ void KZAudioManager::FixedUpdate(f32 deltaTime) {
         return;
     }
     mDialogueGap = line.mDelayAfter;
-    gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::StartPlaySoundDialogue,
-                                      gpMessageManager->CreateMessageData(MessageType::StartPlaySoundDialogue,
-                                                                          line.mCue, line.mDelayAfter));
+    KZPost<MessageType::StartPlaySoundDialogue>(GetHandle(), cSubscribers, line.mCue, line.mDelayAfter);
 }
 
 void KZAudioManager::Update(f32 /*deltaTime*/) {

@@ -2,7 +2,7 @@
 
 #include "engine/assets/kzasset.h"
 #include "engine/fileio/kzfile.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "host/sound/audition.h"
@@ -183,9 +183,7 @@ void KZAudioManagerMiles::Update(f32 deltaTime) {
             std::copy(instance.userData.begin(), instance.userData.end(),
                       reinterpret_cast<u8*>(&completionHandle));
         if (instance.status == host::sound::Status::Complete && completionHandle != cNoHandle)
-            gpMessageManager->PostMessageData(
-                GetHandle(), completionHandle, MessageType::SoundCompletion,
-                gpMessageManager->CreateMessageData(MessageType::SoundCompletion, instance.id));
+            KZPost<MessageType::SoundCompletion>(GetHandle(), completionHandle, instance.id);
         for (const auto& problem : cProblems)
             if (instance.problems & problem.mFlag)
                 KZLogPrintf(KZLogCategory::Audio, problem.mLevel, "Sound Event (%s) %s",

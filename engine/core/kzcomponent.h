@@ -25,6 +25,8 @@ public:
     virtual void Update(f32 /*deltaTime*/) {}
     // Beside other objects' jobs: touch only what belongs to the owner.
     virtual void AsyncUpdate(f32 /*deltaTime*/) {}
+    // Submits the component's drawable to the renderer, if it has one.
+    virtual bool Submit() { return true; }
     // The owner is set.
     virtual void PostCreate() {}
     virtual void OnEnabled() {}

@@ -5,16 +5,22 @@
 //
 // The main thread serves the window. The game runs in jobs: End Frame, alone, then Update beside Render, then
 // End Frame again. Update takes the frame's time in steps of 0.03 s, then once as a whole.
+//
+// Every layer from the assets upwards may call the game manager. Its code knows all managers, so it is in
+// core/app.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzapplicationmode.h"
-#include "engine/core/kzframesides.h"
+#include "engine/math/kzrandom.h"
+#include "engine/threads/kzframeclock.h"
+#include "engine/threads/kzframesides.h"
 #include "engine/core/kzmanager.h"
 #include "engine/threads/kztimer.h"
 #include "engine/utilities/kzcriticalsection.h"
 
 #include <atomic>
 #include <functional>
+#include <optional>
 
 class KZAssetManager;
 class KZGraphicsManager;
@@ -62,6 +68,13 @@ public:
     // Takes effect at the next Update. All targets hear EnginePause with these values.
     void RequestEnginePause(bool pause, bool showPauseMenu, bool option);
     bool IsEnginePaused() const { return mAppliedPause; }
+
+    // For tests that need the same game every time. Call these before the main loop runs.
+    void SetFixedSeed(u32 seed) { mFixedSeed = seed; }
+    // Every frame then counts as that long, however long it really took.
+    void SetFixedFrameTime(f32 seconds) { mFixedFrameTime = seconds; }
+    // Seeds gpRandom anew, with the fixed seed if there is one. Each mission begins with this.
+    void ReseedRandom();
 
     // Seconds since the start, for time stamps, from any thread.
     f64 GetGameTime() const;
@@ -118,6 +131,9 @@ private:
     f32 mSimAccumulator = 0.0f; // time that no fixed step has taken yet
     f32 mSmoothedFrameRate = 0.0f;
     f32 mTimeRate = 1.0f;
+    f32 mFixedFrameTime = 0.0f; // 0 follows the real time
+    std::optional<u32> mFixedSeed;
+    KZRandom mSeeds{0}; // one for each mission, so that a recording plays back alike
 
     KZApplicationMode* mModes[cNumApplicationModes] = {};
     std::atomic<KZApplicationMode*> mCurrentMode = nullptr;
@@ -143,9 +159,3 @@ private:
 };
 
 extern KZGameManager* gpGameManager;
-
-// The frame's clock. Written by the End Frame job.
-extern std::atomic<f64> gGameTime; // seconds since the start, as of this frame
-extern f32 gFrameDeltaTime;        // seconds that the last frame took, 1 at most
-extern f32 gTimeScale;             // the game's speed, for game systems to multiply by
-extern std::atomic<u32> gFrameCounter;

@@ -1,8 +1,8 @@
 #include "engine/core/kzgameobject.h"
 
-#include "engine/core/kzframejob.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/graphics/kzvisualcomponent.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzmessage.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -128,8 +128,8 @@ void KZGameObject::SubmitVisualComponents() {
     if (!mVisible)
         return;
     for (KZComponent* component : mComponents) {
-        if (component->IsEnabled() && component->IsA(KZVisualComponent::cTypeHash))
-            static_cast<KZVisualComponent*>(component)->Submit();
+        if (component->IsEnabled())
+            component->Submit();
     }
 }
 
@@ -150,16 +150,16 @@ void KZGameObject::RegisterMessages() {
 void KZGameObject::HandleMessage(KZMessage* message) {
     switch (message->mType) {
         case MessageType::SetLocalVariable:
-            if (auto* data = message->GetData<KZString, KZString>())
-                SetLocalVariable(data->Value<0>(), data->Value<1>());
+            if (const auto* data = KZRead<MessageType::SetLocalVariable>(message))
+                SetLocalVariable(std::get<0>(*data), std::get<1>(*data));
             message->SetHandled();
             break;
         case MessageType::AuraStack:
             mAuraPropertyBag.ApplyAuraStack(message);
             break;
         case MessageType::AuraRemove:
-            if (auto* data = message->GetData<KZString, f32, u32>())
-                mAuraPropertyBag.RemoveAuraStacks(data->Value<0>(), data->Value<1>());
+            if (const auto* data = KZRead<MessageType::AuraRemove>(message))
+                mAuraPropertyBag.RemoveAuraStacks(std::get<0>(*data), std::get<1>(*data));
             break;
         case MessageType::AuraRemoveAll:
             mAuraPropertyBag.RemoveAllAuras();

@@ -2,12 +2,16 @@
 
 // The base of everything that lives in the world and takes part in the frame.
 //
-// A game object is updated in the Update job, then once more in a job of its own beside the others, where it
-// also hands its looks to the renderer. Its components get the same passes and see its messages first.
+// Each frame a game object gets Update, one object after the other, and then AsyncUpdate in a parallel-for,
+// where it also submits its drawables to the renderer. Its components get the same passes and see its messages
+// first.
 
 #include "engine/assets/kzassetloader.h"
 #include "engine/core/auras/kzaurapropertybag.h"
 #include "engine/core/kzcomponent.h"
+
+// Objects of the second phase may read those of the first, which have all finished: towers aim at posed mobs.
+enum class KZAsyncPhase : u8 { First, Second };
 
 class KZGameObject : public KZAssetLoader {
 public:
@@ -49,6 +53,7 @@ public:
     virtual void Update(f32 deltaTime);
     virtual void AsyncUpdate(f32 deltaTime);
     virtual bool WantsAsyncUpdate() { return true; }
+    virtual KZAsyncPhase GetAsyncPhase() const { return KZAsyncPhase::First; }
     virtual bool ShouldAsyncUpdate() { return ShouldUpdate(); }
     virtual bool IsVisible();
 

@@ -1,12 +1,12 @@
 #include "engine/core/kzgameobject3d.h"
 
 #include "engine/audio/kzaudiomanager.h"
-#include "engine/core/kzframejob.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/fileio/kzserialize.h"
-#include "engine/messages/kzmessagemanager.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/utilities/debug/kzlog.h"
 
@@ -235,19 +235,19 @@ void KZGameObject3D::RegisterMessages() {
 void KZGameObject3D::HandleMessage(KZMessage* message) {
     switch (message->mType) {
         case MessageType::AssetReloaded:
-            if (auto* data = message->GetData<KZString, u32>()) {
+            if (const auto* data = KZRead<MessageType::AssetReloaded>(message)) {
                 if (KZGrannyDrawable* model = GetModelInstance())
-                    model->OnAssetReloaded(data->Value<1>());
+                    model->OnAssetReloaded(std::get<1>(*data));
             }
             message->SetHandled();
             break;
         case MessageType::PlayPositionalSound:
-            if (auto* data = message->GetData<KZMessageData_PlayPositionalSound>())
-                PlayPositionalSound(data->Value());
+            if (const auto* data = KZRead<MessageType::PlayPositionalSound>(message))
+                PlayPositionalSound(*data);
             break;
         case MessageType::SpawnParticleEffect:
-            if (auto* data = message->GetData<KZMessageData_SpawnParticles>())
-                SpawnParticleEffect(data->Value());
+            if (const auto* data = KZRead<MessageType::SpawnParticleEffect>(message))
+                SpawnParticleEffect(*data);
             break;
         default:
             break;
@@ -270,10 +270,8 @@ void KZGameObject3D::PlayPositionalSound(const KZMessageData_PlayPositionalSound
                                           KZVector3(), request.mMinDistance, request.mMaxDistance, cNoHandle);
     const KZMessageData_MsgResults* results = request.mpMsgResultsPtr.Get();
     if (sound && results && results->mResultsMsgTarget != cNoHandle)
-        gpMessageManager->PostMessageData(
-            cNoHandle, results->mResultsMsgTarget, MessageType::SoundPlayed,
-            gpMessageManager->CreateMessageData<u64, KZSafePtr<KZMessageData_MsgResults>>(
-                MessageType::SoundPlayed, sound, request.mpMsgResultsPtr));
+        KZPost<MessageType::SoundPlayed>(cNoHandle, results->mResultsMsgTarget, sound,
+                                         request.mpMsgResultsPtr);
 }
 
 void KZGameObject3D::SpawnParticleEffect(const KZMessageData_SpawnParticles& request) {
@@ -300,9 +298,7 @@ void KZGameObject3D::SpawnParticleEffect(const KZMessageData_SpawnParticles& req
     KZMessageData_ParticleSpawned spawned;
     spawned.mpParticleInstancePtr = instance;
     spawned.mpMsgResultsPtr = request.mpMsgResultsPtr;
-    gpMessageManager->PostMessageData(cNoHandle, results->mResultsMsgTarget, MessageType::ParticleSpawned,
-                                      gpMessageManager->CreateMessageData<KZMessageData_ParticleSpawned>(
-                                          MessageType::ParticleSpawned, spawned));
+    KZPost<MessageType::ParticleSpawned>(cNoHandle, results->mResultsMsgTarget, spawned);
 }
 
 // The stored form.

@@ -53,6 +53,7 @@ public:
     KZMovingParticleInstance* PlayMovingEffect(KZParticleEffectData* effect, const KZVector3& position,
                                                const KZVector3& velocity, bool warmUp);
     void RemoveAttachedEffects(bool stopFirst);
+    bool HasAttachedEffects() const { return !mAttachedEffects.empty(); }
     void SetAttachedEffectsEnabled(bool enabled) { mAttachedEffectsEnabled = enabled; }
 
     // Gives the object the look that the description names, on a component of the class given or, with null,

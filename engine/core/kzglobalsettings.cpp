@@ -1,7 +1,7 @@
 #include "engine/core/kzglobalsettings.h"
 
 #include "engine/assets/kzdataassets.h"
-#include "engine/core/kzenginesettings.h"
+#include "engine/graphics/kzenginesettings.h"
 #include "engine/utilities/kzcheckedcast.h"
 
 std::atomic<KZGlobalSettings*> gGlobalSettings = nullptr;

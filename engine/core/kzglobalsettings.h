@@ -35,3 +35,6 @@ private:
 
 // Null until the settings have been read, which a job does.
 extern std::atomic<KZGlobalSettings*> gGlobalSettings;
+
+// The asset that holds them. Every application mode requires it.
+constexpr const char* gGlobalSettingsPath = "Gameplay/settings.global";

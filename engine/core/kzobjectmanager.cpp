@@ -1,19 +1,15 @@
 #include "engine/core/kzobjectmanager.h"
 
-#include "engine/core/kzframejob.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzgameobject3d.h"
 #include "engine/messages/kzmessagemanager.h"
-#include "engine/threads/kzjobqueue.h"
-#include "engine/core/kzplaceholders.h"
-#include "engine/utilities/debug/kzjobprofiler.h"
+#include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/debug/kzlog.h"
 
 KZObjectManager* gpObjectManager = nullptr;
 
 namespace {
-
-constexpr u32 cAsyncBatchSize = 64;
 
 std::atomic<RuntimeHandle> sNextRuntimeHandle = cFirstRuntimeHandle;
 
@@ -37,7 +33,6 @@ KZObjectManager::~KZObjectManager() {
 
 u32 KZObjectManager::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);
-    gpJobProfiler->RegisterJob(&AsyncUpdateBatchJob, "AsyncUpdate");
     StartLoad();
     return result;
 }
@@ -262,26 +257,28 @@ void KZObjectManager::CollectChildren(KZGameObject3D* parent, KZArray<KZGameObje
 // The passes over it.
 
 void KZObjectManager::UpdateGameObjects(f32 deltaTime) {
+    SerialUpdateGameObjects(deltaTime);
+    AsyncUpdateGameObjects(deltaTime);
+}
+
+void KZObjectManager::SerialUpdateGameObjects(f32 deltaTime) {
     UpdateGameObjectsToUpdate();
-    mUpdateDeltaTime = deltaTime;
-    mAsyncUpdateObjects.clear();
-    mAsyncUpdateObjects.reserve(mGameObjectsToUpdate.size());
     for (KZGameObject* object : mGameObjectsToUpdate) {
         if (object->ShouldUpdate())
             object->Update(deltaTime);
-        if (object->WantsAsyncUpdate())
-            mAsyncUpdateObjects.push_back(object);
     }
-    for (size_t first = 0; first < mAsyncUpdateObjects.size(); first += cAsyncBatchSize)
-        gpJobQueue->AddJob(&AsyncUpdateBatchJob, reinterpret_cast<void*>(first), nullptr);
 }
 
-void KZObjectManager::AsyncUpdateBatchJob(void* first, void* /*unused*/) {
-    const KZArray<KZGameObject*>& objects = gpObjectManager->mAsyncUpdateObjects;
-    const size_t begin = reinterpret_cast<size_t>(first);
-    const size_t end = std::min(begin + cAsyncBatchSize, objects.size());
-    for (size_t i = begin; i < end; ++i)
-        objects[i]->AsyncUpdate(gpObjectManager->mUpdateDeltaTime);
+void KZObjectManager::AsyncUpdateGameObjects(f32 deltaTime) {
+    for (const KZAsyncPhase phase : {KZAsyncPhase::First, KZAsyncPhase::Second}) {
+        mAsyncUpdateObjects.clear();
+        for (KZGameObject* object : mGameObjectsToUpdate) {
+            if (object->GetAsyncPhase() == phase && object->WantsAsyncUpdate())
+                mAsyncUpdateObjects.push_back(object);
+        }
+        KZParallelFor(mAsyncUpdateObjects.size(),
+                      [&](u32 index) { mAsyncUpdateObjects[index]->AsyncUpdate(deltaTime); });
+    }
 }
 
 void KZObjectManager::FixedUpdateGameObjects(f32 deltaTime) {

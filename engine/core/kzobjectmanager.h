@@ -50,8 +50,12 @@ public:
     void ChangeHandle(KZMessageTarget* target, RuntimeHandle fixedHandle);
 
     // The passes over all game objects, for application modes to call from their own Update and FixedUpdate.
-    // UpdateGameObjects leaves jobs behind that run the objects' AsyncUpdate beside the rest of the frame.
+    // UpdateGameObjects is the serial pass followed by the parallel one. A mode that has work to do between
+    // the two calls them itself.
     void UpdateGameObjects(f32 deltaTime);
+    void SerialUpdateGameObjects(f32 deltaTime);
+    // Runs AsyncUpdate in one parallel-for for each KZAsyncPhase, and returns when all have finished.
+    void AsyncUpdateGameObjects(f32 deltaTime);
     void FixedUpdateGameObjects(f32 deltaTime);
     void DeleteAllGameObjects();
     // In the order of updates. Good from the frame's first pass to its end.
@@ -88,7 +92,6 @@ private:
     void RemoveFromGameObjects(KZGameObject* object);
     void UpdateGameObjectsToUpdate();
     void CollectChildren(KZGameObject3D* parent, KZArray<KZGameObject3D*>* attached);
-    static void AsyncUpdateBatchJob(void* first, void*);
 
     KZArray<KZNetworkObject*> GetNetworkObjects() const; // in the order of their handles
     KZMessageTarget* FindNetworkObjectOwner(RuntimeNetworkHandle handle) const;
@@ -114,9 +117,8 @@ private:
     // died since the last pass.
     KZArray<KZGameObject*> mGameObjects;
     KZArray<KZGameObject*> mGameObjectsToUpdate;
-    KZArray<KZGameObject*> mAsyncUpdateObjects; // read by the jobs of the last pass
+    KZArray<KZGameObject*> mAsyncUpdateObjects; // of the phase that is running
     KZArray<KZSafePtr<KZGameObject>> mPendingComponentAdds;
-    f32 mUpdateDeltaTime = 0.0f;
     u32 mUpdateListNumber = 0;
     bool mUpdateListDirty = true;
 

@@ -8,7 +8,7 @@
 #include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzapplicationmode.h"
 #include "engine/core/kzgameobject3d.h"
-#include "engine/core/kzmain.h"
+#include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzmanager.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/kzdrawable.h"

@@ -3,7 +3,7 @@
 // The number by which messages find an object. Managers have fixed ones, every other message target gets the
 // next one when it is registered, and no handle is ever given twice, so a handle may outlive its object.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 using RuntimeHandle = u32;
 // The same number on every machine of a network game, for objects whose state is replicated.

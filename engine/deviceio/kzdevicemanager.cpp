@@ -3,7 +3,7 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/graphics/device/kztexture.h"
 #include "engine/graphics/kzgraphicsmanager.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
 #include "host/window/window.h"
 
@@ -177,8 +177,8 @@ void KZDeviceManager::SetCursorParams(const KZCursorParams& params) {
 void KZDeviceManager::HandleMessage(KZMessage* message) {
     switch (message->mType) {
         case MessageType::WindowActivated:
-            if (auto* data = message->GetData<bool>()) {
-                mIsActive = data->Value();
+            if (const auto* data = KZRead<MessageType::WindowActivated>(message)) {
+                mIsActive = *data;
                 mClipDirty = true;
             }
             break;
@@ -187,9 +187,9 @@ void KZDeviceManager::HandleMessage(KZMessage* message) {
                 mClipDirty = true;
             break;
         case MessageType::PushCursorParams:
-            if (auto* data = message->GetData<KZMessageData_CursorParams>()) {
+            if (const auto* data = KZRead<MessageType::PushCursorParams>(message)) {
                 mCursorParamsStack.push_back(GetCursorParams());
-                SetCursorParams(data->Value().mCursorParams);
+                SetCursorParams(data->mCursorParams);
                 LogMessageEvent(message->mType, KZLogLevel::Verbose,
                                 "Pushing cursor params. New stack size = %zu.", mCursorParamsStack.size());
             }

@@ -7,7 +7,7 @@
 // Cameras may set the public members, which hold at once.
 
 #include "engine/core/kzmanager.h"
-#include "engine/deviceio/kzcursorparams.h"
+#include "engine/messages/kzcursorparams.h"
 #include "engine/deviceio/kzgamepadhandler.h"
 #include "engine/deviceio/kzkeyboardhandler.h"
 #include "engine/deviceio/kzmousehandler.h"

@@ -4,7 +4,7 @@
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/messages/kzgamepayloads.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
@@ -84,9 +84,9 @@ void KZInputLayerManager::Dispatch(const KZInputEvent& input, bool isPressed) {
 
 void KZInputLayerManager::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::TapGesture) {
-        if (auto* data = message->GetData<KZMessageData_DiscreteGestureEvent>()) {
+        if (const auto* data = KZRead<MessageType::TapGesture>(message)) {
             KZLogPrintf(KZLogCategory::UI, KZLogLevel::Info, "KZInputLayerManager got TapGesture");
-            const KZArray<KZVector2>& points = data->Value().mLocation;
+            const KZArray<KZVector2>& points = data->mLocation;
             if (DispatchTap(points.empty() ? KZVector2() : points[0]))
                 message->SetHandled();
         }

@@ -4,7 +4,7 @@
 // files and of what travels between machines: they never change, and nothing computes them.
 //
 // A class joins by KZ_CLASS in its body (kzserializable.h) and by a line in the list of factories of its
-// library (kzclassfactories.cpp). Until then it has its row here, and asking for an object of it says that it
+// folder (kzfactories.cpp or factories.cpp). Until then it has its row here, and asking for an object of it says that it
 // is missing.
 
 #include "engine/allocator/kzalloctoplevel.h"

@@ -38,7 +38,6 @@ KZTypedClass* KZClassType::NewInstance() const {
 }
 
 void KZClassTypes::Create() {
-    InstallEngineFactories();
     Destroy();
     sByTypeHash = new KZArray<const KZClassType*, KZAllocationCategory::Default>;
     for (const KZClassType& record : sRecords)

@@ -34,15 +34,12 @@ public:
     // Whether the class is the base or descends from it, by the registry alone.
     static bool IsDerivedFrom(u32 typeHash, u32 baseTypeHash);
 
-    // Gives classes their factories. The engine installs its own in Create; a library above it calls this for
-    // its classes before anything makes objects:  KZClassTypes::InstallFactories<Tower, Mob>();
+    // Gives classes their factories. Each folder calls this for its own classes, before anything makes
+    // objects:  KZClassTypes::InstallFactories<Tower, BoostTower>();
     template <class... Classes>
     static void InstallFactories() {
         ((sRecords[Classes::cClassIndex].mFactory = []() -> KZTypedClass* { return new Classes; }), ...);
     }
 
     static std::array<KZClassType, KZClassTable::cNumRows> sRecords; // in the order of the table
-
-private:
-    static void InstallEngineFactories();
 };

@@ -4,7 +4,7 @@
 //     KZ_ENUM(KZPlayBehavior, u8, InOrder, WeightedRandom, NeverTwice = 5);
 // KZ_FLAGS is the same for sets of bits, and lets them combine.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #define KZ_ENUM(Name, Type, ...)                   \
     enum class Name : Type { __VA_ARGS__ };        \

@@ -140,15 +140,10 @@ bool KZFile::GetFullPath(char* buffer, u32 size, const KZFileName& name) {
 }
 
 KZFileName KZFile::GetDocumentsFolder() {
-    const char* documents = std::getenv("XDG_DOCUMENTS_DIR");
-    if (!documents || !*documents) {
-        const char* home = std::getenv("HOME");
-        return FromNative(fs::path(home ? home : ".") / "Documents");
-    }
-    KZFileName folder = documents;
-    while (folder.GetLength() > 1 && folder.EndsWith("\\"))
-        folder.Erase(folder.GetLength() - 1, 1);
-    return folder;
+    const char* data = std::getenv("XDG_DATA_HOME");
+    const char* home = std::getenv("HOME");
+    const fs::path base = data && *data ? fs::path(data) : fs::path(home ? home : ".") / ".local/share";
+    return FromNative(base / "vorlune2");
 }
 
 int KZCompareFileTime(u64 a, u64 b) {

@@ -1,6 +1,6 @@
 #include "engine/fileio/kzfilename.h"
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <algorithm>
 #include <string>

@@ -1,7 +1,7 @@
 #include "engine/fileio/kzrecord.h"
 
 #include "engine/fileio/kzserialize.h"
-#include "engine/graphics/particleeffects/kzparticlevalue.h"
+#include "engine/math/kzparticlevalue.h"
 #include "engine/math/kzcolor.h"
 #include "engine/math/kzrect.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -79,7 +79,8 @@ void TakeObjects(const KZStoredType& type, void* values, u32 count, KZArray<KZTy
         } else if (type.mForm == KZStoredForm::Array) {
             TakeObjects(*type.mElement, type.mGetElements(value), type.mGetCount(value), objects);
         } else if (KZTypedClass* object = type.mGetObject(value)) {
-            objects->push_back(object);
+            if (type.mForm != KZStoredForm::SafePointer)
+                objects->push_back(object);
             type.mSetObject(value, nullptr);
         }
     }

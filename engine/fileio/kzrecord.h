@@ -15,7 +15,7 @@
 //
 // A member may be a number, an enumeration of KZ_ENUM or KZ_FLAGS, KZString, KZVector2, KZVector3,
 // KZVector3Int<i32>, KZColor, KZRectInt, KZParticleValue, another record, a KZOwned object, a KZSafePtr, or a
-// KZArray of these.
+// KZArray of these. Only KZOwned owns its object; a KZSafePtr merely refers to one.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzserializable.h"
@@ -238,14 +238,19 @@ constexpr KZStoredType KZMakeStoredType() {
 #define KZ_MEMBER(name) \
     {#name, KZHashName(#name), offsetof(Self, name), &cKZStoredType<decltype(Self::name)>},
 
-// KZ_FOR_EACH(macro, a, b, c) is macro(a) macro(b) macro(c), for up to 256 arguments.
-#define KZ_FOR_EACH(macro, ...) __VA_OPT__(KZ_REPEAT_256(KZ_FOR_EACH_STEP(macro, __VA_ARGS__)))
-#define KZ_FOR_EACH_STEP(macro, first, ...) \
-    macro(first) __VA_OPT__(KZ_FOR_EACH_NEXT KZ_NO_ARGUMENTS(macro, __VA_ARGS__))
-#define KZ_FOR_EACH_NEXT() KZ_FOR_EACH_STEP
+// KZ_FOR_EACH(macro, a, b, c) is macro(a) macro(b) macro(c), for up to 128 arguments. Each rescan is slow to
+// compile, so each one takes eight arguments.
+#define KZ_FOR_EACH(macro, ...) __VA_OPT__(KZ_REPEAT_16(KZ_EACH_1(macro, __VA_ARGS__)))
+#define KZ_EACH_1(macro, first, ...) macro(first) __VA_OPT__(KZ_EACH_2(macro, __VA_ARGS__))
+#define KZ_EACH_2(macro, first, ...) macro(first) __VA_OPT__(KZ_EACH_3(macro, __VA_ARGS__))
+#define KZ_EACH_3(macro, first, ...) macro(first) __VA_OPT__(KZ_EACH_4(macro, __VA_ARGS__))
+#define KZ_EACH_4(macro, first, ...) macro(first) __VA_OPT__(KZ_EACH_5(macro, __VA_ARGS__))
+#define KZ_EACH_5(macro, first, ...) macro(first) __VA_OPT__(KZ_EACH_6(macro, __VA_ARGS__))
+#define KZ_EACH_6(macro, first, ...) macro(first) __VA_OPT__(KZ_EACH_7(macro, __VA_ARGS__))
+#define KZ_EACH_7(macro, first, ...) macro(first) __VA_OPT__(KZ_EACH_8(macro, __VA_ARGS__))
+#define KZ_EACH_8(macro, first, ...) macro(first) __VA_OPT__(KZ_EACH_NEXT KZ_NO_ARGUMENTS(macro, __VA_ARGS__))
+#define KZ_EACH_NEXT() KZ_EACH_1
 #define KZ_NO_ARGUMENTS ()
-#define KZ_REPEAT_256(...) KZ_REPEAT_64(KZ_REPEAT_64(KZ_REPEAT_64(KZ_REPEAT_64(__VA_ARGS__))))
-#define KZ_REPEAT_64(...) KZ_REPEAT_16(KZ_REPEAT_16(KZ_REPEAT_16(KZ_REPEAT_16(__VA_ARGS__))))
 #define KZ_REPEAT_16(...) KZ_REPEAT_4(KZ_REPEAT_4(KZ_REPEAT_4(KZ_REPEAT_4(__VA_ARGS__))))
 #define KZ_REPEAT_4(...) KZ_REPEAT_1(KZ_REPEAT_1(KZ_REPEAT_1(KZ_REPEAT_1(__VA_ARGS__))))
 #define KZ_REPEAT_1(...) __VA_ARGS__

@@ -6,6 +6,7 @@
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/graphics/renderpasses/kzrenderpassvideoplayers.h"
 #include "engine/messages/kzmessage.h"
+#include "engine/messages/kzpost.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -229,12 +230,12 @@ u32 KZGraphicsManager::GetShadowMapSize() const {
 
 void KZGraphicsManager::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::WindowResized) {
-        auto* data = message->GetData<u32, u32>();
+        const auto* data = KZRead<MessageType::WindowResized>(message);
         // A render size that was asked for holds in a window of any size.
-        if (data && data->Value<0>() && data->Value<1>() &&
+        if (data && std::get<0>(*data) && std::get<1>(*data) &&
             !gpCommandLineArgs->IsSpecified(KZOption::RenderSize)) {
-            mPendingWidth = data->Value<0>();
-            mPendingHeight = data->Value<1>();
+            mPendingWidth = std::get<0>(*data);
+            mPendingHeight = std::get<1>(*data);
         }
     }
     if (!message->IsHandled())

@@ -7,7 +7,7 @@
 // One frame: Update fills the passes' buckets and the segments' camera values; End Frame changes sides and
 // queues the Render job; that draws, shows the picture and empties the buckets, beside the next Update.
 
-#include "engine/assets/kzgraphicsassets.h"
+#include "engine/graphics/kzgraphicsassets.h"
 #include "engine/core/kzmanager.h"
 #include "engine/graphics/kzbucketrenderable.h"
 #include "engine/graphics/kzfullscreenquad.h"

@@ -1,7 +1,7 @@
 // The graphics manager's frame: what changes between two frames, and the Render job.
 
-#include "engine/core/kzenginesettings.h"
-#include "engine/core/kzframejob.h"
+#include "engine/graphics/kzenginesettings.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzplaceholders.h"

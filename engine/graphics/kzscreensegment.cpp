@@ -1,6 +1,6 @@
 #include "engine/graphics/kzscreensegment.h"
 
-#include "engine/core/kzframejob.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/graphics/effectsframework/kzeffect.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightmanager.h"

@@ -4,8 +4,8 @@
 // screen. It keeps the camera's values of the frame for the render thread, where shaders see them as
 // "TransformGlobals" and "LightingSharedGlobals".
 
-#include "engine/core/kzframesides.h"
-#include "engine/core/kzgamecamera.h"
+#include "engine/threads/kzframesides.h"
+#include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/device/kzgraphicsdevicecontext.h"
 
 class KZRenderPass;

@@ -7,10 +7,6 @@
 #include "engine/graphics/kzdrawable.h"
 
 class KZVisualComponent : public KZComponent {
-public:
-    // In a job beside other objects'.
-    virtual bool Submit() { return true; }
-
     KZ_CLASS(KZVisualComponent, KZComponent)
 };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <nettle/sha1.h>
 

@@ -4,8 +4,11 @@
 #include <ctime>
 
 KZRandom* gpRandom = nullptr;
+KZRandom gCosmeticRandom{1};
 
-KZRandom::KZRandom(u32 seed) {
+void KZRandom::Seed(u32 seed) {
+    std::lock_guard lock(mLock);
+    mIndex = 0;
     const auto nextHalf = [&seed] { return (seed = seed * 69069 + 1) >> 16; };
     for (u32& word : mWords) {
         word = nextHalf() << 16;

@@ -2,14 +2,15 @@
 
 #include <mutex>
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
-// The program's shared source of chance. Any thread may draw; the order of draws depends on the jobs, so
-// exact repeats need a single job thread.
+// A stream of random numbers. It is thread-safe, but a game only repeats exactly if each stream is drawn from
+// in a fixed order. So code that runs in a parallel-for keeps a stream of its own, seeded from gpRandom.
 class KZRandom {
 public:
-    explicit KZRandom(u32 seed);
+    explicit KZRandom(u32 seed) { Seed(seed); }
 
+    void Seed(u32 seed);
     u32 Next();
     // 0 to max, both included; max is below 0xFFFFFFFF.
     u32 NextBelowOrEqual(u32 max) { return Next() % (max + 1); }
@@ -24,7 +25,10 @@ private:
     u32 mIndex = 0;
 };
 
+// For serial game code only. It is seeded anew with each mission.
 extern KZRandom* gpRandom;
+// For particles, screens, sounds and drawables: whatever must not change the game.
+extern KZRandom gCosmeticRandom;
 
 // A source of its own for those who need the same numbers again. Copying it copies its state.
 class KZMersenneTwister {

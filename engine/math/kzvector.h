@@ -10,7 +10,7 @@
 #include <compare>
 #include <type_traits>
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 class KZSerializeContext;
 class KZStream;

@@ -24,14 +24,6 @@ public:
     KZMessage(const KZMessage&) = delete;
     KZMessage& operator=(const KZMessage&) = delete;
 
-    // The data when it holds exactly these values, else null, also for a message without data:
-    //     if (auto* data = message->GetData<KZString, f32>())
-    //         Show(data->Value<0>(), data->Value<1>());
-    template <typename... Values>
-    KZMessageData<Values...>* GetData() const {
-        return KZMessageDataCast<Values...>(mData);
-    }
-
     bool IsHandled() const { return mFlags & cMessageFlag_Handled; }
     void SetHandled() { mFlags |= cMessageFlag_Handled; }
 

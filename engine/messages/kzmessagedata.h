@@ -2,10 +2,10 @@
 
 // What a message carries: up to a few values of plain types, strings, vectors or safe pointers, one payload
 // record, or a pointer to one network payload, which the data then owns. The type of the message decides
-// (kzmessagetypes.inc), and KZMessageManager::CreateMessageData makes it.
+// (kzmessagetypes.inc), and KZPost (kzpost.h) makes it.
 
 #include "engine/allocator/kzalloctoplevel.h"
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 #include "engine/messages/kzmessagetypes.h"
 
 #include <tuple>
@@ -69,6 +69,15 @@ public:
     template <u32 Index = 0>
     auto& Value() {
         return std::get<Index>(mValues);
+    }
+    // A pointer to the one value or payload, or to the tuple of several values.
+    auto* GetValues() {
+        if constexpr (sizeof...(Values) > 1)
+            return &mValues;
+        else if constexpr ((std::is_pointer_v<Values> && ...))
+            return Value();
+        else
+            return &Value();
     }
     void SetValues(Values... values) { mValues = std::tuple<Values...>(std::move(values)...); }
 

@@ -1,9 +1,9 @@
 #include "engine/messages/kzmessagemanager.h"
 
-#include "engine/core/kzgamemanager.h"
 #include "engine/messages/kznetworkpayload.h"
-#include "engine/networking/kznetworkgame.h"
-#include "engine/networking/kznetworkmanager.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzframeclock.h"
+#include "engine/threads/kzparallelfor.h"
 
 #include <algorithm>
 #include <cmath>
@@ -77,15 +77,6 @@ KZMessageDataBase* KZMessageManager::CreateMessageData(MessageType type) {
     return data;
 }
 
-void KZMessageManager::ReportMismatch(KZMessageDataBase* data, u32 count) {
-    KZ_FAIL("Invalid initial value types for message data!");
-    KZ_ASSERT(data && data->GetNumValues() == count, "Invalid number of initial values for message data!");
-    if (!data)
-        return;
-    mNumUnpostedData.fetch_sub(1, std::memory_order_relaxed);
-    delete data;
-}
-
 void KZMessageManager::PostMessageData(RuntimeHandle sender, RuntimeHandle destination, MessageType type,
                                        KZMessageDataBase* data, f32 delay) {
     PostMessageDataWithFlags(sender, destination, type, delay, 0, data);
@@ -105,6 +96,10 @@ void KZMessageManager::PostMessageDataWithFlags(RuntimeHandle sender, RuntimeHan
 }
 
 void KZMessageManager::PostMessage(KZMessage* message) {
+    if (KZIsInParallelSlice()) {
+        KZRunAfterJoin([this, message] { PostMessage(message); });
+        return;
+    }
     if (message->mFlags & cMessageFlag_ManagerOwned) {
         if (message->mIsUnposted)
             mNumUnpostedMessages.fetch_sub(1, std::memory_order_relaxed);
@@ -161,15 +156,14 @@ void KZMessageManager::Deliver(KZMessage* message) {
 
 // Leaves the message marked as handled when it is not for this machine.
 void KZMessageManager::Propagate(KZMessage* message) {
-    KZNetworkGame* game = gpNetworkManager ? gpNetworkManager->GetNetworkGame() : nullptr;
-    if (!game) {
+    if (!mPropagator) {
         if (!(message->mData->mDeliveryFlags & cNetMessageFlagMask_DeliverOnServer))
             message->SetHandled();
         return;
     }
     auto* payload = static_cast<KZMessageData_PropagatedMessage*>(message->mData->GetNetworkData());
     if (payload && !payload->mPropagated)
-        game->Propagate(message);
+        mPropagator(message);
 }
 
 void KZMessageManager::Subscribe(RuntimeHandle handle, MessageType type) {
@@ -211,8 +205,8 @@ void KZMessageManager::ClearGenericMessages(RuntimeHandle sender, const KZString
     DestroyDelayed([&](const KZMessage* message) {
         if (message->mType != MessageType::GenericMessage || message->mSender != sender)
             return false;
-        auto* data = message->GetData<KZString, KZString>();
-        return data && data->Value<1>() == text;
+        const auto* data = KZRead<MessageType::GenericMessage>(message);
+        return data && std::get<1>(*data) == text;
     });
 }
 
@@ -223,11 +217,11 @@ const char* KZMessageManager::GetMessageTypeName(MessageType type) {
 
 void KZMessageManager::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::EnginePause) {
-        if (auto* data = message->GetData<bool, bool, bool>())
-            SetParked(data->Value<0>());
+        if (const auto* data = KZRead<MessageType::EnginePause>(message))
+            SetParked(std::get<0>(*data));
     } else if (message->mType == MessageType::ClearGenericMessage) {
-        if (auto* data = message->GetData<KZString>())
-            ClearGenericMessages(message->mSender, data->Value());
+        if (const auto* data = KZRead<MessageType::ClearGenericMessage>(message))
+            ClearGenericMessages(message->mSender, *data);
         message->SetHandled();
     }
     if (!message->IsHandled())

@@ -1,13 +1,10 @@
 #pragma once
 
-// The program's one message bus.
+// The program's one message bus. To post and read messages, use the typed functions of kzpost.h.
 //
 // Any thread may post, but a message without delay runs its handlers inside PostMessage, on the posting
-// thread. So game objects are told from the Update job; other jobs post with a delay of -1. Never post while
-// holding a lock.
-//     gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::MissionWon,
-//                                       gpMessageManager->CreateMessageData<KZString>(MessageType::MissionWon,
-//                                       id));
+// thread. So game objects get their messages from the Update job, and other jobs post with a delay of -1. In a
+// parallel-for, messages wait in the slice's outbox until the join. Never post while holding a lock.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzmanager.h"
@@ -18,6 +15,7 @@
 #include "engine/utilities/kzcriticalsection.h"
 
 #include <atomic>
+#include <functional>
 
 class KZMessageManager : public KZManager {
 public:
@@ -27,10 +25,6 @@ public:
     KZMessage* CreateMessage();
     // Null for a type that carries nothing.
     KZMessageDataBase* CreateMessageData(MessageType type);
-    // With its first values, which must be exactly those of the type; a payload pointer passes its payload on
-    // to the data. Null, after an assertion, when they are not.
-    template <typename First, typename... Rest>
-    KZMessageDataBase* CreateMessageData(MessageType type, First first, Rest... rest);
 
     void PostMessage(KZMessage* message);
     void PostMessageData(RuntimeHandle sender, RuntimeHandle destination, MessageType type,
@@ -48,6 +42,10 @@ public:
     void CancelMessages(MessageType type, RuntimeHandle sender);
     void ClearGenericMessages(RuntimeHandle sender, const KZString& text);
 
+    // Installed by the network manager while there is a network game. It sends a message to the other players,
+    // and marks it as handled if it is not for this machine.
+    void SetPropagator(std::function<void(KZMessage*)> propagator) { mPropagator = std::move(propagator); }
+
     // "MessageType::TowerSpawn"
     static const char* GetMessageTypeName(MessageType type);
 
@@ -61,12 +59,12 @@ public:
 private:
     void Deliver(KZMessage* message);
     void Propagate(KZMessage* message);
-    void ReportMismatch(KZMessageDataBase* data, u32 count);
     template <typename Condition>
     void DestroyDelayed(Condition&& isMeant);
     void DestroyQueuedMessages();
     void SetParked(bool parked);
 
+    std::function<void(KZMessage*)> mPropagator;
     KZMessageHub mHubs[cNumMessageTypes];
     std::atomic<i32> mNumUnpostedMessages = 0;
     std::atomic<i32> mNumUnpostedData = 0;
@@ -85,35 +83,3 @@ extern KZMessageManager* gpMessageManager;
 // One line about a message, if the log wants lines of its type at the level.
 void LogMessageEvent(MessageType type, KZLogLevel level, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
-
-template <typename First, typename... Rest>
-KZMessageDataBase* KZMessageManager::CreateMessageData(MessageType type, First first, Rest... rest) {
-    KZMessageDataBase* data = CreateMessageData(type);
-    if (auto* typed = KZMessageDataCast<First, Rest...>(data)) {
-        typed->SetValues(std::move(first), std::move(rest)...);
-        return data;
-    }
-    ReportMismatch(data, 1 + sizeof...(Rest));
-    return nullptr;
-}
-
-// A message about something that all players shall see, with a new payload to fill in:
-//     KZPropagatedMessage<KZMessageData_MobDied> message(MessageType::MobDied);
-//     message->mHandle = GetHandle();
-//     message.Post(GetHandle(), cSubscribers);
-// Whoever makes one posts it.
-template <typename Payload>
-class KZPropagatedMessage {
-public:
-    explicit KZPropagatedMessage(MessageType type) : mType(type), mpPayload(KZCreate<Payload>()) {}
-    Payload* operator->() const { return mpPayload; }
-
-    void Post(RuntimeHandle sender, RuntimeHandle destination) {
-        gpMessageManager->PostMessageData(sender, destination, mType,
-                                          gpMessageManager->CreateMessageData<Payload*>(mType, mpPayload));
-    }
-
-private:
-    MessageType mType;
-    Payload* mpPayload;
-};

@@ -1,6 +1,6 @@
 #include "engine/messages/kzmessagetarget.h"
 
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/networking/kznetworkobject.h"
 
 KZMessageTarget::~KZMessageTarget() {
@@ -35,8 +35,6 @@ void KZMessageTarget::SendToNetworkObject(KZStream* snapshot) {
 }
 
 void KZMessageTarget::HandleMessage(KZMessage* message) {
-    if (message->mType != MessageType::EnginePause)
-        return;
-    if (auto* data = message->GetData<bool, bool, bool>())
-        mPaused = data->Value<0>();
+    if (const auto* data = KZRead<MessageType::EnginePause>(message))
+        mPaused = std::get<0>(*data);
 }

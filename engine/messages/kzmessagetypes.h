@@ -2,7 +2,7 @@
 
 // What a message can be about. kzmessagetypes.inc lists the types with the data that each carries.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 enum class MessageType : u32 {
 #define KZ_MESSAGE(name, ...) name,

@@ -5,7 +5,7 @@
 #include "engine/fileio/kzrecord.h"
 #include "engine/fileio/kzstream.h"
 #include "engine/messages/kznetworkpayload.h"
-#include "engine/online/kzremotestoragecontext.h"
+#include "engine/messages/kzremotestoragecontext.h"
 
 struct KZMessageData_NetworkGameHostStatus : KZMessageData_NetworkBase {
     KZString mGameName;

@@ -3,10 +3,10 @@
 // Payloads that hand settings to the engine.
 
 #include "engine/core/gameobjecteditorproperties.h"
-#include "engine/deviceio/kzcursorparams.h"
+#include "engine/messages/kzcursorparams.h"
 #include "engine/fileio/kzrecord.h"
-#include "engine/graphics/kzfogsettings.h"
-#include "engine/graphics/lights/kzlightsettings.h"
+#include "engine/messages/kzfogsettings.h"
+#include "engine/messages/kzlightsettings.h"
 
 struct KZMessageData_AmbientLightSettings : KZSerializable {
     KZAmbientLightSettings mAmbient;

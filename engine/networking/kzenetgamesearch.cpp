@@ -1,7 +1,7 @@
 #include "engine/networking/kzenetgamesearch.h"
 
 #include "engine/core/kzgamemanager.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/networking/kznetworkgame.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -15,6 +15,15 @@ constexpr u32 cMostPeers = 10;
 
 void Log(const char* text) {
     KZLogPrintf(KZLogCategory::Network, KZLogLevel::Info, "%s", text);
+}
+
+template <MessageType Type, class Payload>
+void Broadcast(RuntimeHandle sender, KZNetworkHost* host, Payload* payload) {
+    payload->mMessageTarget = cNetworkGameSearchHandle;
+    payload->mIsReliable = true;
+    payload->mIsSubnetBroadcast = true;
+    payload->mHost = host;
+    KZPost<Type>(sender, cNetworkManagerHandle, payload);
 }
 
 } // namespace
@@ -39,7 +48,8 @@ void KZENetGameSearch::StopSearchServer() {
 
 void KZENetGameSearch::SendSearchRequest(const KZArray<FilterPass>& /*filterPasses*/, u32 /*passIndex*/) {
     Log("Sending request for server status");
-    Broadcast(GetHost(), MessageType::NetGameRequestHostStatus, KZCreate<KZMessageData_NetworkBase>());
+    Broadcast<MessageType::NetGameRequestHostStatus>(GetHandle(), GetHost(),
+                                                     KZCreate<KZMessageData_NetworkBase>());
 }
 
 void KZENetGameSearch::SendServerStatus() {
@@ -49,25 +59,16 @@ void KZENetGameSearch::SendServerStatus() {
     auto* status = KZCreate<KZMessageData_NetworkGameHostStatus>();
     status->mHostName = hostName;
     status->mMapName = "Sample Game Map";
-    Broadcast(gpNetworkManager->GetNetworkGame()->GetHost(), MessageType::NetGameHostStatus, status);
-}
-
-void KZENetGameSearch::Broadcast(KZNetworkHost* host, MessageType type,
-                                 KZMessageData_NetworkBase* payload) const {
-    payload->mMessageTarget = cNetworkGameSearchHandle;
-    payload->mIsReliable = true;
-    payload->mIsSubnetBroadcast = true;
-    payload->mHost = host;
-    gpMessageManager->PostMessageData(GetHandle(), cNetworkManagerHandle, type,
-                                      gpMessageManager->CreateMessageData(type, payload));
+    Broadcast<MessageType::NetGameHostStatus>(GetHandle(), gpNetworkManager->GetNetworkGame()->GetHost(),
+                                              status);
 }
 
 void KZENetGameSearch::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::NetGameRequestHostStatus) {
         if (gpNetworkManager->GetNetworkGame()->IsServer())
             SendServerStatus();
-    } else if (auto* data = message->GetData<KZMessageData_NetworkGameHostStatus*>()) {
-        RecordAnswer(*data->Value());
+    } else if (const auto* data = KZRead<MessageType::NetGameHostStatus>(message)) {
+        RecordAnswer(*data);
     }
     KZMessageTarget::HandleMessage(message);
 }
@@ -87,5 +88,5 @@ void KZENetGameSearch::RecordAnswer(const KZMessageData_NetworkGameHostStatus& s
     mResults.insert_or_assign(address, Result{name, status, now});
     std::erase_if(mResults,
                   [now](const auto& entry) { return now - entry.second.mLastSeen > cSecondsUntilForgotten; });
-    gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::NetGameSearchResultsUpdated);
+    KZPost<MessageType::NetGameSearchResultsUpdated>(GetHandle(), cSubscribers);
 }

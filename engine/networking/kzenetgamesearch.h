@@ -17,7 +17,6 @@ public:
     void HandleMessage(KZMessage* message) override;
 
 private:
-    void Broadcast(KZNetworkHost* host, MessageType type, KZMessageData_NetworkBase* payload) const;
     void RecordAnswer(const KZMessageData_NetworkGameHostStatus& status);
 
     KZ_CLASS(KZENetGameSearch, KZMessageTarget)

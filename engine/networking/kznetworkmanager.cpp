@@ -3,7 +3,6 @@
 #include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
-#include "engine/core/kzmain.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/messages/kznetworkgamepayloads.h"
@@ -87,7 +86,7 @@ void KZNetworkManager::OnLoadComplete() {
         mHostProvider = FindHostProvider(settings->mNetworkHostProvider);
     KZ_ASSERT(mHostProvider != KZNetworkHostProvider::None, "Invalid network host provider: \"%s\"",
               settings ? settings->mNetworkHostProvider.GetUtf8Ptr() : "");
-    mpNetworkGame = KZCreate<KZNetworkGame>();
+    SetNetworkGame(KZCreate<KZNetworkGame>());
     if (mHostProvider == KZNetworkHostProvider::ENet)
         mGameSearch = KZCreate<KZENetGameSearch>();
 }
@@ -97,8 +96,17 @@ KZNetworkGameSearch* KZNetworkManager::GetGameSearch() const {
     return mGameSearch;
 }
 
+void KZNetworkManager::SetNetworkGame(KZNetworkGame* game) {
+    mpNetworkGame = game;
+    if (game)
+        gpMessageManager->SetPropagator([game](KZMessage* message) { game->Propagate(message); });
+    else
+        gpMessageManager->SetPropagator(nullptr);
+}
+
 void KZNetworkManager::Shutdown() {
-    gpObjectManager->AddToDeleteList(std::exchange(mpNetworkGame, nullptr));
+    gpObjectManager->AddToDeleteList(mpNetworkGame);
+    SetNetworkGame(nullptr);
     gpObjectManager->AddToDeleteList(dynamic_cast<KZTypedClass*>(std::exchange(mGameSearch, nullptr)));
     KZENet::Shutdown();
     KZManager::Shutdown();

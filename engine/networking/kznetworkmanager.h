@@ -8,9 +8,7 @@
 //     payload->mMessageTarget = cNetworkGameHandle; // who gets it over there
 //     payload->mConnection = connection;
 //     payload->mIsReliable = true;
-//     gpMessageManager->PostMessageData(GetHandle(), cNetworkManagerHandle, MessageType::NetGameStart,
-//                                       gpMessageManager->CreateMessageData(MessageType::NetGameStart,
-//                                       payload));
+//     KZPost<MessageType::NetGameStart>(GetHandle(), cNetworkManagerHandle, payload);
 // On the other machine its handlers run in this manager's Update.
 
 #include "engine/core/kzmanager.h"
@@ -55,6 +53,9 @@ public:
     void Shutdown() override;
 
 protected:
+    // The game then decides which machines get each message. Null means that there is none.
+    void SetNetworkGame(KZNetworkGame* game);
+
     KZNetworkGame* mpNetworkGame = nullptr;
     KZNetworkGameSearch* mGameSearch = nullptr; // a message target of its own, which the object manager owns
 

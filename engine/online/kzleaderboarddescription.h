@@ -25,7 +25,7 @@ struct KZLeaderboardDescription : KZSerializable {
 };
 
 struct KZLeaderboardDescriptions : KZSerializable {
-    KZArray<KZSafePtr<KZLeaderboardDescription>> mLeaderboards;
+    KZArray<KZOwned<KZLeaderboardDescription>> mLeaderboards;
 
     KZ_RECORD(KZLeaderboardDescriptions, KZSerializable, 0, 0xF661056A, mLeaderboards)
 };

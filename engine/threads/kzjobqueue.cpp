@@ -1,7 +1,5 @@
 #include "engine/threads/kzjobqueue.h"
 
-#include "engine/core/kzapplicationmode.h"
-#include "engine/core/kzmanager.h"
 #include "engine/threads/kztimer.h"
 #include "engine/utilities/debug/kzcrashhandler.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
@@ -155,11 +153,8 @@ void KZJobQueue::StartThreads() {
 }
 
 void KZJobQueue::Start(KZJobFunction endFrameFunction, void* argument1, void* argument2) {
-    if (gpJobProfiler) {
+    if (gpJobProfiler)
         gpJobProfiler->RegisterJob(endFrameFunction, "EndFrame");
-        gpJobProfiler->RegisterJob(&AsyncUpdateJob<KZManager>, "AsyncUpdate");
-        gpJobProfiler->RegisterJob(&AsyncUpdateJob<KZApplicationMode>, "AsyncUpdate");
-    }
     mEndFrame = {endFrameFunction, argument1, argument2};
     mPhase = Phase::Running;
     Wake(0);

@@ -9,6 +9,7 @@
 // A job may queue jobs, but never waits for one that may be queued behind it on its own thread.
 
 #include "engine/allocator/kzcontainers.h"
+#include "engine/threads/kzframeclock.h"
 
 #include <atomic>
 #include <memory>
@@ -41,6 +42,10 @@ public:
     // Ends the frame cycle: returns once everything queued, and what that queues in turn, has run. From then
     // on jobs are refused, but RunOnThreadType works until the queue is destroyed.
     void Stop();
+
+    // Between Start and Stop.
+    bool IsRunning() const { return mPhase == Phase::Running; }
+    u32 GetNumThreads() const { return mNumThreads; }
 
     // For whichever job thread is free; between Start and Stop only.
     void AddJob(KZJobFunction function, void* argument1, void* argument2, u32 flag = 0);
@@ -107,7 +112,6 @@ private:
 extern KZJobQueue* gpJobQueue;
 
 // The job function that calls AsyncUpdate of a mode, manager or game object, its first argument.
-extern f32 gFrameDeltaTime;
 template <class T>
 void AsyncUpdateJob(void* object, void*) {
     static_cast<T*>(object)->AsyncUpdate(gFrameDeltaTime);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 // Measures real time from its construction on.
 class KZTimer {

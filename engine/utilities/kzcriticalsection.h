@@ -2,7 +2,7 @@
 
 // A named lock that its owner may enter again. It may be a static object, used before and after main.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <mutex>
 

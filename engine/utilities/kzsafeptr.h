@@ -7,7 +7,7 @@
 // Objects die in the End Frame job only, so a pointer tested in another job stays good until that job's end.
 // A safe pointer costs what a std::weak_ptr costs to copy, and reading it takes no lock.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <atomic>
 #include <type_traits>
@@ -53,9 +53,10 @@ public:
     KZSafePtr() = default;
     KZSafePtr(std::nullptr_t) {}
     KZSafePtr(T* target) : mpTarget(target), mpLife(target ? target->AddSafePointer() : nullptr) {}
-    KZSafePtr(const KZSafePtr& other) : KZSafePtr(other.Get()) {}
+    // A copy shares the source's life mark and never touches the target, which may be dying on another thread.
+    KZSafePtr(const KZSafePtr& other) : mpTarget(other.mpTarget), mpLife(Share(other.mpLife)) {}
     template <class Derived, IfConvertible<Derived> = 0>
-    KZSafePtr(const KZSafePtr<Derived>& other) : KZSafePtr(static_cast<T*>(other.Get())) {}
+    KZSafePtr(const KZSafePtr<Derived>& other) : mpTarget(other.mpTarget), mpLife(Share(other.mpLife)) {}
     KZSafePtr(KZSafePtr&& other) noexcept
         : mpTarget(std::exchange(other.mpTarget, nullptr)), mpLife(std::exchange(other.mpLife, nullptr)) {}
     ~KZSafePtr() {
@@ -72,12 +73,12 @@ public:
         return *this;
     }
     KZSafePtr& operator=(const KZSafePtr& other) {
-        Assign(other.Get());
+        KZSafePtr(other).Swap(*this);
         return *this;
     }
     template <class Derived, IfConvertible<Derived> = 0>
     KZSafePtr& operator=(const KZSafePtr<Derived>& other) {
-        Assign(other.Get());
+        KZSafePtr(other).Swap(*this);
         return *this;
     }
     KZSafePtr& operator=(KZSafePtr&& other) noexcept {
@@ -90,6 +91,14 @@ public:
     T* operator->() const { return Get(); }
 
 private:
+    template <class>
+    friend class KZSafePtr;
+
+    static KZSafePtrLife* Share(KZSafePtrLife* life) {
+        if (life)
+            life->mReferences.fetch_add(1, std::memory_order_relaxed);
+        return life;
+    }
     void Swap(KZSafePtr& other) {
         std::swap(mpTarget, other.mpTarget);
         std::swap(mpLife, other.mpLife);

@@ -7,7 +7,7 @@
 // not the C text "": some records tell "not given" from "empty" by this.
 
 #include "engine/allocator/kzcontainers.h"
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <cstdarg>
 #include <string_view>

@@ -3,8 +3,8 @@
 // The asset viewer's scene.
 
 #include "engine/fileio/kzrecord.h"
-#include "engine/graphics/kzfogsettings.h"
-#include "engine/graphics/lights/kzlightsettings.h"
+#include "engine/messages/kzfogsettings.h"
+#include "engine/messages/kzlightsettings.h"
 #include "engine/math/kzvector.h"
 #include "engine/terrainwrapper/terrainsettings.h"
 

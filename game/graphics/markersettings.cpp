@@ -1,6 +1,6 @@
 #include "game/graphics/markersettings.h"
 
-#include "engine/assets/kzgraphicsassets.h"
+#include "engine/graphics/kzgraphicsassets.h"
 
 KZTextureAsset* ReticleSettings::GetTexture(ReticleState state, u32 layer) const {
     return mTextures[static_cast<u32>(state)][layer].Get();

@@ -2,7 +2,8 @@
 
 // Objects and messages without a program around them. A test stands in the Update job.
 
-#include "engine/core/kzframejob.h"
+#include "engine/core/app/kzengineclasses.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/threads/kzjobqueue.h"
@@ -10,6 +11,7 @@
 class PlainWorld {
 public:
     PlainWorld() {
+        InstallEngineFactories();
         KZClassTypes::Create();
         gpObjectManager = new KZObjectManager;
         gpMessageManager = new KZMessageManager;

@@ -2,7 +2,7 @@
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzfeaturevectorasset.h"
-#include "engine/assets/kzgraphicsassets.h"
+#include "engine/graphics/kzgraphicsassets.h"
 #include "engine/assets/kzstringtableasset.h"
 #include "tools/effectcompiler/effectcompiler.h"
 #include "tools/json/jsonsource.h"

@@ -1,8 +1,9 @@
 #include "tools/kzassets/record.h"
 
+#include "engine/core/app/kzengineclasses.h"
 #include "engine/fileio/kzserialize.h"
-#include "engine/graphics/particleeffects/kzparticlevalue.h"
-#include "game/core/gameclasses.h"
+#include "engine/math/kzparticlevalue.h"
+#include "game/gameclasses.h"
 
 #include <algorithm>
 #include <charconv>
@@ -458,6 +459,7 @@ private:
 
 void StartRecords() {
     InstallGameFactories();
+    InstallEngineFactories();
     KZClassTypes::Create();
     SetPlainSerializableHooks();
 }

@@ -7,7 +7,7 @@
 //             std::puts(reply->mText.c_str());
 
 #include "engine/networking/kznetworkhost.h"
-#include "engine/utilities/debug/kzdebugchannel.h"
+#include "engine/core/devtools/kzdebugchannel.h"
 
 #include <chrono>
 #include <optional>

@@ -6,8 +6,8 @@
 #include "engine/core/kzplaceholders.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/math/kzrandom.h"
-#include "engine/messages/kzmessagemanager.h"
 #include "engine/messages/kzmobpayloads.h"
+#include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/utilities/debug/kzlog.h"
 
@@ -56,11 +56,11 @@ bool KZAura::Initialize(KZAuraDescription* description, RuntimeHandle target, Ru
                         KZMessage* message) {
     if (!KZ_ASSERT(description, "Can not initialize an aura without a valid aura description."))
         return false;
-    auto* data = message ? message->GetData<KZMessageData_AuraStack>() : nullptr;
+    const auto* data = message ? KZRead<MessageType::AuraStack>(message) : nullptr;
     if (!data)
         return false;
 
-    const KZMessageData_AuraStack& stack = data->Value();
+    const KZMessageData_AuraStack& stack = *data;
     mShieldPenetrationPercentage = stack.mShieldPenetrationPercentage;
     mShieldBonusDamage = stack.mShieldBonusDamage;
     mShieldEffectiveness = stack.mShieldEffectiveness;
@@ -75,11 +75,6 @@ bool KZAura::Initialize(KZAuraDescription* description, RuntimeHandle target, Ru
 
 const char* KZAura::GetLogName() const {
     return mDescription ? mDescription->mNameLocalized.GetUtf8Ptr() : "";
-}
-
-void KZAura::PostEvent(MessageType type, f32 value) {
-    gpMessageManager->PostMessageData(GetHandle(), GetHandle(), type,
-                                      gpMessageManager->CreateMessageData(type, value));
 }
 
 void KZAura::ApplyStacks(f32 stacks, RuntimeHandle source) {
@@ -106,7 +101,7 @@ void KZAura::ApplyStacks(f32 stacks, RuntimeHandle source) {
         "Applying aura \"%s\" stacks (%.2f) from message target \"0x%08x\" on message target \"0x%08x\".  "
         "Total stacks now (%.2f).",
         GetLogName(), static_cast<f64>(stacks), previousSource, mTarget, static_cast<f64>(total));
-    PostEvent(MessageType::AuraStackEvent, stacks);
+    KZPost<MessageType::AuraStackEvent>(GetHandle(), GetHandle(), stacks);
     StartParticleEffects(false, total - before);
 }
 
@@ -164,7 +159,7 @@ void KZAura::Update(f32 deltaTime, bool* changed) {
             }
         }
         if (ticks > 0.0f) {
-            PostEvent(MessageType::AuraTickEvent, ticks);
+            KZPost<MessageType::AuraTickEvent>(GetHandle(), GetHandle(), ticks);
             *changed = true;
         }
     }
@@ -188,7 +183,7 @@ void KZAura::Update(f32 deltaTime, bool* changed) {
 }
 
 void KZAura::Decay(f32 amount) {
-    PostEvent(MessageType::AuraDecayEvent, amount);
+    KZPost<MessageType::AuraDecayEvent>(GetHandle(), GetHandle(), amount);
     RemoveStacks(amount);
 
     if (!mDescription || mDescription->mParticleEffects.empty())
@@ -267,7 +262,7 @@ void KZAura::HandleMessage(KZMessage* message) {
         default:
             break;
     }
-    if (triggers && mDescription && message->GetData<f32>()) {
+    if (triggers && mDescription && message->mData) {
         KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Verbose,
                     "Executing aura %s triggers for aura \"%s\" on message target \"0x%08x\".", event,
                     GetLogName(), mTarget);
@@ -320,27 +315,23 @@ void KZAura::ExecuteTrigger(const KZAuraTriggerEffectDescription& trigger,
             const bool isTower =
                 source && KZHasAny(source->GetAuraPropertyBag().mTargetMask, KZAuraFlags::Towers);
             for (const RuntimeHandle target : targets) {
-                auto* damage = new KZMessageData_MobDamaged;
+                auto* damage = KZCreate<KZMessageData_MobDamaged>();
                 damage->mHandle = target;
                 damage->mDamage = GetStacks() * trigger.mValue;
                 damage->mShieldPenetrationPercentage = mShieldPenetrationPercentage;
                 damage->mShieldBonusDamage = mShieldBonusDamage;
                 damage->mShieldEffectiveness = mShieldEffectiveness;
                 damage->mPlayerId = isTower ? source->mPlayerId : 0;
-                gpMessageManager->PostMessageData(
-                    mTarget, target, MessageType::ApplyDamage,
-                    gpMessageManager->CreateMessageData(MessageType::ApplyDamage, damage));
+                KZPost<MessageType::ApplyDamage>(mTarget, target, damage);
             }
             break;
         }
         case KZAuraTriggerType::ApplyHeal:
             for (const RuntimeHandle target : targets) {
-                auto* heal = new KZMessageData_MobHealed;
+                auto* heal = KZCreate<KZMessageData_MobHealed>();
                 heal->mHandle = target;
                 heal->mHealPercentage = GetStacks() * trigger.mValue;
-                gpMessageManager->PostMessageData(
-                    mTarget, target, MessageType::ApplyHeal,
-                    gpMessageManager->CreateMessageData(MessageType::ApplyHeal, heal));
+                KZPost<MessageType::ApplyHeal>(mTarget, target, heal);
             }
             break;
         case KZAuraTriggerType::AddStacks:

@@ -45,7 +45,6 @@ private:
     void ExecuteTriggers(const KZArray<KZAuraTriggerEffectDescription>& triggers);
     void ExecuteTrigger(const KZAuraTriggerEffectDescription& trigger, const KZArray<RuntimeHandle>& targets);
     KZArray<RuntimeHandle> FindTriggerTargets() const;
-    void PostEvent(MessageType type, f32 value);
     void Decay(f32 amount);
     // Whether the target has a shield that the aura heeds.
     bool IsShieldedFrom(KZGameObject3D& target) const;

@@ -4,7 +4,7 @@
 #include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/utilities/debug/kzlog.h"
 
@@ -113,10 +113,10 @@ void KZAuraPropertyBag::MarkDirty() {
 }
 
 void KZAuraPropertyBag::ApplyAuraStack(KZMessage* message) {
-    auto* data = message ? message->GetData<KZMessageData_AuraStack>() : nullptr;
+    const auto* data = message ? KZRead<MessageType::AuraStack>(message) : nullptr;
     if (!data)
         return;
-    const KZMessageData_AuraStack& stack = data->Value();
+    const KZMessageData_AuraStack& stack = *data;
     if (stack.mAuraAsset.IsEmpty() || stack.mNumStacks <= 0.0f)
         return;
     KZAuraDescription* description = GetAuraDescription(stack.mAuraAsset);
@@ -192,9 +192,7 @@ void KZAuraPropertyBag::Update(f32 deltaTime) {
             "Deleting aura \"%s\" on message target \"0x%08x\" because its total stacks is zero or less.",
             aura->GetDescription() ? aura->GetDescription()->mNameLocalized.GetUtf8Ptr() : "", mOwnerHandle);
         slot = nullptr;
-        gpMessageManager->PostMessageData(
-            aura->GetHandle(), mOwnerHandle, MessageType::AuraRemoved,
-            gpMessageManager->CreateMessageData(MessageType::AuraRemoved, aura->GetHandle()));
+        KZPost<MessageType::AuraRemoved>(aura->GetHandle(), mOwnerHandle, aura->GetHandle());
         gpObjectManager->AddToDeleteList(aura);
     }
     std::erase_if(mAuras, [](const KZAura* aura) { return !aura; });

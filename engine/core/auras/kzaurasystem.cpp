@@ -5,7 +5,7 @@
 #include "engine/core/auras/kzauradescription.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzgameobject3d.h"
-#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
@@ -51,7 +51,7 @@ void KZAuraSystem::Shutdown() {
 }
 
 void KZAuraSystem::OnLoadComplete() {
-    gpMessageManager->PostMessageData(GetHandle(), cSubscribers, MessageType::AuraSystemLoadingComplete);
+    KZPost<MessageType::AuraSystemLoadingComplete>(GetHandle(), cSubscribers);
 }
 
 void KZAuraSystem::RegisterMessages() {
@@ -59,10 +59,10 @@ void KZAuraSystem::RegisterMessages() {
 }
 
 void KZAuraSystem::HandleMessage(KZMessage* message) {
-    if (message->mType == MessageType::AssetAdded)
-        if (auto* data = message->GetData<KZString, u32>(); data && data->Value<0>().EndsWith(".aura", true))
-            if (KZAsset* asset = gpAssetManager->RequestAsset(data->Value<0>(), this))
-                mDescriptionAssets.push_back(asset);
+    if (const auto* data = KZRead<MessageType::AssetAdded>(message);
+        data && std::get<0>(*data).EndsWith(".aura", true))
+        if (KZAsset* asset = gpAssetManager->RequestAsset(std::get<0>(*data), this))
+            mDescriptionAssets.push_back(asset);
     if (!message->IsHandled())
         KZAssetLoader::HandleMessage(message);
 }
@@ -118,13 +118,10 @@ void SendAuraStackMessage(RuntimeHandle destination, const KZString& auraName, f
     stack.mShieldBonusDamage = values.mBonusDamage;
     stack.mShieldPenetrationPercentage = values.mPenetrationPercentage;
     stack.mShieldEffectiveness = values.mEffectiveness;
-    gpMessageManager->PostMessageData(source, destination, MessageType::AuraStack,
-                                      gpMessageManager->CreateMessageData(MessageType::AuraStack, stack));
+    KZPost<MessageType::AuraStack>(source, destination, stack);
 }
 
 void SendAuraRemoveMessage(RuntimeHandle destination, const KZString& auraName, f32 stacks,
                            RuntimeHandle source) {
-    gpMessageManager->PostMessageData(
-        source, destination, MessageType::AuraRemove,
-        gpMessageManager->CreateMessageData(MessageType::AuraRemove, auraName, stacks, source));
+    KZPost<MessageType::AuraRemove>(source, destination, auraName, stacks, source);
 }

@@ -1,6 +1,6 @@
 #include "engine/core/auras/kzspatialpartition.h"
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <algorithm>
 #include <iterator>

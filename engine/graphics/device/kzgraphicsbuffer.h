@@ -3,7 +3,7 @@
 // A vertex, index, constant or structured buffer: filled once with fixed data, or rewritten through a device
 // context as often as needed.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 #include "engine/graphics/device/kzrefcounted.h"
 #include "host/graphics/resources.h"
 

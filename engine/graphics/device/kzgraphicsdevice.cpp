@@ -1,10 +1,10 @@
 #include "engine/graphics/device/kzgraphicsdevice.h"
 
-#include "engine/core/kzmain.h"
 #include "engine/fileio/kzfile.h"
 #include "engine/graphics/effectsframework/kzeffect.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzbuild.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "host/graphics/image.h"
 

@@ -3,7 +3,7 @@
 // The blending, depth, fill and culling that an effect pass draws with: 39 states of one byte. Effect files
 // name them by their number, so the order is fixed.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 #include "engine/graphics/device/kzrefcounted.h"
 #include "host/graphics/resources.h"
 

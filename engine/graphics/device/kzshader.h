@@ -3,7 +3,7 @@
 // One vertex, pixel or geometry shader of an effect. It is made from its compiled code or, when the device
 // refuses that, from its source text. Immutable once initialised.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 #include "engine/graphics/device/kzrefcounted.h"
 #include "engine/utilities/kzstring.h"
 #include "host/graphics/resources.h"

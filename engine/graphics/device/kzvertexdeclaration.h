@@ -3,7 +3,7 @@
 // A named vertex layout. Stream 0 holds the data of vertices, stream 1 that of instances; each element
 // follows the one before it in its stream.
 
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 #include "engine/graphics/device/kzrefcounted.h"
 #include "engine/utilities/kzcriticalsection.h"
 #include "engine/utilities/kzstring.h"

@@ -4,7 +4,7 @@
 // its light to them. All go to the pass GBufferAccumulation, so in forward shading there is only the sun,
 // whose light the things themselves reckon.
 
-#include "engine/core/kzframesides.h"
+#include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzdrawable.h"
 
 class KZLightDrawable : public KZPositionedDrawable {

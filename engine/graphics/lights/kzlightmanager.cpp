@@ -1,7 +1,7 @@
 #include "engine/graphics/lights/kzlightmanager.h"
 
-#include "engine/core/kzenginesettings.h"
-#include "engine/core/kzgamecamera.h"
+#include "engine/graphics/kzenginesettings.h"
+#include "engine/graphics/kzgamecamera.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/graphics/effectsframework/kzeffectvalues.h"

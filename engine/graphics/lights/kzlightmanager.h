@@ -4,12 +4,12 @@
 // grading. The game's world writes the members in its Update; the renderer draws with the copy that End Frame
 // makes.
 
-#include "engine/assets/kzgraphicsassets.h"
+#include "engine/graphics/kzgraphicsassets.h"
 #include "engine/core/kzmanager.h"
-#include "engine/graphics/kzfogsettings.h"
+#include "engine/messages/kzfogsettings.h"
 #include "engine/graphics/kzgraphicssettings.h"
 #include "engine/graphics/kzsimplemesh.h"
-#include "engine/graphics/lights/kzlightsettings.h"
+#include "engine/messages/kzlightsettings.h"
 #include "engine/math/kzshapes.h"
 
 class KZDirectionalLightObject;

@@ -1,6 +1,6 @@
 #include "engine/graphics/lights/kzlightobjects.h"
 
-#include "engine/core/kzgamecamera.h"
+#include "engine/graphics/kzgamecamera.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightmanager.h"

@@ -5,7 +5,7 @@
 
 #include "engine/core/kzgameobject3d.h"
 #include "engine/graphics/lights/kzlightdrawables.h"
-#include "engine/graphics/lights/kzlightsettings.h"
+#include "engine/messages/kzlightsettings.h"
 #include "engine/math/kzshapes.h"
 
 class KZGameCamera;

@@ -1,6 +1,6 @@
 #include "engine/graphics/models/kzmaterialdescription.h"
 
-#include "engine/assets/kzgraphicsassets.h"
+#include "engine/graphics/kzgraphicsassets.h"
 
 #include <algorithm>
 

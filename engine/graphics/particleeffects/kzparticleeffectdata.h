@@ -6,7 +6,7 @@
 
 #include "engine/fileio/kzenum.h"
 #include "engine/fileio/kzrecord.h"
-#include "engine/graphics/particleeffects/kzparticlevalue.h"
+#include "engine/math/kzparticlevalue.h"
 #include "engine/math/kzcolor.h"
 
 // Where particles appear. Flat shapes lie across the shape axis, lines and cylinders along it.

@@ -7,7 +7,7 @@
 //     drawable->AddSphere(center, 5, color, cFillWireframe);
 // Used by one thread of the Update at a time; the drawable's owner submits it each frame.
 
-#include "engine/core/kzframesides.h"
+#include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/kzsimplemesh.h"
 

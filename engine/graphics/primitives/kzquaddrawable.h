@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/core/kzframesides.h"
+#include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/kzsimplemesh.h"
 

@@ -6,7 +6,7 @@
 //
 // Made, drawn and deleted on the render thread. AddBucketRenderable takes any number of jobs at once.
 
-#include "engine/core/kzframesides.h"
+#include "engine/threads/kzframesides.h"
 #include "engine/graphics/device/kzgraphicsdevicecontext.h"
 #include "engine/graphics/kzbucketrenderable.h"
 

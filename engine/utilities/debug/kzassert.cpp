@@ -1,4 +1,4 @@
-#include "engine/core/kztypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
@@ -12,6 +12,7 @@ namespace {
 
 constexpr u32 cTextSize = 2048;
 
+std::atomic<KZAssertObserver> sObserver = nullptr;
 thread_local bool tIsHandling = false;
 
 // Whether the user asks for the debugger. Also settles that this place is not to be heard of again.
@@ -36,6 +37,8 @@ bool KZHandleAssert(const char* text, const char* sourceFile, u32 line, u32* hit
     if (std::atomic_ref(*ignoreFlag))
         return false;
     const u32 hits = ++std::atomic_ref(*hitCounter);
+    if (const KZAssertObserver observer = sObserver)
+        observer(text, sourceFile, line);
     if (tIsHandling || KZLog::IsLogging()) {
         std::fprintf(stderr, "ASSERT: %s \n%s( %u )\n\n", text, sourceFile, line);
         return false;
@@ -50,6 +53,10 @@ bool KZHandleAssert(const char* text, const char* sourceFile, u32 line, u32* hit
 }
 
 } // namespace
+
+void KZSetAssertObserver(KZAssertObserver observer) {
+    sObserver = observer;
+}
 
 bool KZAssertMessage(const char* sourceFile, u32 line, u32* hitCounter, bool* ignoreFlag, const char* format,
                      ...) {

@@ -1,6 +1,6 @@
 #include "engine/utilities/debug/kzinputrecorder.h"
 
-#include "engine/core/kzgamemanager.h"
+#include "engine/threads/kzframeclock.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 

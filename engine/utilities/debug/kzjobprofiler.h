@@ -6,6 +6,8 @@
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/kzcriticalsection.h"
 
+#include <span>
+
 class KZJobProfiler : public KZTypedClass {
 public:
     // Names a job function. A known one only gets the new name.
@@ -18,11 +20,9 @@ public:
     // Showing it also logs the runs and the time of each function in that frame.
     void Show(bool isShown);
 
-    // Once a frame, from End Frame, where no job runs: shows the frame's runs, a row for each thread, and forgets
-    // them.
-    void Draw();
+    // Once a frame, from End Frame, where no job runs. It forgets the frame's runs.
+    void EndFrame();
 
-private:
     struct Run {
         KZJobFunction mFunction;
         i64 mBegin;
@@ -32,8 +32,10 @@ private:
         KZArray<Run> mRuns;
     };
 
+    std::span<const ThreadRuns> GetThreads() const { return mThreads; }
+
+private:
     void LogRuns();
-    void DrawRuns();
 
     bool mIsShown = false;
     bool mIsLogWanted = false;

@@ -7,7 +7,8 @@
 //     world.Start();
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/core/kzframejob.h"
+#include "engine/core/app/kzengineclasses.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/messages/kzmessagemanager.h"
@@ -73,6 +74,7 @@ public:
     void Start(const char* options = "") {
         gpCommandLineArgs->Initialize(options);
         KZLog::InitializeGlobalLog();
+        InstallEngineFactories();
         KZClassTypes::Create();
         gpGameManager = new KZGameManager(nullptr);
         gpObjectManager = new KZObjectManager;

@@ -1,6 +1,7 @@
 #include "engine/audio/kzaudiomanagermiles.h"
-#include "engine/core/kzenginesettings.h"
+#include "engine/graphics/kzenginesettings.h"
 #include "engine/core/kzglobalsettings.h"
+#include "engine/messages/kzpost.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "host/sound/bank.h"
 #include "tests/engine/world.h"
@@ -50,15 +51,10 @@ protected:
     }
 
     static void Queue(const char* cue, bool isEssential, f32 delay) {
-        gpMessageManager->PostMessageData(
-            cNoHandle, cSubscribers, MessageType::QueueSoundDialogue,
-            gpMessageManager->CreateMessageData(MessageType::QueueSoundDialogue, KZString(cue), isEssential,
-                                                delay));
+        KZPost<MessageType::QueueSoundDialogue>(cNoHandle, cSubscribers, KZString(cue), isEssential, delay);
     }
     static void Complete(u64 sound) {
-        gpMessageManager->PostMessageData(
-            cNoHandle, cAudioManagerHandle, MessageType::SoundCompletion,
-            gpMessageManager->CreateMessageData(MessageType::SoundCompletion, sound));
+        KZPost<MessageType::SoundCompletion>(cNoHandle, cAudioManagerHandle, sound);
     }
     void Step(u32 count = 1) {
         for (; count > 0; --count)
@@ -87,9 +83,7 @@ TEST_F(AudioManager, SpeaksOneLineAtATime) {
 
 TEST_F(AudioManager, SilencesEffectsDuringAPause) {
     const auto pause = [](bool isPaused, bool allSounds) {
-        gpMessageManager->PostMessageData(
-            cNoHandle, cSubscribers, MessageType::EnginePause,
-            gpMessageManager->CreateMessageData(MessageType::EnginePause, isPaused, false, allSounds));
+        KZPost<MessageType::EnginePause>(cNoHandle, cSubscribers, isPaused, false, allSounds);
     };
     pause(true, false);
     pause(false, false);
@@ -101,7 +95,7 @@ class Listener : public KZMessageTarget {
 public:
     void HandleMessage(KZMessage* message) override {
         if (message->mType == MessageType::SoundCompletion)
-            mCompleted.push_back(message->GetData<u64>()->Value());
+            mCompleted.push_back(*KZRead<MessageType::SoundCompletion>(message));
     }
     std::vector<u64> mCompleted;
 };

@@ -4,6 +4,7 @@
 #include "engine/assets/kzdataassets.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzmobpayloads.h"
+#include "engine/messages/kzpost.h"
 #include "tests/engine/assets/assetworld.h"
 
 #include <gtest/gtest.h>
@@ -28,8 +29,8 @@ public:
     Creature() { GetAuraPropertyBag().mTargetMask = KZAuraFlags::Mobs; }
 
     void HandleMessage(KZMessage* message) override {
-        if (auto* data = message->GetData<KZMessageData_MobDamaged*>())
-            mDamage += data->Value()->mDamage;
+        if (const auto* damage = KZRead<MessageType::ApplyDamage>(message))
+            mDamage += damage->mDamage;
         if (message->mType == MessageType::AuraRemoved)
             ++mRemovedAuras;
         KZGameObject3D::HandleMessage(message);

@@ -63,7 +63,8 @@ public:
 
 class Manager : public KZNetworkManager {
 public:
-    explicit Manager(KZNetworkGame* game) { mpNetworkGame = game; }
+    explicit Manager(KZNetworkGame* game) { SetNetworkGame(game); }
+    ~Manager() override { SetNetworkGame(nullptr); }
 };
 
 class Peer : public KZNetworkConnection {

@@ -1,5 +1,6 @@
 #include "engine/core/kzgameobject3d.h"
 #include "engine/core/kzscriptmanager.h"
+#include "engine/messages/kzpost.h"
 #include "tests/engine/world.h"
 #include "tests/reports.h"
 
@@ -152,7 +153,7 @@ TEST_F(Objects, GetNewComponentsBetweenFrames) {
 
     const auto post = [&] {
         mNotes.clear();
-        gpMessageManager->PostMessageData(cNoHandle, actor->GetHandle(), MessageType::MobSpawned);
+        KZPost<MessageType::MobSpawned>(cNoHandle, actor->GetHandle());
         return mNotes;
     };
     EXPECT_THAT(post(), ElementsAre("part heard", "actor heard"));
@@ -174,9 +175,7 @@ TEST_F(Objects, CarryScriptsThatSayNothing) {
 TEST_F(Objects, KeepNamedVariables) {
     Actor* actor = Make("actor");
     const auto set = [&](const char* name, const char* value) {
-        gpMessageManager->PostMessageData(cNoHandle, actor->GetHandle(), MessageType::SetLocalVariable,
-                                          gpMessageManager->CreateMessageData<KZString, KZString>(
-                                              MessageType::SetLocalVariable, name, value));
+        KZPost<MessageType::SetLocalVariable>(cNoHandle, actor->GetHandle(), name, value);
     };
     set("door", "open");
     set("door", "");

@@ -1,11 +1,12 @@
 #include "engine/assets/kzdataassets.h"
-#include "engine/core/kzenginesettings.h"
-#include "engine/core/kzgamecamera.h"
+#include "engine/graphics/kzenginesettings.h"
+#include "engine/graphics/kzgamecamera.h"
 #include "engine/core/kzglobalsettings.h"
-#include "engine/core/kzmain.h"
+#include "engine/core/app/kzmain.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/messages/kzpost.h"
 #include "host/window/window.h"
 #include "tests/engine/assets/assetworld.h"
 #include "tests/reports.h"
@@ -77,9 +78,7 @@ private:
 
 class TestGame : public KZGame {
 public:
-    KZGraphicsManager* CreateGraphicsManager() override {
-        return new TestGraphicsManager(mHasGraphics);
-    }
+    KZGraphicsManager* CreateGraphicsManager() override { return new TestGraphicsManager(mHasGraphics); }
     KZAssetManager* CreateAssetManager() override { return new KZAssetManager; }
     KZApplicationMode* CreateMode(KZApplicationModeId id) override {
         return new ScriptedMode(std::to_string(static_cast<u32>(id)), &mNotes, &mScript);
@@ -122,12 +121,10 @@ TEST_F(Program, RunsFramesAndSwitchesModesBetweenThem) {
         KZApplicationMode* mode = gpGameManager->GetCurrentMode();
         if (mode == gpGameManager->GetMode(KZApplicationModeId::Editor)) {
             wasPaused = mode->IsPaused() && gpGameManager->IsEnginePaused();
-            gpMessageManager->PostMessageData(cNoHandle, cGameManagerHandle, MessageType::QuitApplication);
+            KZPost<MessageType::QuitApplication>(cNoHandle, cGameManagerHandle);
         } else if (frame == 0) {
             EXPECT_EQ(gFrameDeltaTime, 1.0f);
-            gpMessageManager->PostMessageData(
-                cNoHandle, cGameManagerHandle, MessageType::SetApplicationMode,
-                gpMessageManager->CreateMessageData<i32>(MessageType::SetApplicationMode, 2));
+            KZPost<MessageType::SetApplicationMode>(cNoHandle, cGameManagerHandle, 2);
             gpGameManager->RequestEnginePause(true, true, false);
             EXPECT_FALSE(mode->IsPaused()); // from the next frame on
         }

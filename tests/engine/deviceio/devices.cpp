@@ -123,8 +123,7 @@ TEST_F(Devices, StackCursorRules) {
         KZMessageData_CursorParams payload;
         payload.mCursorParams.mCaptureMouse = capture;
         payload.mCursorParams.mShow = show;
-        post(MessageType::PushCursorParams,
-             gpMessageManager->CreateMessageData(MessageType::PushCursorParams, payload));
+        KZPost<MessageType::PushCursorParams>(cNoHandle, cSubscribers, payload);
     };
     const auto rules = [] {
         return std::pair<bool, bool>(gpDeviceManager->mCaptureMouse, gpDeviceManager->mShow);

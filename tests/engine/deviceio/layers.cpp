@@ -1,6 +1,7 @@
 #include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzpost.h"
 #include "tests/engine/deviceio/inputworld.h"
 #include "tests/reports.h"
 
@@ -153,10 +154,7 @@ TEST_F(Layers, TurnTapsIntoClicks) {
     mLayers.Initialize(&params);
     const auto tap = [] {
         return ReportsOf([] {
-            gpMessageManager->PostMessageData(
-                cNoHandle, cSubscribers, MessageType::TapGesture,
-                gpMessageManager->CreateMessageData(MessageType::TapGesture,
-                                                    KZMessageData_DiscreteGestureEvent()));
+            KZPost<MessageType::TapGesture>(cNoHandle, cSubscribers, KZMessageData_DiscreteGestureEvent());
         });
     };
     mRootMovie.mClickedLayer = "UI";

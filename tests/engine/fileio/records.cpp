@@ -1,5 +1,6 @@
+#include "engine/core/app/kzengineclasses.h"
 #include "engine/fileio/kzserialize.h"
-#include "engine/graphics/kzfogsettings.h"
+#include "engine/messages/kzfogsettings.h"
 #include "engine/graphics/models/kzmaterialdescription.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/messages/kzgamepayloads.h"
@@ -20,6 +21,7 @@ namespace {
 class Records : public testing::Test {
 protected:
     Records() {
+        InstallEngineFactories();
         KZClassTypes::Create();
         SetPlainSerializableHooks();
     }

@@ -1,6 +1,7 @@
 #include "engine/fileio/kzserializecontext.h"
 #include "engine/fileio/kzstream.h"
 #include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "tests/engine/world.h"
 #include "tests/reports.h"
@@ -91,19 +92,14 @@ TEST_F(MessageData, OfEveryTypeComesBackAsItWas) {
 }
 
 TEST_F(MessageData, MustFitItsTypeAndBePosted) {
-    KZMessageDataBase* data = nullptr;
-    EXPECT_THAT(
-        ReportsOf([&] { data = gpMessageManager->CreateMessageData<f32>(MessageType::MobWave, 1.0f); }),
-        AllOf(HasSubstr("Invalid initial value types"), Not(HasSubstr("Invalid number"))));
-    EXPECT_EQ(data, nullptr);
-    EXPECT_THAT(
-        ReportsOf([] {
-            gpMessageManager->CreateMessageData<KZString, bool>(MessageType::QueueSoundDialogue, "", true);
-        }),
-        AllOf(HasSubstr("Invalid initial value types"), HasSubstr("Invalid number of initial values")));
+    using Dialogue = KZDataOf<MessageType::QueueSoundDialogue>;
+    static_assert(cKZFitsData<Dialogue, const char*, bool, f32>);
+    static_assert(!cKZFitsData<Dialogue, KZString, bool>, "a value is missing");
+    static_assert(!cKZFitsData<Dialogue, KZString, f32, bool>, "two values are swapped");
+    static_assert(!cKZFitsData<KZDataOf<MessageType::ResizeWindow>, i32, i32>, "the sign would be lost");
 
     KZMessage* message = gpMessageManager->CreateMessage();
-    message->mData = gpMessageManager->CreateMessageData<u32>(MessageType::MobWave, 1);
+    message->mData = gpMessageManager->CreateMessageData(MessageType::MobWave);
     EXPECT_THAT(ReportsOf([] {
                     KZMessageManager other;
                     const std::unique_ptr<KZMessage> forgotten(other.CreateMessage());

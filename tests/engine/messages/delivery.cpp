@@ -1,4 +1,5 @@
 #include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzpost.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "tests/engine/world.h"
 #include "tests/reports.h"
@@ -49,9 +50,7 @@ protected:
         gpMessageManager->PostMessageData(cNoHandle, destination, type, nullptr, delay);
     }
     static void Pause(bool pause) {
-        gpMessageManager->PostMessageData(cNoHandle, cSubscribers, MessageType::EnginePause,
-                                          gpMessageManager->CreateMessageData<bool, bool, bool>(
-                                              MessageType::EnginePause, pause, false, false));
+        KZPost<MessageType::EnginePause>(cNoHandle, cSubscribers, pause, false, false);
     }
     std::vector<std::string> TakeNotes() { return std::exchange(mNotes, {}); }
 
@@ -139,19 +138,14 @@ TEST_F(Messages, WaitForTheEndOfAPause) {
 TEST_F(Messages, CanBeTakenBackWhileTheyWait) {
     Listener* listener = Listen("heard", MessageType::GenericMessage);
     const auto post = [](RuntimeHandle sender, const char* text) {
-        gpMessageManager->PostMessageData(
-            sender, cSubscribers, MessageType::GenericMessage,
-            gpMessageManager->CreateMessageData<KZString, KZString>(MessageType::GenericMessage, "", text),
-            -1.0f);
+        KZPostDelayed<MessageType::GenericMessage>(cNextUpdate, sender, cSubscribers, "", text);
     };
     const auto count = [&] {
         gpMessageManager->Update(0.1f);
         return TakeNotes().size();
     };
     post(7, "a"), post(7, "b"), post(8, "a");
-    gpMessageManager->PostMessageData(
-        7, cMessageManagerHandle, MessageType::ClearGenericMessage,
-        gpMessageManager->CreateMessageData<KZString>(MessageType::ClearGenericMessage, "a"));
+    KZPost<MessageType::ClearGenericMessage>(7, cMessageManagerHandle, "a");
     EXPECT_EQ(count(), 2u);
 
     post(7, "a"), post(7, "b"), post(8, "a");
@@ -169,9 +163,11 @@ TEST_F(Messages, PassTheNetworkGameOnce) {
     Listen("two", MessageType::PowerCoreExited);
     Listen("refresh", MessageType::NetworkObjectRefreshAll);
     const auto post = [](MessageType type, bool isPropagated = false) {
-        KZPropagatedMessage<KZMessageData_PropagatedMessage> message(type);
-        message->mPropagated = isPropagated;
-        message.Post(cNoHandle, cSubscribers);
+        auto* payload = KZCreate<KZMessageData_PropagatedMessage>();
+        payload->mPropagated = isPropagated;
+        KZMessageDataBase* data = gpMessageManager->CreateMessageData(type);
+        KZMessageDataCast<KZMessageData_PropagatedMessage*>(data)->SetValues(payload);
+        gpMessageManager->PostMessageData(cNoHandle, cSubscribers, type, data);
     };
     // Who plays alone is the authority, with a network game and without.
     post(MessageType::PowerCoreExited);

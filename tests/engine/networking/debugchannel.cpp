@@ -1,5 +1,5 @@
 #include "engine/core/kzgamemanager.h"
-#include "engine/utilities/debug/kzdebugchannel.h"
+#include "engine/core/devtools/kzdebugchannel.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "tests/engine/networking/networkworld.h"
 

@@ -3,6 +3,7 @@
 #include "engine/fileio/kzserializecontext.h"
 #include "engine/fileio/kzstream.h"
 #include "tests/engine/networking/networkworld.h"
+#include "tests/ownnetwork.h"
 
 #include <gtest/gtest.h>
 
@@ -47,6 +48,7 @@ void SendDatagram(u16 port, const std::string& bytes) {
 }
 
 TEST(GameSearch, ListsTheGamesThatAnswer) {
+    SKIP_WITHOUT_OWN_NETWORK();
     NetworkWorld world;
     auto* search = KZCreate<KZENetGameSearch>();
     auto* watcher = KZCreate<Watcher>();

@@ -28,12 +28,12 @@ public:
     ~Listener() override { gpObjectManager->UnregisterMessageTarget(this, false); }
 
     void HandleMessage(KZMessage* message) override {
-        if (auto* settings = message->GetData<KZMessageData_NetworkGameSettings*>())
-            mNotes.emplace_back(settings->Value()->mMissionName.GetView());
-        else if (auto* state = message->GetData<KZMessageData_PlayerState*>())
-            mNumbers.push_back(state->Value()->mPlayerId);
-        else if (auto* status = message->GetData<KZMessageData_NetworkGameHostStatus*>())
-            mNotes.push_back(std::to_string(status->Value()->mHostAddress));
+        if (const auto* settings = KZRead<MessageType::NetGameSettings>(message))
+            mNotes.emplace_back(settings->mMissionName.GetView());
+        else if (const auto* state = KZRead<MessageType::PlayerState>(message))
+            mNumbers.push_back(state->mPlayerId);
+        else if (const auto* status = KZRead<MessageType::NetGameHostStatus>(message))
+            mNotes.push_back(std::to_string(status->mHostAddress));
         else
             mNotes.emplace_back(KZMessageManager::GetMessageTypeName(message->mType));
     }

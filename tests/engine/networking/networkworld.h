@@ -4,6 +4,7 @@
 // folder.
 
 #include "engine/messages/kznetworkgamepayloads.h"
+#include "engine/messages/kzpost.h"
 #include "engine/networking/kzenet.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "tests/engine/plainworld.h"
@@ -80,8 +81,9 @@ public:
     // Sends a message with the payload to whom it names.
     template <class Payload>
     static void Send(MessageType type, Payload* payload) {
-        gpMessageManager->PostMessageData(cNoHandle, cNetworkManagerHandle, type,
-                                          gpMessageManager->CreateMessageData(type, payload));
+        KZMessageDataBase* data = gpMessageManager->CreateMessageData(type);
+        KZMessageDataCast<Payload*>(data)->SetValues(payload);
+        gpMessageManager->PostMessageData(cNoHandle, cNetworkManagerHandle, type, data);
     }
 };
 

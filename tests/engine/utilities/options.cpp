@@ -50,8 +50,7 @@ TEST(CommandLineArgs, GoesOnAfterWhatItDoesNotKnow) {
 }
 
 TEST(CommandLineArgs, TakesValuesFromTheUsersSettings) {
-    char folder[] = "/tmp/optionsXXXXXX";
-    setenv("XDG_DOCUMENTS_DIR", mkdtemp(folder), 1);
+    const std::string folder = std::getenv("XDG_DATA_HOME") + std::string("/vorlune2");
     KZUserSettings settings;
     settings.GetSetting("TimeRate", true)->mValues = {"70"};
     settings.GetSetting("windowsize", true)->mValues = {"640", "480", "99"};
@@ -59,7 +58,7 @@ TEST(CommandLineArgs, TakesValuesFromTheUsersSettings) {
         KZSerializeContext context("settings");
         KZStream stream;
         u64 key = 1;
-        stream.Open(KZString(folder) + "\\usersettings\\usersettings.userbin", true);
+        stream.Open(KZString(folder.c_str()) + "\\usersettings\\usersettings.userbin", true);
         KZSerializeContext::SerializeVersion(&context, &stream, true);
         stream.Write(&key, sizeof key);
         stream.Write(&typeHash, sizeof typeHash);
@@ -68,7 +67,7 @@ TEST(CommandLineArgs, TakesValuesFromTheUsersSettings) {
     };
 
     KZCommandLineArgs args;
-    std::filesystem::create_directory(std::string(folder) + "/usersettings");
+    std::filesystem::create_directories(folder + "/usersettings");
     write(settings.GetTypeHash());
     args.Initialize("-windowsize 800");
     EXPECT_EQ(args.GetInt(KZOption::TimeRate), 70);
@@ -79,7 +78,6 @@ TEST(CommandLineArgs, TakesValuesFromTheUsersSettings) {
     write(12345);
     EXPECT_THAT(ReportsOf([&] { args.Initialize(""); }), HasSubstr("Failed to read"));
     EXPECT_EQ(args.GetInt(KZOption::TimeRate), 100);
-    unsetenv("XDG_DOCUMENTS_DIR");
     std::filesystem::remove_all(folder);
 }
 

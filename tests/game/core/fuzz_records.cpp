@@ -1,9 +1,10 @@
 // Reads any bytes as the file of a record and as the snapshot of a network object. What can be read as a
 // record can also be written, and read again.
 
+#include "engine/core/app/kzengineclasses.h"
 #include "engine/fileio/kzserialize.h"
-#include "game/core/gameclasses.h"
-#include "game/core/networkobjects.h"
+#include "game/gameclasses.h"
+#include "game/core/descriptions/networkobjects.h"
 
 #include <cstdlib>
 
@@ -23,6 +24,7 @@ static KZOwned<KZSerializable> Read(const u8* data, u64 size) {
 extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     static const bool isReady = [] {
         InstallGameFactories();
+        InstallEngineFactories();
         KZClassTypes::Create();
         SetPlainSerializableHooks();
         return true;

@@ -1,6 +1,6 @@
 #include "engine/fileio/kzstream.h"
 #include "engine/messages/kzmessagetarget.h"
-#include "game/core/networkobjects.h"
+#include "game/core/descriptions/networkobjects.h"
 
 #include <gmock/gmock.h>
 

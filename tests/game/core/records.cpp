@@ -1,8 +1,9 @@
+#include "engine/core/app/kzengineclasses.h"
 #include "engine/fileio/kzserialize.h"
-#include "game/core/gameclasses.h"
-#include "game/core/spawnevents.h"
-#include "game/core/towerdescription.h"
-#include "game/editormode/blockeditorproperties.h"
+#include "game/gameclasses.h"
+#include "game/core/descriptions/spawnevents.h"
+#include "game/core/descriptions/towerdescription.h"
+#include "game/core/descriptions/blockeditorproperties.h"
 
 #include <gmock/gmock.h>
 
@@ -14,6 +15,7 @@ class GameRecords : public testing::Test {
 protected:
     GameRecords() {
         InstallGameFactories();
+        InstallEngineFactories();
         KZClassTypes::Create();
         SetPlainSerializableHooks();
     }

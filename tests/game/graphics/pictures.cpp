@@ -1,5 +1,5 @@
-#include "engine/core/kzenginesettings.h"
-#include "engine/core/kzgamecamera.h"
+#include "engine/graphics/kzenginesettings.h"
+#include "engine/graphics/kzgamecamera.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzobjectmanager.h"

@@ -1,9 +1,9 @@
 #include "tests/game/graphics/scene.h"
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/core/kzgamecamera.h"
+#include "engine/graphics/kzgamecamera.h"
 #include "engine/core/kzgamemanager.h"
-#include "engine/core/kzmain.h"
+#include "engine/core/app/kzmain.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/core/kzplaceholders.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -12,7 +12,7 @@
 #include "engine/graphics/lights/kzlightobjects.h"
 #include "engine/graphics/primitives/kzprimitives.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
-#include "game/core/gameclasses.h"
+#include "game/gameclasses.h"
 #include "game/vorlune.h"
 #include "host/models/models.h"
 

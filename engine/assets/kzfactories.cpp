@@ -1,0 +1,15 @@
+#include "engine/assets/kzdataassets.h"
+#include "engine/assets/kzdlcmanager.h"
+#include "engine/assets/kzfeaturevectorasset.h"
+#include "engine/assets/kzpackfileasset.h"
+#include "engine/assets/kzstringtableasset.h"
+#include "engine/fileio/kzclasstypes.h"
+
+void InstallAssetFactories() {
+    KZClassTypes::InstallFactories<KZBinaryDataAsset, KZLuaScriptAsset, KZXmlAsset, KZMapFileAsset,
+                                   KZSerializedDataAsset, KZBehaviorTreeAsset>();
+    KZClassTypes::InstallFactories<KZDLCItem>();
+    KZClassTypes::InstallFactories<KZFeatureVectorAsset>();
+    KZClassTypes::InstallFactories<KZPackFileAsset>();
+    KZClassTypes::InstallFactories<KZStringTableAsset>();
+}

@@ -1,0 +1,249 @@
+#include "engine/core/app/kzmain.h"
+
+#include "engine/allocator/kzalloctoplevel.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzplaceholders.h"
+#include "engine/deviceio/kzdevicemanager.h"
+#include "engine/graphics/kzgamecamera.h"
+#include "engine/messages/kzpost.h"
+#include "engine/utilities/debug/kzcrashhandler.h"
+#include "engine/core/devtools/kzdebugchannel.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzbuild.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "host/window/key.h"
+#include "host/window/messagebox.h"
+#include "host/window/window.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+#include <memory>
+#include <string>
+#include <thread>
+
+#include <unistd.h>
+
+namespace {
+
+constexpr const char* cProductName = "Vorlune 2";
+constexpr const char* cExecutable = "/proc/self/exe";
+constexpr size_t cLongestTitle = 1023;
+
+// Arguments with blanks get their quotes back.
+std::string JoinArguments(int count, const char* const* arguments) {
+    std::string line;
+    for (int i = 1; i < count; ++i) {
+        const std::string argument = arguments[i];
+        const bool needsQuotes = argument.empty() || argument.find(' ') != std::string::npos;
+        line += (i > 1 ? " " : "") + (needsQuotes ? '"' + argument + '"' : argument);
+    }
+    return line;
+}
+
+// The file stands in place of the whole command line. The launcher starts the program again with
+// -skiplauncher, which must reach it all the same, or the launcher would open for ever.
+std::string GetCommandLine(int count, const char* const* arguments) {
+    std::ifstream file("commandline.txt", std::ios::binary);
+    std::string line{std::istreambuf_iterator<char>(file), {}};
+    if (!file.is_open() || file.bad())
+        return JoinArguments(count, arguments);
+    const auto skipsLauncher = [](const char* argument) {
+        return KZStrCmp(argument, "-skiplauncher", true) == 0;
+    };
+    if (std::any_of(arguments, arguments + count, skipsLauncher))
+        line += " -skiplauncher";
+    return line;
+}
+
+void GoToProgramFolder() {
+    char path[4096];
+    const ssize_t length = readlink(cExecutable, path, sizeof path);
+    const std::string_view name(path, length > 0 ? static_cast<size_t>(length) : 0);
+    if (const size_t slash = name.rfind('/'); slash != std::string_view::npos) {
+        if (chdir(std::string(name.substr(0, slash + 1)).c_str()) != 0)
+            KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
+                        "The program's folder cannot be entered.");
+    }
+}
+
+// Two whole numbers above 0, or what holds without them.
+host::window::Size GetSize(KZOption option, host::window::Size otherwise) {
+    const host::window::Size size = {gpCommandLineArgs->GetInt(option, 0),
+                                     gpCommandLineArgs->GetInt(option, 1)};
+    return gpCommandLineArgs->IsSpecified(option) && size.mWidth > 0 && size.mHeight > 0 ? size : otherwise;
+}
+
+host::window::Settings GetWindowSettings() {
+    const KZCommandLineArgs& options = *gpCommandLineArgs;
+    host::window::Settings settings;
+    settings.mTitle = std::string(cProductName) + " " + options.GetCommandLineText().GetUtf8Ptr();
+    settings.mTitle.resize(std::min(settings.mTitle.size(), cLongestTitle));
+    settings.mSize = options.IsSpecified(KZOption::IPad) ? host::window::Size{1024, 768}
+                                                         : GetSize(KZOption::WindowSize, {1280, 720});
+    if (options.IsSpecified(KZOption::WindowPos)) {
+        settings.mIsPlaced = true;
+        settings.mX = options.GetInt(KZOption::WindowPos, 0);
+        settings.mY = options.GetInt(KZOption::WindowPos, 1);
+    }
+    settings.mIsFullDesktop = options.IsSpecified(KZOption::FullScreen);
+    settings.mParent = static_cast<u64>(options.GetInt(KZOption::Hwnd));
+    return settings;
+}
+
+// Steam has no gamepads for this system, so who asks for none gets those that are plugged in.
+std::unique_ptr<KZGamepadHandler> MakeGamepadHandler(host::window::Input* input) {
+    const KZString name = gpCommandLineArgs->GetParameter(KZOption::Controller);
+    if (!gpCommandLineArgs->IsSpecified(KZOption::Controller) || name == "xbox")
+        return std::make_unique<KZXboxGamepadHandler>(input);
+    if (name.IsEmpty())
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
+                    "Empty controller name specified for the \"-controller\" command line option.");
+    else if (!(name == "steam"))
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
+                    "Unrecognized controller name specified for the \"-controller\" command line option: %s",
+                    name.GetUtf8Ptr());
+    return std::make_unique<KZSteamGamepadHandler>();
+}
+
+bool HasDebugger() {
+    std::ifstream status("/proc/self/status");
+    for (std::string line; std::getline(status, line);) {
+        if (line.starts_with("TracerPid:"))
+            return line.find_first_of("123456789") != std::string::npos;
+    }
+    return false;
+}
+
+void WaitForDebugger() {
+    if (!HasDebugger())
+        std::fprintf(stderr, "Waiting for the debugger to attach:\n    gdb -p %d\n", getpid());
+    while (!HasDebugger())
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+}
+
+int Fail(const std::string& reason) {
+    host::window::ShowMessageBox(cProductName, reason.c_str(), host::window::Buttons::Ok);
+    return 1;
+}
+
+int Run(KZGame* game, const std::string& commandLine) {
+    gpCommandLineArgs->Initialize(commandLine.c_str());
+    if (gpCommandLineArgs->IsSpecified(KZOption::Attach))
+        WaitForDebugger();
+    host::window::EndOnSignals();
+    KZLogPrintf(KZLogCategory::General, KZLogLevel::Verbose, "Command Line Args: %s", commandLine.c_str());
+    gCameraFollowsReticle = !gpCommandLineArgs->IsSpecified(KZOption::FreeCamera);
+    if (gpCommandLineArgs->IsSpecified(KZOption::DumpSize))
+        KZCrashHandler::SetMinidumpType(gpCommandLineArgs->GetInt(KZOption::DumpSize));
+    GoToProgramFolder();
+
+    std::string error;
+    const std::unique_ptr<host::window::Window> window =
+        host::window::Window::Open(GetWindowSettings(), &error);
+    if (!window)
+        return Fail(error);
+
+    KZKeyboardHandler keyboard(&window->GetInput());
+    KZMouseHandler mouse(&window->GetInput());
+    const std::unique_ptr<KZGamepadHandler> gamepad = MakeGamepadHandler(&window->GetInput());
+    const host::window::Size renderSize = GetSize(KZOption::RenderSize, window->GetSize());
+    const KZManagerInitParams params = {.mWindow = window.get(),
+                                        .mRenderWidth = renderSize.mWidth,
+                                        .mRenderHeight = renderSize.mHeight,
+                                        .mKeyboardHandler = &keyboard,
+                                        .mMouseHandler = &mouse,
+                                        .mGamepadHandler = gamepad.get()};
+
+    const std::unique_ptr<KZGameManager> manager(new KZGameManager(game));
+    const bool isStarted = manager->Initialize(&params) != 0;
+    window->Show();
+    const bool isGood = isStarted && manager->RunMainLoop();
+    manager->Shutdown();
+    gpGameManager = nullptr;
+    return isGood ? 0 : 1;
+}
+
+// The position, and the name if there is one: "1.5,2,3 Gun".
+bool ReadTowerRequest(const std::string& text, KZVector3* position, KZString* name) {
+    const size_t blank = std::min(text.find(' '), text.size());
+    KZArray<KZString> numbers;
+    KZString(text.c_str(), static_cast<u32>(blank)).Tokenize(",", &numbers, true);
+    if (numbers.size() != 3 || !numbers[0].ParseFloat(&position->x) || !numbers[1].ParseFloat(&position->y) ||
+        !numbers[2].ParseFloat(&position->z))
+        return false;
+    *name = text.substr(std::min(blank + 1, text.size())).c_str();
+    return true;
+}
+
+void HandleTowerRequest(const host::window::Message& message) {
+    KZVector3 position;
+    KZString name;
+    if (!ReadTowerRequest(message.mText, &position, &name))
+        return;
+    const bool isBuild = message.mId == host::window::cBuildTower;
+    gpGameManager->RunInUpdate([=] {
+        if (isBuild)
+            KZPost<MessageType::AutomationRequestTowerBuild>(cNoHandle, cSubscribers, name, position);
+        else
+            KZPost<MessageType::AutomationRequestTowerUpgrade>(cNoHandle, cSubscribers, position);
+    });
+}
+
+} // namespace
+
+int KZMain(KZGame* game, int argumentCount, const char* const* arguments) {
+    gpAllocTopLevel->Start();
+    KZCrashHandler::Install(KZFormat("dump_%s.dmp", cBuildNumber), 2, 1);
+    KZCrashHandler::SetBuild(GetBuildString());
+    const int result = Run(game, GetCommandLine(argumentCount, arguments));
+    gpAllocTopLevel->Stop();
+    return result;
+}
+
+void MainWindowProc(const host::window::Message& message) {
+    using namespace host::window;
+    switch (message.mId) {
+        case cKeyDown:
+        case cKeyUp:
+        case cChar:
+        case cSysKeyDown:
+        case cSysKeyUp:
+            gpUIManager->HandleKeyMessage(message.mId, message.mWParam, message.mLParam);
+            break;
+        case cDestroy:
+        case cQuit:
+            gpGameManager->RequestQuit();
+            break;
+        case cMove:
+        case cSize: {
+            const Size size = gpGameManager->GetWindow()->GetSize();
+            gpGameManager->RunInUpdate([=] {
+                gpGameManager->PostWindowResized(static_cast<u32>(size.mWidth),
+                                                 static_cast<u32>(size.mHeight));
+            });
+            break;
+        }
+        case cActivate: {
+            const bool isActive = message.mWParam != 0;
+            gpGameManager->RunInUpdate([=] { gpGameManager->PostWindowActivated(isActive); });
+            break;
+        }
+        case cSysCommand:
+            gpDeviceManager->mCaptureMouse = false;
+            if (message.mWParam == cMaximize)
+                gpGameManager->GetWindow()->ToggleFullDesktop();
+            break;
+        case cLeftButtonDown:
+        case cRightButtonDown:
+            if (!gpDeviceManager->mIsActive)
+                gpDebugChannel->SendCommand(KZDebugChannel::Kind::Command, "wantactivewindow");
+            break;
+        case cBuildTower:
+        case cUpgradeTower:
+            HandleTowerRequest(message);
+            break;
+    }
+}

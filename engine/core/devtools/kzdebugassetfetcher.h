@@ -1,0 +1,31 @@
+#pragma once
+
+// Fetches asset files from the tools on the debug channel. A request waits until a tool is connected.
+
+#include "engine/assets/kzasset.h"
+#include "engine/assets/kzremoteassetsource.h"
+#include "engine/utilities/kzcriticalsection.h"
+
+struct KZDebugCommand;
+
+class KZDebugAssetFetcher : public KZRemoteAssetSource {
+public:
+    void RequestAsset(KZAsset* asset) override;
+    u64 GetAssetLastWriteTime(const KZAsset& asset) const override;
+
+    // The commands "assetchanged" and "assetfile".
+    void OnAssetChanged(const KZDebugCommand& command);
+    void OnAssetFile(const KZDebugCommand& command);
+
+    // Asks again for everything that has not arrived, because a new tool has connected.
+    void RepeatRequests();
+    // Fails all open requests. A program that is ending waits for its loads, and no tool may ever answer.
+    void CancelRequests();
+
+private:
+    KZArray<KZSafePtr<KZAsset>> TakeRequests();
+
+    mutable KZCriticalSection mLock{"KZDebugAssetFetcher"}; // nothing is called while it is held
+    KZArray<KZSafePtr<KZAsset>> mRequestedAssets;
+    KZHashMap<u32, u64> mAssetTimes; // by asset id
+};

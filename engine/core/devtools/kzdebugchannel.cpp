@@ -1,0 +1,170 @@
+#include "engine/core/devtools/kzdebugchannel.h"
+
+#include "engine/threads/kzframejob.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/networking/kznetworkmanager.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
+
+#include <algorithm>
+#include <cstring>
+
+KZDebugChannel* gpDebugChannel = nullptr;
+
+namespace {
+
+constexpr u32 cMostTools = 5;
+constexpr const char* cListenerName = "DebugChannel";
+
+// A tool that has so much to take gets no log lines until it has caught up.
+constexpr u32 cMostWaitingPackets = 2000;
+
+// What the sending itself logs is not sent, or one failure would bring the next.
+thread_local bool tIsSending = false;
+
+} // namespace
+
+// The connection.
+
+void KZDebugChannel::Initialize() {
+    gpRemoteAssetSource = &mAssetFetcher;
+    const u16 port = static_cast<u16>(gpCommandLineArgs->GetInt(KZOption::DebugPort));
+    const bool isLocalOnly = gpCommandLineArgs->GetInt(KZOption::Dev) < 2;
+    gpNetworkManager->CreateServerHost(KZNetworkHostProvider::ENet, this, port, cMostTools, 0, 0,
+                                       isLocalOnly);
+    if (!GetHost() || !gpLog)
+        return;
+    gpLog->AddListener(cListenerName, [this](KZLogCategory category, KZLogLevel level, const char* text) {
+        if (mHasConnections && !tIsSending)
+            Queue(Kind::Log, KZFormat("log %d %d", static_cast<int>(category), static_cast<int>(level)), text,
+                  static_cast<u32>(std::strlen(text)));
+    });
+}
+
+void KZDebugChannel::Close() {
+    gpRemoteAssetSource = nullptr;
+    if (gpLog)
+        gpLog->RemoveListener(cListenerName);
+    gpNetworkManager->RemoveMonitor(this);
+}
+
+void KZDebugChannel::OnConnect(const KZNetworkEvent& event) {
+    mConnections.push_back(event.mConnection);
+    mHasConnections = true;
+    mAssetFetcher.RepeatRequests();
+}
+
+void KZDebugChannel::OnDisconnect(const KZNetworkEvent& /*event*/) {
+    std::erase_if(mConnections, [](const auto& connection) { return !connection; });
+    mHasConnections = !mConnections.empty();
+}
+
+bool KZDebugChannel::OnNetEvent(KZNetworkEvent& event) {
+    const u8* data = event.mPacket.GetData();
+    const u32 size = event.mPacket.GetSize();
+    u16 length = 0;
+    KZDebugCommand command;
+    if (event.mConnection && size >= sizeof length) {
+        std::memcpy(&length, data, sizeof length);
+        if (length <= size - sizeof length) {
+            command.mLine.Assign(reinterpret_cast<const char*>(data) + sizeof length, length);
+            command.mLine.Tokenize(" ", &command.mWords);
+        }
+    }
+    if (command.mWords.empty()) {
+        KZLogPrintf(KZLogCategory::DebugChannel, KZLogLevel::Warning, "Dropped %u bytes that are no command.",
+                    size);
+        return true;
+    }
+    command.mPayload = data + sizeof length + length;
+    command.mPayloadSize = size - static_cast<u32>(sizeof length) - length;
+    command.mPacket = std::move(event.mPacket);
+    command.mConnection = event.mConnection;
+    mCommands.push_back(std::move(command));
+    return true;
+}
+
+void KZDebugChannel::Update() {
+    SendQueued();
+    RunCommands(false);
+}
+
+void KZDebugChannel::EndFrame() {
+    RunCommands(true);
+    if (gpGameManager->IsQuitRequested())
+        mAssetFetcher.CancelRequests();
+    if (GetHost())
+        GetHost()->Flush();
+}
+
+// Sending.
+
+bool KZDebugChannel::SendCommand(Kind kind, const KZString& name, const void* data, u32 size) {
+    if (!mHasConnections || u64{name.GetLength()} + size > cMostFrameBytes - 2 * sizeof(u32))
+        return false;
+    Queue(kind, name, data, size);
+    return gFrameJob == KZFrameJob::None || SendQueued();
+}
+
+void KZDebugChannel::Queue(Kind kind, const KZString& name, const void* data, u32 size) {
+    Frame frame{kind, {}};
+    const auto append = [&frame](const void* bytes, u32 count) {
+        const u8* length = reinterpret_cast<const u8*>(&count);
+        frame.mBytes.insert(frame.mBytes.end(), length, length + sizeof count);
+        const u8* first = static_cast<const u8*>(bytes);
+        frame.mBytes.insert(frame.mBytes.end(), first, first + count);
+    };
+    append(name.GetUtf8Ptr(), name.GetLength());
+    append(data, size);
+    KZScopedLock lock(mLock);
+    mFrames.push_back(std::move(frame));
+}
+
+// True when all tools get everything.
+bool KZDebugChannel::SendQueued() {
+    KZArray<Frame> frames;
+    {
+        KZScopedLock lock(mLock);
+        frames.swap(mFrames);
+    }
+    if (frames.empty())
+        return true;
+    bool ok = true;
+    tIsSending = true;
+    for (const KZSafePtr<KZNetworkConnection>& connection : mConnections) {
+        if (!connection)
+            continue;
+        const bool isSlow = connection->GetNumWaitingPackets() > cMostWaitingPackets;
+        for (const Frame& frame : frames) {
+            if (!isSlow || frame.mKind != Kind::Log)
+                ok = connection->SendReliable(static_cast<u8>(frame.mKind), frame.mBytes.data(),
+                                              static_cast<u32>(frame.mBytes.size())) &&
+                     ok;
+        }
+    }
+    tIsSending = false;
+    return ok;
+}
+
+void KZDebugChannel::Reply(const KZDebugCommand& command, const KZString& text) {
+    SendQueued(); // what was logged so far comes first
+    if (command.mConnection)
+        command.mConnection->SendReliableString(static_cast<u8>(Kind::Text), text);
+}
+
+// Commands.
+
+// Runs commands up to the first one that belongs to the other job.
+void KZDebugChannel::RunCommands(bool isInEndFrame) {
+    while (!mCommands.empty()) {
+        if (KZRunsInEndFrame(mCommands.front()) != isInEndFrame)
+            return;
+        const KZDebugCommand command = std::move(mCommands.front());
+        mCommands.pop_front();
+        const bool isHandled = KZRunDebugCommand(command) ||
+                               std::ranges::any_of(mHandlers, [&command](const CommandHandler& handler) {
+                                   return handler(command.mWords, command.mPayload, command.mPayloadSize);
+                               });
+        KZ_ASSERT(isHandled, "Debug Channel got an unrecognized command: %s", command.mLine.GetUtf8Ptr());
+    }
+}

@@ -1,0 +1,78 @@
+#pragma once
+
+// The way in for the level editor, other tools and tests. They connect to the port that the option
+// `debugport` names, send commands and read the replies and the log; tools/kzdebug does it from a shell. Only
+// this machine may connect, unless the option `dev` is 2 or more.
+//
+// A tool sends lines of words, each with bytes that belong to it:
+//     u16 length, line, payload
+// It gets bare text (Kind::Text), or frames of at most cMostFrameBytes:
+//     u32 length, name, u32 length, data
+//
+// Commands run in the order in which they arrive, in the Update job; those that change loaded assets, in the
+// End Frame job.
+
+#include "engine/allocator/kzcontainers.h"
+#include "engine/core/devtools/kzdebugassetfetcher.h"
+#include "engine/core/devtools/kzdebugcommands.h"
+#include "engine/messages/kzmessagetarget.h"
+#include "engine/networking/kznetworkmonitor.h"
+#include "engine/utilities/kzcriticalsection.h"
+
+#include <atomic>
+#include <functional>
+
+class KZDebugChannel : public KZMessageTarget, public KZNetworkMonitor {
+public:
+    // The transport's channels.
+    enum class Kind : u8 { Text, Log, AssetRequest, Command };
+    static constexpr u32 cMostFrameBytes = 32768;
+
+    // Sends a frame to every tool. True when it fits, there is a tool, and all of them get it. From any
+    // thread; outside the frame's jobs it leaves in the next Update.
+    bool SendCommand(Kind kind, const KZString& name, const void* data = nullptr, u32 size = 0);
+
+    // Is asked for every command that the channel does not know itself, until one handler returns true.
+    using CommandHandler =
+        std::function<bool(const KZArray<KZString>& words, const void* payload, u32 payloadSize)>;
+    void AddCommandHandler(CommandHandler handler) { mHandlers.push_back(std::move(handler)); }
+
+    // Sends text to the tool that gave the command.
+    void Reply(const KZDebugCommand& command, const KZString& text);
+
+    KZDebugAssetFetcher& GetAssetFetcher() { return mAssetFetcher; }
+
+    // The game manager's.
+    void Initialize() override;
+    void Update();
+    void EndFrame();
+    void Close();
+
+    void OnConnect(const KZNetworkEvent& event) override;
+    void OnDisconnect(const KZNetworkEvent& event) override;
+    bool OnNetEvent(KZNetworkEvent& event) override;
+
+private:
+    using Bytes = KZArray<u8, KZAllocationCategory::Utilities>;
+    struct Frame {
+        Kind mKind;
+        Bytes mBytes;
+    };
+
+    void RunCommands(bool isInEndFrame);
+    void Queue(Kind kind, const KZString& name, const void* data, u32 size);
+    bool SendQueued();
+
+    KZArray<KZSafePtr<KZNetworkConnection>> mConnections;
+    std::atomic<bool> mHasConnections = false;
+    KZDeque<KZDebugCommand> mCommands;
+    KZDebugAssetFetcher mAssetFetcher;
+    KZArray<CommandHandler> mHandlers;
+
+    mutable KZCriticalSection mLock{"KZDebugChannel"}; // guards what follows; nobody is called under it
+    KZArray<Frame> mFrames;                            // to be sent
+
+    KZ_CLASS(KZDebugChannel, KZMessageTarget)
+};
+
+extern KZDebugChannel* gpDebugChannel;

@@ -1,0 +1,42 @@
+#include "engine/graphics/kzgraphicsassets.h"
+
+#include "engine/graphics/device/kzgraphicsdevice.h"
+#include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/debug/kzlog.h"
+
+void KZGraphicsAsset::Load(bool* loadComplete) {
+    if (KZJobQueue::GetCurrentThreadIndex() == KZJobQueue::GetRenderThreadIndex()) {
+        mLoadSucceeded = mLoadSucceeded && CreateGraphicsResource();
+        return;
+    }
+    *loadComplete = false;
+    const auto finish = [](void* argument, void*) {
+        auto* asset = static_cast<KZGraphicsAsset*>(argument);
+        if (!gpGraphicsDevice) // the program is ending
+            return;
+        asset->mLoadSucceeded = asset->CreateGraphicsResource() && asset->mLoadSucceeded;
+        asset->AssetLoadComplete();
+    };
+    gpJobQueue->AddJobToThread(cRenderThreadType, finish, this, nullptr);
+}
+
+bool KZEffectAsset::CreateGraphicsResource() {
+    mEffect = KZRef<KZEffect>::Adopt(gpGraphicsDevice->CreateEffect());
+    const bool ok = mEffect->Read(GetFileName(), mStream);
+    SetStream(nullptr);
+    return ok;
+}
+
+bool KZTextureAsset::OnLoadFailed() {
+    KZLogPrintf(KZLogCategory::FileLoader, KZLogLevel::Error, "ERROR: could not load texture \"%s\"",
+                GetFileName().GetUtf8Ptr());
+    return false;
+}
+
+bool KZTextureAsset::CreateGraphicsResource() {
+    mTexture = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(GetTextureType()));
+    const bool ok =
+        KZ_ASSERT(mTexture, "We failed to create a texture!") && mTexture->Load(GetFileName(), mStream);
+    SetStream(nullptr);
+    return ok;
+}

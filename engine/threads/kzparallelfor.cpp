@@ -1,0 +1,99 @@
+#include "engine/threads/kzparallelfor.h"
+
+#include "engine/threads/kzframejob.h"
+#include "engine/threads/kzjobqueue.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace {
+
+using Outbox = KZArray<std::function<void()>>;
+
+thread_local Outbox* tOutbox = nullptr;
+
+// Shared by the caller and its helper jobs. A helper may start long after the caller has returned; it then
+// finds no slice left and touches nothing but the counters. The last one to leave deletes the loop.
+struct Loop {
+    const std::function<void(u32, u32)>* mFunction;
+    Outbox* mOutboxes;
+    u32 mCount;
+    u32 mSliceSize;
+    u32 mNumSlices;
+    std::atomic<u32> mNumUsers;
+    std::atomic<u32> mNextSlice = 0;
+    std::atomic<u32> mNumFinished = 0;
+
+    void RunSlices() {
+        const KZFrameJobScope scope(KZFrameJob::None);
+        Outbox* const outer = tOutbox;
+        u32 numRun = 0;
+        for (u32 slice = mNextSlice++; slice < mNumSlices; slice = mNextSlice++, ++numRun) {
+            tOutbox = &mOutboxes[slice];
+            (*mFunction)(slice * mSliceSize, std::min((slice + 1) * mSliceSize, mCount));
+        }
+        tOutbox = outer;
+        if (numRun > 0 && (mNumFinished += numRun) == mNumSlices)
+            mNumFinished.notify_one();
+    }
+
+    void WaitForSlices() {
+        // The last slices end within microseconds, which is less than it costs to sleep and wake.
+        constexpr u32 cNumSpins = 4000;
+        for (u32 i = 0; i < cNumSpins && mNumFinished != mNumSlices; ++i) {
+#ifdef __x86_64__
+            __builtin_ia32_pause();
+#endif
+        }
+        for (u32 finished = mNumFinished; finished != mNumSlices; finished = mNumFinished)
+            mNumFinished.wait(finished);
+    }
+
+    void Leave() {
+        if (--mNumUsers == 0)
+            delete this;
+    }
+};
+
+void HelperJob(void* loop, void* /*unused*/) {
+    static_cast<Loop*>(loop)->RunSlices();
+    static_cast<Loop*>(loop)->Leave();
+}
+
+u32 GetNumHelpers(u32 numSlices) {
+    const bool canQueue = gpJobQueue && gpJobQueue->IsRunning() && KZJobQueue::GetCurrentJob();
+    return canQueue ? std::min(numSlices, gpJobQueue->GetNumThreads()) - 1 : 0;
+}
+
+} // namespace
+
+void KZParallelForSlices(size_t count, u32 sliceSize, const std::function<void(u32, u32)>& function) {
+    if (count == 0)
+        return;
+    const u32 numSlices = static_cast<u32>((count + sliceSize - 1) / sliceSize);
+    const u32 numHelpers = GetNumHelpers(numSlices);
+    KZArray<Outbox> outboxes(numSlices);
+    Loop* loop =
+        new Loop{&function, outboxes.data(), static_cast<u32>(count), sliceSize, numSlices, numHelpers + 1};
+    if (numHelpers > 0)
+        gpJobQueue->AddJobs(&HelperJob, KZArray<void*>(numHelpers, loop), nullptr);
+    loop->RunSlices();
+    loop->WaitForSlices();
+    loop->Leave();
+
+    for (Outbox& outbox : outboxes) {
+        for (std::function<void()>& deferred : outbox)
+            KZRunAfterJoin(std::move(deferred)); // into the outer slice's outbox if loops are nested
+    }
+}
+
+bool KZIsInParallelSlice() {
+    return tOutbox != nullptr;
+}
+
+void KZRunAfterJoin(std::function<void()> function) {
+    if (tOutbox)
+        tOutbox->push_back(std::move(function));
+    else
+        function();
+}

@@ -1,0 +1,36 @@
+#pragma once
+
+// Runs a loop on all job threads, with a result that does not depend on their number:
+//     KZParallelFor(towers.size(), [&](u32 index) { towers[index]->Aim(); });
+//
+// The loop is cut into slices. A slice writes only its own items and creates no game objects. Whatever else it
+// wants done goes into its outbox, through KZRunAfterJoin; posted messages go there by themselves. When all
+// slices have finished, the caller runs the outboxes in the order of the items.
+//
+// Slices count as neither the Update nor the End Frame job, even on the caller's thread. Without a running job
+// queue the caller runs them all.
+
+#include "engine/utilities/kztypes.h"
+
+#include <cstddef>
+#include <functional>
+
+constexpr u32 cParallelSliceSize = 64;
+
+// Calls the function with the first index of each slice and the index behind its last.
+void KZParallelForSlices(size_t count, u32 sliceSize,
+                         const std::function<void(u32 first, u32 end)>& function);
+
+// Choose a smaller slice for items that take much more than a few microseconds.
+template <class Function>
+void KZParallelFor(size_t count, Function&& function, u32 sliceSize = cParallelSliceSize) {
+    KZParallelForSlices(count, sliceSize, [&function](u32 first, u32 end) {
+        for (u32 index = first; index < end; ++index)
+            function(index);
+    });
+}
+
+bool KZIsInParallelSlice();
+
+// In a slice, puts the function into the slice's outbox. Anywhere else, calls it at once.
+void KZRunAfterJoin(std::function<void()> function);

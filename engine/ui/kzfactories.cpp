@@ -1,0 +1,7 @@
+#include "engine/fileio/kzclasstypes.h"
+#include "engine/ui/kzuilists.h"
+
+void InstallUIFactories() {
+    KZClassTypes::InstallFactories<KZUISceneListItem, KZUISceneList, KZUIFontMapping, KZUIFontListItem,
+                                   KZUIFontList>();
+}

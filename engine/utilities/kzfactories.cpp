@@ -1,0 +1,8 @@
+#include "engine/fileio/kzclasstypes.h"
+#include "engine/utilities/kzstringpair.h"
+#include "engine/utilities/kzusersettings.h"
+
+void InstallUtilityFactories() {
+    KZClassTypes::InstallFactories<KZStringPair>();
+    KZClassTypes::InstallFactories<KZUserSetting, KZUserSettings>();
+}

@@ -1,0 +1,3 @@
+#include "engine/fileio/kzclasstypes.h"
+
+void InstallRoadFactories() {}

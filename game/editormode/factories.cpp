@@ -1,0 +1,6 @@
+#include "engine/fileio/kzclasstypes.h"
+#include "game/editormode/editormodesettings.h"
+
+void InstallEditorModeFactories() {
+    KZClassTypes::InstallFactories<EditorModeSettings>();
+}

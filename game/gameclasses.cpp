@@ -1,0 +1,44 @@
+#include "game/gameclasses.h"
+
+// Each folder lists its own classes in its factories.cpp.
+void InstallDescriptionFactories();
+void InstallGameGraphicsFactories();
+void InstallBlockFactories();
+void InstallRoadFactories();
+void InstallWorldFactories();
+void InstallPathFactories();
+void InstallPowerCoreFactories();
+void InstallMobFactories();
+void InstallWeaponFactories();
+void InstallTowerFactories();
+void InstallControllerFactories();
+void InstallMissionFactories();
+void InstallProgressFactories();
+void InstallGameUIFactories();
+void InstallCameraFactories();
+void InstallGameUtilityFactories();
+void InstallGameplayModeFactories();
+void InstallEditorModeFactories();
+void InstallAssetViewerFactories();
+
+void InstallGameFactories() {
+    InstallDescriptionFactories();
+    InstallGameGraphicsFactories();
+    InstallBlockFactories();
+    InstallRoadFactories();
+    InstallWorldFactories();
+    InstallPathFactories();
+    InstallPowerCoreFactories();
+    InstallMobFactories();
+    InstallWeaponFactories();
+    InstallTowerFactories();
+    InstallControllerFactories();
+    InstallMissionFactories();
+    InstallProgressFactories();
+    InstallGameUIFactories();
+    InstallCameraFactories();
+    InstallGameUtilityFactories();
+    InstallGameplayModeFactories();
+    InstallEditorModeFactories();
+    InstallAssetViewerFactories();
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+// A test that broadcasts must not reach the machine's real network. It begins with SKIP_WITHOUT_OWN_NETWORK().
+
+#include <gtest/gtest.h>
+
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+// Moves the calling thread, and the threads and programs that it starts from now on, into a new network
+// namespace that has only the loopback interface. Returns false if the system does not allow that.
+inline bool EnterOwnNetwork() {
+    if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0)
+        return false;
+    ifreq loopback = {{"lo"}, {}};
+    loopback.ifr_flags = IFF_UP | IFF_LOOPBACK | IFF_RUNNING;
+    const int control = socket(AF_INET, SOCK_DGRAM, 0);
+    const bool isUp = ioctl(control, SIOCSIFFLAGS, &loopback) == 0;
+    close(control);
+    return isUp;
+}
+
+#define SKIP_WITHOUT_OWN_NETWORK() \
+    if (!EnterOwnNetwork())        \
+    GTEST_SKIP() << "This test broadcasts, and the system does not allow a network namespace for it."
