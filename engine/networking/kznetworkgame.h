@@ -10,6 +10,10 @@ class KZNetworkGame : public KZMessageTarget, public KZNetworkMonitor {
 public:
     // Whether other machines play in a game of this one.
     virtual bool IsServer() const { return false; }
+    // The members of the current lobby, 0 without one.
+    virtual i32 GetNumLobbyMembers() const { return 0; }
+    // Whether this machine decides what happens. Game code asks through kzplayers.h.
+    bool IsAuthority() const { return GetNumLobbyMembers() < 2 || IsServer(); }
 
     // For a message about which all players shall hear: marks it as handled when it is not for this machine.
     // The message manager asks once for each.
