@@ -47,8 +47,9 @@ struct KZAuraParticleEffectDescription : KZSerializable {
 KZ_FLAGS(KZAuraFlags, u32, Mobs = 0x01,
          Towers = 0x02, // boost towers too
          Blocks = 0x04, PowerCores = 0x08, AuraContainers = 0x10,
-         ShareStacks = 0x20,    // stacks from every source add to one aura
-         SpecialWeapons = 0x40, // and a projectile keeps the aura for its targets
+         ShareStacks = 0x20,     // stacks from every source add to one aura
+         SpecialWeapons = 0x40,  // and a projectile keeps the aura for its targets
+         ScaleWithHealth = 0x80, // a mob's own auras grow with its health scale
          DependOnShield = 0x100);
 
 struct KZAuraDescription : KZSerializable {

@@ -1,0 +1,111 @@
+#pragma once
+
+// Moves a mob or a power core along a named path graph: steers towards a point ahead on the route, keeps
+// clear of other mobs, and tells its owner when it passes a core pickup and when it has arrived.
+//
+// The mob system steps mobs; other owners step themselves in AsyncUpdate. Update copies the result to the
+// owner's placement and to the published state, which any job may read. The owner's forward vector points
+// against the direction of travel.
+
+#include "engine/core/kzcomponent.h"
+#include "engine/math/kzvector.h"
+#include "engine/utilities/kzcriticalsection.h"
+#include "engine/utilities/kzstring.h"
+
+class KZGameObject3D;
+class MoverGrid;
+class PathGraph;
+class PathNode;
+
+constexpr f32 cMovementStep = 0.03f;      // seconds
+constexpr f32 cNoPathTime = 100000000.0f; // the time to a place that the mover is not heading for
+
+struct PathMovementState {
+    KZVector3 mPosition;
+    KZVector3 mDirection; // of unit length
+    // The nodes are valid only while the graph has this revision.
+    u32 mGraphRevision = 0;
+    PathNode* mCurrentNode = nullptr;
+    PathNode* mNextNode = nullptr;
+    f32 mSpeed = 0.0f;
+    bool mAdvance = false; // the next step treats the next node as reached
+    bool mArrived = false;
+    bool mAtHousing = false; // the node last reached belongs to the ring around a housing
+};
+
+struct PathTimes {
+    f32 mToDestination = cNoPathTime;
+    f32 mToExit = cNoPathTime;
+};
+
+class PathMovementController : public KZComponent {
+public:
+    // The name of the graph to follow.
+    void SetDestination(const KZString& destination);
+    const KZString& GetDestination() const { return mDestination; }
+    void SetSpeed(f32 speed) { mSpeed = speed; }
+    void SetNodeOffset(const KZVector3& offset) { mNodeOffset = offset; }
+    void SetImmobile(bool immobile) { mImmobile = immobile; }
+    // A mover gives way to neighbours whose radius is at least its own.
+    void SetCollisionRadius(f32 radius) { mCollisionRadius = radius; }
+    f32 GetCollisionRadius() const { return mCollisionRadius; }
+
+    // Continues from where the owner stands, and looks for the nearest node again.
+    void TakeOwnerPlacement();
+    void Reset();
+
+    // Without neighbours there is no separation.
+    void Step(f32 deltaTime, const MoverGrid* neighbours);
+    // As of the last step. Towers must use the published state.
+    const PathMovementState& GetState() const { return mState; }
+
+    const PathMovementState& GetPublishedState() const { return mPublishedState; }
+    const KZVector3& GetDirection() const { return mPublishedState.mDirection; }
+    f32 GetSpeed() const { return mPublishedState.mSpeed; }
+
+    // Where the owner will be after that many seconds. Returns false, and writes nothing, while it has no
+    // route. Thread-safe; all callers of a frame share the steps, and the result does not depend on their
+    // order.
+    bool PredictPosition(f32 time, KZVector3* out) const;
+    // Seconds to the named destination, and on from there to the exit. For a mover that is heading somewhere
+    // else, only the time to the exit is set, and it is the time along its present route.
+    PathTimes GetPathTimes(const KZVector3& position, const KZString& destinationName,
+                           const KZString& exitName) const;
+
+    void PostCreate() override;
+    void OnEnabled() override { TakeOwnerPlacement(); }
+    void HandleMessage(KZMessage* message) override;
+    void Update(f32 deltaTime) override;
+    void AsyncUpdate(f32 deltaTime) override;
+    bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
+
+private:
+    struct Arrivals {
+        bool mAtCorePickup = false;
+        bool mAtDestination = false;
+    };
+
+    KZGameObject3D* GetMover() const;
+    bool HasValidNodes(const PathMovementState& state) const;
+    void DropNodes();
+    void FindNearestNode();
+    Arrivals Advance(PathMovementState* state, f32 deltaTime, const MoverGrid* neighbours) const;
+    Arrivals PassNode(PathMovementState* state) const;
+    KZVector3 FollowRoute(PathMovementState* state) const;
+    KZVector3 GetSeparation(const MoverGrid& neighbours) const;
+
+    PathMovementState mState;
+    PathMovementState mPublishedState;
+    KZString mDestination;
+    KZSafePtr<PathGraph> mGraph;
+    KZVector3 mNodeOffset;
+    f32 mSpeed = 0.0f;
+    f32 mCollisionRadius = 0.0f;
+    f32 mStepTime = 0.0f;
+    bool mImmobile = false;
+
+    mutable KZCriticalSection mPredictionLock{"PathMovementController"};
+    mutable KZArray<PathMovementState> mPrediction; // the published state after 0, 1, 2 ... frames
+
+    KZ_CLASS(PathMovementController, KZComponent)
+};

@@ -1,0 +1,65 @@
+#pragma once
+
+// Finds the game objects near a point. The owner refills it once a frame; between two fills any number of
+// threads may query it.
+//     tree.Rebuild(towers);
+//     tree.QueryCircle(centre, 120.0f, found);
+// Queries append to a list of plain or safe pointers, in a fixed order, and leave out objects that have been
+// deleted since the fill. Distances are measured in three dimensions, and their limits are inclusive.
+
+#include "engine/core/auras/kzspatialpartition.h"
+#include "engine/utilities/kzsafeptr.h"
+
+template <class T>
+class ObjectQuadTree {
+public:
+    // Covers a square around the origin. Objects outside it are never found.
+    explicit ObjectQuadTree(f32 halfSize = 10000.0f)
+        : mPartition({{-halfSize, -halfSize}, {halfSize, halfSize}}, cMaxItems, cMaxDepth) {}
+
+    // Queries see nothing between Clear and Build.
+    void Clear() {
+        mObjects.clear();
+        mEntries.clear();
+        Build();
+    }
+    void Insert(T* object, const KZVector3& position) {
+        mEntries.push_back({position.x, position.y, position.z, static_cast<u32>(mObjects.size())});
+        mObjects.emplace_back(object);
+    }
+    void Build() { mPartition.Build(mEntries); }
+
+    // Replaces the contents by the objects of the list, at their world positions.
+    void Rebuild(const KZArray<KZSafePtr<T>>& objects) {
+        Clear();
+        for (T* object : objects)
+            if (object)
+                Insert(object, object->GetWorldPlacement().mPosition);
+        Build();
+    }
+
+    template <class List>
+    void QueryCircle(const KZVector3& centre, f32 radius, List& out) const {
+        QueryRing(centre, 0.0f, radius, out);
+    }
+
+    template <class List>
+    void QueryRing(const KZVector3& centre, f32 innerRadius, f32 outerRadius, List& out) const {
+        KZArray<u32> found;
+        mPartition.QueryRadius(centre, outerRadius, found);
+        for (const u32 index : found) {
+            const KZSpatialPartition::Entry& entry = mEntries[index];
+            const f32 x = entry.x - centre.x, y = entry.y - centre.y, z = entry.z - centre.z;
+            if (T* object = mObjects[index]; object && x * x + y * y + z * z >= innerRadius * innerRadius)
+                out.emplace_back(object);
+        }
+    }
+
+private:
+    static constexpr u32 cMaxItems = 16;
+    static constexpr u32 cMaxDepth = 5;
+
+    KZSpatialPartition mPartition;
+    KZArray<KZSpatialPartition::Entry> mEntries; // each holds its own index in place of a handle
+    KZArray<KZSafePtr<T>> mObjects;
+};
