@@ -1,0 +1,161 @@
+#pragma once
+
+// Runs the user interface: one root movie, into whose layers every screen ("scene") is loaded as a child movie.
+// The scene lists name each scene's movie and native class. content/UI/README.md describes the movies' side.
+//
+// Everything belongs to the Update job, except where a comment says otherwise. A program whose content has no
+// scene list runs without a root movie, and then shows nothing.
+
+#include "engine/core/kzmanager.h"
+#include "engine/fileio/kzfilename.h"
+#include "engine/ui/kzuiscenescaleform.h"
+#include "engine/utilities/kzringbuffer.h"
+
+class KZGraphicsDeviceContext;
+class KZUIRenderer;
+struct KZUISceneListItem;
+namespace host::movies {
+class Display;
+class Movie;
+struct InputEvent;
+struct Services;
+} // namespace host::movies
+namespace host::window {
+struct Point;
+}
+
+// The game's part of the user interface. It is an object of the object manager, and the UI manager owns it.
+class KZUIHub {
+public:
+    virtual ~KZUIHub() = default;
+    // The argument is the root movie's class KZW.KZGameSpecificInterface.
+    virtual void OnRootMovieCreated(const KZFlashValue& gameInterface) = 0;
+    virtual void Update(f32 deltaTime) = 0;
+    // Releases the hub's assets and has it deleted.
+    virtual void Destroy() = 0;
+
+    // Set by the game before the managers start.
+    static inline KZUIHub* (*sCreate)() = nullptr;
+};
+
+class KZUIManagerScaleform : public KZManager {
+public:
+    KZUIManagerScaleform();
+    ~KZUIManagerScaleform() override;
+
+    // Whether scenes can be loaded. GetRootMovie has a result a little earlier.
+    bool HasRootMovie() const { return mIsRootMovieReady; }
+    host::movies::Movie* GetRootMovie() const { return mRootMovie.get(); }
+
+    // Returns the new scene, or null. Its movie loads in a later Update, and RegisterCallbacks follows then.
+    // The name may also be the asset name of the movie.
+    KZUISceneScaleform* LoadScene(const KZString& sceneName, const KZString& layerName,
+                                  const KZSceneParams& params = {});
+    const KZUISceneListItem* FindSceneListItem(const KZString& name) const;
+
+    // From any thread. Outside the Update job they wait for the next Update.
+    void PopScene(const KZString& sceneName, bool flag);
+    void PopAllMovies();
+    void RemoveSceneByHandle(RuntimeHandle handle);
+    void RemoveAllScenesByName(const KZString& sceneName);
+    void SetLayerVisible(const KZString& layerName, bool isVisible);
+    void ToggleFocusDisplay();
+    // Calls a function of the root movie. Other threads may pass only plain values.
+    void QueueCommand(const char* function, KZArray<KZFlashValue> arguments = {});
+
+    // Whether the player writes into a text field, which then has the keys.
+    virtual bool IsTyping() const;
+    virtual void StopTyping();
+    // Offer what no scene of the layer has taken to the root movie.
+    virtual bool SendNavigationToLayer(u32 player, u32 direction, const KZString& layerName, bool isPressed);
+    virtual bool SendClickToLayer(u32 button, const KZString& layerName, bool isPressed);
+    void SetTitleSafeMargins(f32 left, f32 top, f32 right, f32 bottom);
+    void SetIsBeta(bool isBeta);
+
+    // From the window's thread.
+    void QueueKeyboardMessage(u32 message, u32 wParam, u32 lParam);
+    // Tells the movies where the cursor is.
+    void UpdateCursor();
+    // From units of the stage to pixels inside the window's frame.
+    host::window::Point MovieToClientPoint(f32 x, f32 y) const;
+
+    // Runs the named event of the events system, such as a sound.
+    void PostTriggerObjectEvent(const KZString& eventName);
+
+    // On the render thread.
+    void Render(KZGraphicsDeviceContext* context);
+    void PrepareDeviceReset();
+    void RestoreDeviceReset() {} // the next Render creates what it needs
+    void ReleaseRenderer();
+    std::atomic<bool> mIsRenderingEnabled = true;
+
+    using KZManager::Initialize;
+    u32 Initialize(const KZManagerInitParams* params) override;
+    void OnLoadComplete() override;
+    void Update(f32 deltaTime) override;
+    void HandleMessage(KZMessage* message) override;
+    // Removes all scenes.
+    void Reset() override;
+    void Shutdown() override;
+
+private:
+    struct UICommand {
+        KZString mFunction;
+        KZArray<KZFlashValue> mArguments;
+    };
+    struct KeyboardMessage {
+        u32 mMessage = 0;
+        u32 mWParam = 0;
+        u32 mLParam = 0;
+    };
+    struct PendingSceneLoad {
+        KZString mSceneName;
+        KZString mLayerName;
+    };
+
+    // kzuimanagerscaleform.cpp
+    void InitializeEmbeddedFonts(host::movies::Services* services) const;
+    void CreateRootMovie(const KZString& sceneName);
+    void RegisterGlobalCallbacks();
+    void UpdateViewport();
+    void ReleaseAssets();
+    bool CallRoot(const char* function, std::initializer_list<KZFlashValue> arguments) const;
+
+    // kzuiscenes.cpp
+    std::string GetMoviePath(const KZUISceneListItem& item) const;
+    void OnMovieLoadComplete(const KZFlashParams& params);
+    void OnPreMovieUnload(const KZFlashParams& params);
+    void OnMovieUnloadComplete(const KZFlashParams& params);
+    void ReloadScene(const KZFileName& fileName);
+    void LoadPendingScenes();
+
+    // kzuiinput.cpp
+    void ProcessInput();
+    void HandleKeyboardMessage(const KeyboardMessage& message);
+    void UpdateMouse();
+    void SendMouseEvent(u8 type, f32 wheelDelta = 0.0f);
+    void OnActiveInputChanged();
+
+    KZUIHub* mHub = nullptr;
+    KZArray<KZAsset*> mSceneListAssets; // the engine's comes first
+    KZAsset* mFontListAsset = nullptr;
+    KZAsset* mEffectAsset = nullptr;
+
+    std::unique_ptr<host::movies::Movie> mRootMovie;
+    std::atomic<bool> mIsRootMovieReady = false;
+    KZFileName mRootFolder;
+    KZFlashValue mRootObject;
+    KZFlashValue mGameApi;
+
+    KZRingBuffer<UICommand> mCommands;
+    KZRingBuffer<KeyboardMessage> mKeyboardMessages;
+    KZArray<PendingSceneLoad> mPendingSceneLoads;
+    u32 mReloadCountdown = 0; // in Updates
+    i32 mLastInputDevice = -1;
+
+    std::unique_ptr<KZUIRenderer> mRenderer; // the render thread may use it once the root movie is ready
+
+    KZ_CLASS(KZUIManagerScaleform, KZManager)
+};
+
+extern KZUIManagerScaleform* gpUIManager;

@@ -1,0 +1,89 @@
+#pragma once
+
+// The panels in which one local player spends resources: on an empty pad, on a tower, or on the master key.
+// Their movies ask for what they show, and a purchase only becomes a request to the game session.
+
+#include "game/ui/vluiscenescaleform.h"
+
+class BuildableBlock;
+class MissionSystem;
+
+class HudPurchasePanel : public VLUISceneScaleform {
+public:
+    void SetResources(f32 resources) const { Invoke("SetResources", resources); }
+
+    // The binding Cancel and the right mouse button close the panel. The left one presses what has the focus.
+    bool HandleButton(u32 inputCode, bool isPressed) override;
+    bool HandleClick(u32 button, bool isPressed) override;
+    // The parameters are TowerUIParams.
+    void RegisterCallbacks(const KZSceneParams& params) override;
+
+protected:
+    u32 GetPlayer() const { return static_cast<u32>(GetPlayerFilter()); }
+
+private:
+    void SetCursorPosition(f32 x, f32 y);
+    void SetCursorRectangle(f32 left, f32 top, f32 right, f32 bottom);
+};
+
+// A panel that serves one pad.
+class HudTowerPanel : public HudPurchasePanel {
+public:
+    void RegisterCallbacks(const KZSceneParams& params) override;
+    void OnCloseComplete() override;
+
+protected:
+    BuildableBlock* GetPad() const;
+    bool IsSellingAllowed() const;
+
+    RuntimeHandle mBlockHandle = cNoHandle;
+    KZSafePtr<MissionSystem> mMissionSystem;
+
+private:
+    void OnOverButton(const KZString& towerType, i32 upgrade);
+};
+
+class HudTowerBuildPanel : public HudTowerPanel {
+public:
+    void RegisterCallbacks(const KZSceneParams& params) override;
+    void OnCloseComplete() override;
+
+private:
+    KZString GetInitialFocus() const { return sLastBuiltTowerType; }
+    KZFlashValue GetAvailableTowers() const;
+    void OnPressedTowerBuild(const KZString& towerType);
+    void OnPressedTowerSell();
+
+    static inline KZStringFixedLength sLastBuiltTowerType = "gun"; // shared by both players
+
+    KZ_CLASS(HudTowerBuildPanel, VLUISceneScaleform)
+};
+
+class HudTowerUpgradePanel : public HudTowerPanel {
+public:
+    void RegisterCallbacks(const KZSceneParams& params) override;
+    void OnCloseComplete() override;
+
+private:
+    KZString GetInitialFocus() const { return ""; }
+    KZFlashValue GetAvailableUpgrades() const;
+    KZFlashValue GetShowSellBoth() const;
+    KZFlashValue GetCurrentTowerType() const;
+    KZFlashValue GetCurrentTowerUpgrade() const;
+    void OnPressedTowerUpgrade(const KZString& upgradeType, i32 upgradeLevel);
+    void OnPressedTowerSell(bool sellAll);
+
+    KZ_CLASS(HudTowerUpgradePanel, VLUISceneScaleform)
+};
+
+class HudMasterKeyPanel : public HudPurchasePanel {
+public:
+    void RegisterCallbacks(const KZSceneParams& params) override;
+
+private:
+    KZFlashValue GetAllActionDetails() const;
+    KZFlashValue GetGeneralDetails() const;
+    void OnPressedActionActivate(i32 eventIndex);
+
+    KZ_CLASS(HudMasterKeyPanel, VLUISceneScaleform)
+};
