@@ -12,7 +12,8 @@ LAYERS = [
     "engine/ engine/core/kzplaceholders.",
     "engine/core/app/ engine/core/devtools/",
     "game/core/descriptions/ game/assets/ game/graphics/ game/audio/",
-    "game/core/",
+    # Blocks have named events, and towers, mobs and cores ask for their items, so both are part of the simulation.
+    "game/core/ game/core/missions/eventssystem. game/core/progress/itemsystem.",
     "game/core/missions/ game/core/progress/",
     "game/ui/ game/camera/ game/utilities/",
     "game/gameplaymode/ game/networking/",

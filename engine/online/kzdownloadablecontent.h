@@ -1,0 +1,52 @@
+#pragma once
+
+// Downloads and mounts user-made content. The entries of the leaderboard "UCC" carry mapper files, which pair
+// item ids with the handles of remote storage contexts. A context is downloaded, with all its files, if the
+// player owns its item and has not fetched it before. UCCDownloadComplete is posted at the end, also if nothing
+// could be fetched.
+
+#include "engine/online/kzonlinefeature.h"
+#include "engine/online/steamdownloadablecontentmap.h"
+
+class KZDownloadableContent : public KZOnlineFeature {
+public:
+    virtual void RequestDownload() {}
+    void Update(f32) override {}
+
+    KZ_CLASS(KZDownloadableContent, KZOnlineFeature)
+};
+
+class SteamDownloadableContent : public KZDownloadableContent {
+public:
+    static constexpr const char* cMapperFileName = "uccmapper";
+    static constexpr const char* cContentFolder = "ucc\\";
+
+    // A request during a download starts another one afterwards.
+    void RequestDownload() override { mDownloadRequested = true; }
+
+    void RegisterMessages() override;
+    void HandleMessage(KZMessage* message) override;
+    void Update(f32 deltaTime) override;
+
+private:
+    enum class OperationMode { Idle, Waiting, DownloadMapperFile, DownloadContextFile };
+
+    void StartDownload();
+    void OnLeaderboardData(const KZString& name, u32 requestId, u32 status);
+    void DownloadNextMapper();
+    void OnMapperDownloaded();
+    void DownloadNextContext();
+    void Reset();
+
+    bool mDownloadRequested = false;
+    OperationMode mOperationMode = OperationMode::Idle;
+    u32 mRequestId = 0;
+    KZArray<u64> mMapperHandles;
+    u32 mMapperIndex = 0;
+    u32 mContextIndex = 0;
+    u64 mCurrentContextHandle = 0;
+    SteamDownloadableContentMap mCurrentMapper;
+    SteamDownloadableContentMap mCache; // the contexts that have been fetched
+
+    KZ_CLASS(SteamDownloadableContent, KZDownloadableContent)
+};

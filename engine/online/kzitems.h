@@ -1,0 +1,64 @@
+#pragma once
+
+// The ids of the items that the player owns: internal ones, which play time earns and the profile stores, and
+// online ones, which the item list grants. Every change posts OnlinePlayerItemsUpdated.
+
+#include "engine/online/kzonlinefeature.h"
+
+class KZItems : public KZOnlineFeature {
+public:
+    struct Award {
+        u32 mItemId;
+        f32 mWeight;
+    };
+
+    KZItems();
+
+    // Appends the internal items and then the online ones, and returns the list's new size.
+    u32 GetItems(KZArray<u32>* items) const;
+
+    // What play time can earn, and how many seconds of it each item takes.
+    virtual void SetAwardTable(const KZArray<Award>& awards) { mAwardTable = awards; }
+    void SetCreditRange(f32 minimum, f32 maximum);
+    void AwardInternalItem(u32 itemId);
+
+    // The internal items, as a block of the profile. A block that cannot be read changes nothing.
+    bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
+    // The block alone.
+    static bool SerializeItemIds(KZSerializeContext* context, KZStream* stream, bool isWriting,
+                                 KZArray<u32>* items);
+
+    void RegisterMessages() override;
+    void HandleMessage(KZMessage* message) override;
+    void Update(f32) override {}
+
+protected:
+    void SetOnlineItems(KZArray<u32> items);
+
+private:
+    void HandleAwardPlaytimeCredit(KZMessage* message);
+    void CheckPlaytimeCredit(u32 player);
+    void AwardRandomItem();
+
+    KZArray<u32> mOnlineItems;
+    KZArray<u32> mInternalItems;
+    KZArray<Award> mAwardTable;
+    f32 mMinThreshold = 0.0f, mMaxThreshold = 0.0f, mNextThreshold = 0.0f;
+
+    KZ_CLASS(KZItems, KZOnlineFeature)
+};
+
+// Fetches the online items one second after the start, and again whenever the list changes.
+class KZSteamItems : public KZItems {
+public:
+    void Initialize() override;
+    void Update(f32 deltaTime) override;
+
+private:
+    void OnItemList(const host::online::Response& response);
+
+    f32 mRequestTimer = -1.0f; // negative while no request is scheduled
+    KZOnlineCall mRequest, mWatch;
+
+    KZ_CLASS(KZSteamItems, KZItems)
+};

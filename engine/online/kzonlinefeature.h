@@ -1,0 +1,41 @@
+#pragma once
+
+// The base of the online services. The online manager creates one of each, updates them in every frame and
+// shuts them down. Everything in them belongs to the Update job.
+
+#include "engine/assets/kzassetloader.h"
+
+#include <memory>
+
+namespace host::online {
+class Client;
+struct Response;
+} // namespace host::online
+
+// Keeps the callback of a request to the online client alive. Replacing or destroying it cancels the callback.
+using KZOnlineCall = std::shared_ptr<void>;
+
+// Returns null if the online store could not be opened. The features then do nothing.
+host::online::Client* KZGetOnlineClient();
+
+class KZOnlineFeature : public KZAssetLoader {
+public:
+    virtual void Update(f32 deltaTime) = 0;
+    virtual void Shutdown() {}
+
+    bool mIsEnabled = true;
+
+    KZ_CLASS(KZOnlineFeature, KZAssetLoader)
+};
+
+// Finding other players is the lobbies' work, so this feature has none.
+class KZMatchmaking : public KZOnlineFeature {
+public:
+    void Update(f32) override {}
+
+    KZ_CLASS(KZMatchmaking, KZOnlineFeature)
+};
+
+class KZSteamMatchmaking : public KZMatchmaking {
+    KZ_CLASS(KZSteamMatchmaking, KZMatchmaking)
+};

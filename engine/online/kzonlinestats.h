@@ -1,0 +1,40 @@
+#pragma once
+
+// Keeps player 1's statistics that have the save option cStatSaveOption_Online in step with the online store.
+
+#include "engine/online/kzonlinefeature.h"
+
+class KZOnlineStats : public KZOnlineFeature {
+public:
+    // Copies the stored values into the statistics manager in a later update, and then posts
+    // OnlineStatsReceived.
+    virtual void RequestStats() {}
+    virtual void UploadStats() {}
+    // Sets all statistics to 0, here and in the store, and posts StatsResetOccurred.
+    virtual void ResetStats(bool /*resetAchievements*/) {}
+
+    void Update(f32) override {}
+
+    KZ_CLASS(KZOnlineStats, KZOnlineFeature)
+};
+
+class KZSteamStatsManager : public KZOnlineStats {
+public:
+    void RequestStats() override;
+    void UploadStats() override;
+    void ResetStats(bool resetAchievements) override;
+
+    void Initialize() override;
+    void Update(f32 deltaTime) override;
+    void Shutdown() override;
+
+private:
+    void ReceiveStats();
+
+    u32 mNumRequests = 0;
+    bool mStatsReceived = false;
+    bool mResetRequested = false;
+    bool mResetAchievements = false;
+
+    KZ_CLASS(KZSteamStatsManager, KZOnlineStats)
+};

@@ -1,0 +1,57 @@
+#pragma once
+
+// A table of named events. Each name stands for a list of mission events that run at once when the name is
+// triggered. The game, each mission and each block with events has a table of its own. Every table hears the
+// messages TriggerEvent, TriggerObjectEvent and TriggerPositionEvent, and runs the event if it has the name.
+// Update job only.
+
+#include "engine/assets/kzassetloader.h"
+#include "engine/fileio/kzfilename.h"
+#include "engine/math/kzvector.h"
+
+struct Event;
+struct EventsDescription;
+struct KZMessageData_MsgResults;
+
+class EventsSystem : public KZAssetLoader {
+public:
+    ~EventsSystem() override;
+
+    // Of two events with one name, the first stays.
+    void LoadEventAsset(const KZFileName& fileName);
+    // The description stays the caller's.
+    void AddEventsDescription(EventsDescription* description);
+    void Reset();
+
+    // The events run on behalf of the source object. The results, which may be null, come back with the
+    // messages SoundPlayed and ParticleSpawned.
+    void TriggerEvent(const KZString& name, RuntimeHandle source, KZMessageData_MsgResults* results,
+                      const KZVector3& offset);
+    void TriggerPositionEvent(RuntimeHandle source, const KZString& name, const KZVector3& position);
+
+    bool IsLoaded() override;
+    void OnAssetLoaded(KZAsset* asset, bool success) override;
+    void RegisterMessages() override;
+    void HandleMessage(KZMessage* message) override;
+    bool Serialize(KZSerializeContext*, KZStream*, bool) override { return true; }
+
+    RuntimeHandle mOwnerId = cNoHandle; // the source of the events that a TriggerEvent message runs
+
+private:
+    struct HeldAsset {
+        KZSafePtr<KZAsset> mAsset; // with a reference
+        bool mIsTakenIn = false;
+    };
+
+    void TakeIn(KZAsset* asset);
+    void AddEvents(const EventsDescription& description, const KZAsset* asset);
+    const Event* FindEvent(const KZString& name) const;
+
+    KZArray<HeldAsset> mEventAssets;
+    KZHashMap<KZString, KZSafePtr<Event>> mEvents;
+
+    KZ_CLASS(EventsSystem, KZAssetLoader)
+};
+
+// The table for events that belong to no mission, such as the sounds of the user interface.
+extern EventsSystem* gEventsSystem;

@@ -1,0 +1,84 @@
+#pragma once
+
+// Items and commanders: their descriptions, which of them the player owns, and which are active in the current
+// mission. Every tower, mob and power core asks for the effects of the active items when it is created.
+//
+// Parallel slices may call the const functions; everything else belongs to the Update job. The functions that
+// fill a list append to it and return how many they appended.
+
+#include "engine/assets/kzassetloader.h"
+
+class BoostTower;
+class KZGameObject;
+class Tower;
+struct CommanderDescription;
+struct ItemDescription;
+struct ItemSystemSettings;
+
+class ItemSystem : public KZAssetLoader {
+public:
+    ~ItemSystem() override;
+
+    // The load step of the game's start-up.
+    void LoadItemAssets();
+    void Reset();
+
+    // Each returns null for an unknown key.
+    ItemDescription* FindItemDescription(const KZString& assetName) const;
+    ItemDescription* FindItemById(u32 id) const;
+    CommanderDescription* FindCommanderDescription(const KZString& assetName) const;
+    CommanderDescription* FindCommanderById(const KZString& id) const;
+    u32 GetCommanderDescriptions(KZArray<CommanderDescription*>* out) const;
+    u32 GetCommandersForMission(const KZString& missionName, KZArray<CommanderDescription*>* out) const;
+
+    bool IsOnlineItemOwned(u32 id) const;
+    // In the order of the ids.
+    u32 GetOwnedItemsForTowerType(const KZString& towerTypeName, KZArray<ItemDescription*>* out) const;
+
+    // An id without a description can be active, and has no effect.
+    void SetItemActive(u32 id, bool active);
+    void DeactivateAllItems();
+    // In the order of activation.
+    u32 GetActiveItemDescriptions(KZArray<ItemDescription*>* out) const;
+    u32 GetActiveItemsForTowerType(const KZString& towerTypeName, KZArray<ItemDescription*>* out) const;
+    bool SerializeActiveItems(KZSerializeContext* context, KZStream* stream, bool isWriting);
+
+    // Both post ActiveCommandersChanged, the first only if something has changed.
+    void SetCommanderActive(CommanderDescription* commander, bool active);
+    void ClearActiveCommanders();
+    u32 GetActiveCommanders(KZArray<CommanderDescription*>* out) const;
+
+    // Each ignores a null object.
+    void ApplyItemsToTower(Tower* tower) const;
+    void ApplyItemsToBoostTower(BoostTower* tower) const;
+    void ApplyItemsToMob(KZGameObject* mob) const;
+    void ApplyItemsToPowerCore(KZGameObject* core) const;
+
+    void RegisterMessages() override;
+    void HandleMessage(KZMessage* message) override;
+    void OnLoadComplete() override;
+    void OnAssetLoaded(KZAsset* asset, bool success) override;
+
+private:
+    void ProcessAsset(KZAsset* asset);
+    void AddItem(ItemDescription* item, const KZAsset& asset);
+    void RebuildActiveItems();
+    void OnDescriptionsChanged();
+    void OnAssetAdded(const KZString& fileName);
+    void ReadOwnedItems();
+
+    KZArray<KZAsset*> mItemAssets, mCommanderAssets, mSettingsAssets; // each with a reference
+    KZArray<ItemDescription*> mItemDescriptions;                      // also those with a duplicate id
+    KZMap<u32, ItemDescription*> mItemsById;
+    KZArray<CommanderDescription*> mCommanderDescriptions;
+    const ItemSystemSettings* mSettings = nullptr;
+
+    KZArray<u32> mOnlinePlayerItems;
+    KZArray<u32> mActiveItemIds;
+    KZArray<ItemDescription*> mActiveItems;
+    KZArray<CommanderDescription*> mActiveCommanders;
+
+    KZ_CLASS(ItemSystem, KZAssetLoader)
+};
+
+extern ItemSystem* gItemSystem;
