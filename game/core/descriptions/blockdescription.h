@@ -13,6 +13,9 @@ KZ_FLAGS(BlockAttributeFlags, u32, PowerCoreHousing = 0x01, Walkable = 0x02, Bui
          EditorOnly = 0x100, // elsewhere kept out of the world's grid
          PointerTarget = 0x200);
 
+KZ_ENUM(WalkableOverride, u16, AsDescription, Walkable, NotWalkable);
+KZ_ENUM(LightType, u8, Point);
+
 struct BlockDescription : KZSerializable {
     u32 mId = 0; // by which levels name it
     BlockAttributeFlags mAttributeFlags{};

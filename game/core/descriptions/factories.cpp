@@ -2,12 +2,10 @@
 #include "game/core/descriptions/achievementtasks.h"
 #include "game/core/descriptions/behaviordescription.h"
 #include "game/core/descriptions/blockdescription.h"
-#include "game/core/descriptions/blockeditorproperties.h"
 #include "game/core/descriptions/blocktransform.h"
 #include "game/core/descriptions/camerasettings.h"
 #include "game/core/descriptions/campaigndescription.h"
 #include "game/core/descriptions/gamesettings.h"
-#include "game/core/descriptions/gameworldeditorproperties.h"
 #include "game/core/descriptions/itemdescription.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/masterkeydescription.h"
@@ -33,18 +31,12 @@ void InstallDescriptionFactories() {
     KZClassTypes::InstallFactories<BehaviorDescription, RegenerateBehaviorDescription,
                                    ChargeBehaviorDescription, DrawBeamBehaviorDescription>();
     KZClassTypes::InstallFactories<BlockDescription>();
-    KZClassTypes::InstallFactories<RoadEdgeEditorProperties, BlockParticleEffectEditorProperties,
-                                   BlockEditorProperties, BuildableBlockEditorProperties,
-                                   LightBlockEditorProperties, PowerCoreHousingBlockEditorProperties,
-                                   RoadBlockEditorProperties, SpawnBlockEditorProperties,
-                                   MultiBlockEditorProperties, MultiBlockSameIdEditorProperties>();
     KZClassTypes::InstallFactories<BlockTransform, BlockTransformEvent, BlockTransformEditorData,
                                    BlockGroup>();
     KZClassTypes::InstallFactories<CameraZoomSettings, CameraActionSettings, GameCameraSettings,
                                    MissionCameraSettings>();
     KZClassTypes::InstallFactories<CampaignDescription, ChapterDescription>();
     KZClassTypes::InstallFactories<GameMusicSettings, GeneralGameSettings, GameSettings>();
-    KZClassTypes::InstallFactories<GameWorldEditorProperties, KZMessageData_GameWorldProperties>();
     KZClassTypes::InstallFactories<ItemDescription, ItemSystemSettings>();
     KZClassTypes::InstallFactories<DifficultyDescription, LoadoutDescription, CommanderDescription>();
     KZClassTypes::InstallFactories<MasterKeyEventDescription, MasterKeyDescription>();

@@ -1,3 +1,6 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/core/world/gameworldeditorproperties.h"
 
-void InstallWorldFactories() {}
+void InstallWorldFactories() {
+    KZClassTypes::InstallFactories<GameWorldEditorProperties, KZMessageData_GameWorldProperties>();
+}

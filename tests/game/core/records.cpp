@@ -3,7 +3,7 @@
 #include "game/gameclasses.h"
 #include "game/core/descriptions/spawnevents.h"
 #include "game/core/descriptions/towerdescription.h"
-#include "game/core/descriptions/blockeditorproperties.h"
+#include "game/core/blocks/blockeditorproperties.h"
 
 #include <gmock/gmock.h>
 

@@ -3,13 +3,22 @@
 // What the level editor shows and changes of blocks, roads and selections of them.
 
 #include "engine/core/gameobjecteditorproperties.h"
-#include "engine/fileio/kzenum.h"
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
+#include "game/core/descriptions/blockdescription.h"
 #include "game/core/descriptions/missionscript.h"
+
+class Block;
+class BuildableBlock;
+class LightBlock;
+class PowerCoreHousingBlock;
+class RoadBlock;
+class SpawnBlock;
 
 // Stored as its base is.
 struct RoadEdgeEditorProperties : GameObjectEditorProperties {
+    void FillFromTarget(const KZMessageTarget* edge) { AddMessageTarget(edge); }
+
     KZ_CLASS(RoadEdgeEditorProperties, GameObjectEditorProperties)
 };
 
@@ -19,8 +28,6 @@ struct BlockParticleEffectEditorProperties : KZSerializable {
 
     KZ_RECORD(BlockParticleEffectEditorProperties, KZSerializable, 0, 0xE3A136A2, mBoneName, mEffectName)
 };
-
-KZ_ENUM(WalkableOverride, u16, AsDescription, Walkable, NotWalkable);
 
 struct BlockEditorProperties : GameObjectEditorProperties {
     KZArray<BlockParticleEffectEditorProperties> mAttachedParticleEffects;
@@ -42,10 +49,10 @@ struct BlockEditorProperties : GameObjectEditorProperties {
 struct BuildableBlockEditorProperties : BlockEditorProperties {
     u32 mPlayerPermissions = 0; // one bit a player: who may build here
 
+    void FillFromTarget(const BuildableBlock* block, const KZVector3Int<i32>& gridCoordinates);
+
     KZ_RECORD(BuildableBlockEditorProperties, BlockEditorProperties, 0, 0xA88223A9, mPlayerPermissions)
 };
-
-KZ_ENUM(LightType, u8, Point);
 
 struct LightBlockEditorProperties : BlockEditorProperties {
     f32 mFalloffRadius = 0.0f;
@@ -53,6 +60,8 @@ struct LightBlockEditorProperties : BlockEditorProperties {
     KZColor mLightColor;
     f32 mLightIntensity = 0.0f;
     LightType mLightType{};
+
+    void FillFromTarget(const LightBlock* block, const KZVector3Int<i32>& gridCoordinates);
 
     KZ_RECORD(LightBlockEditorProperties, BlockEditorProperties, 0, 0xED6CA4EA, mFalloffRadius,
               mFalloffStrength, mLightColor, mLightIntensity, mLightType)
@@ -63,6 +72,8 @@ struct PowerCoreHousingBlockEditorProperties : BlockEditorProperties {
     u16 mMaxCores = 0;
     KZString mName;
 
+    void FillFromTarget(const PowerCoreHousingBlock* block, const KZVector3Int<i32>& gridCoordinates);
+
     KZ_RECORD(PowerCoreHousingBlockEditorProperties, BlockEditorProperties, 0, 0x32FC50FD, mInitialCores,
               mMaxCores, mName)
 };
@@ -70,6 +81,8 @@ struct PowerCoreHousingBlockEditorProperties : BlockEditorProperties {
 struct RoadBlockEditorProperties : BlockEditorProperties {
     f32 mFilletDistance = 1.0f;
     KZString mRoadDescriptionName;
+
+    void FillFromTarget(const RoadBlock* block, const KZVector3Int<i32>& gridCoordinates);
 
     KZ_RECORD(RoadBlockEditorProperties, BlockEditorProperties, 0, 0x7C9E1A1F, mFilletDistance,
               mRoadDescriptionName)
@@ -81,6 +94,8 @@ struct SpawnBlockEditorProperties : BlockEditorProperties {
     KZString mName;
     u32 mPlayerPermissions = 0; // one bit a player
 
+    void FillFromTarget(const SpawnBlock* block, const KZVector3Int<i32>& gridCoordinates);
+
     KZ_RECORD(SpawnBlockEditorProperties, BlockEditorProperties, 0, 0xC106DC9D, mIsEntry, mIsExit, mName,
               mPlayerPermissions)
 };
@@ -88,12 +103,16 @@ struct SpawnBlockEditorProperties : BlockEditorProperties {
 struct MultiBlockEditorProperties : GameObjectEditorProperties {
     WalkableOverride mWalkableOverride{};
 
+    virtual void FillFromTarget(const KZArray<KZSafePtr<Block>>& blocks);
+
     KZ_RECORD(MultiBlockEditorProperties, GameObjectEditorProperties, 0, 0x753D387A, mWalkableOverride)
 };
 
 struct MultiBlockSameIdEditorProperties : MultiBlockEditorProperties {
     KZString mMaterial;
     KZArray<KZString> mMaterialNames;
+
+    void FillFromTarget(const KZArray<KZSafePtr<Block>>& blocks) override;
 
     KZ_RECORD(MultiBlockSameIdEditorProperties, MultiBlockEditorProperties, 0, 0x15286FEE, mMaterial,
               mMaterialNames)

@@ -10,6 +10,8 @@
 #include "engine/math/kzcolor.h"
 #include "game/core/descriptions/camerasettings.h"
 
+class GameWorld;
+
 struct GameWorldEditorProperties : GameObjectEditorProperties {
     KZAmbientLightSettings mAmbientLightSettings;
     KZDirectionalLightSettings mDirectionalLightSettings;
@@ -34,6 +36,8 @@ struct GameWorldEditorProperties : GameObjectEditorProperties {
     // Where the second player's copy of the map lies.
     bool mUseCustomDuplicatePoint = false;
     KZVector2 mMapDuplicatePoint;
+
+    void SetFromWorld(const GameWorld* world);
 
     KZ_RECORD(GameWorldEditorProperties, GameObjectEditorProperties, 0, 0x9C90BC5C, mAmbientLightSettings,
               mAmbientOcclusionSettings, mBiomeDescriptionName, mBloomSettings, mCameraActionSettings,

@@ -1,0 +1,20 @@
+#pragma once
+
+// A place where mobs enter or leave the level. Missions find it by GetName, which is empty until it is set. The
+// mobs that enter here take over its mPlayerPermissions.
+
+#include "game/core/blocks/block.h"
+
+class SpawnBlock : public Block {
+public:
+    bool mIsEntry = true;
+    bool mIsExit = true;
+
+    void Initialize() override { SetName(KZString()); }
+    bool InitializeBlock(BlockDescription* description) override;
+    BlockEditorProperties* CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const override;
+    void HandleMessage(KZMessage* message) override;
+    bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
+
+    KZ_CLASS(SpawnBlock, Block)
+};

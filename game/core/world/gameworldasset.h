@@ -1,0 +1,34 @@
+#pragma once
+
+// A level's file: the names of the block assets that it uses, then the world. Loading only keeps the bytes. The
+// owner first reads the names and has those blocks loaded, and then creates the world, both in the Update job.
+
+#include "engine/assets/kzasset.h"
+
+class GameWorld;
+
+class GameWorldAsset : public KZAsset {
+public:
+    // Writes what stands before the world in its file, with the names that gBlockContent knows its blocks by.
+    static bool WriteHeader(KZSerializeContext* context, KZStream* stream, const GameWorld& world);
+
+    void Load(bool* loadComplete) override;
+
+    // Empty for a file that is older than the list.
+    const KZArray<KZString>& ReadDependentAssets();
+    // The caller owns the world. It is returned even when reading fails, which IsUsable tells.
+    GameWorld* CreateGameWorld();
+    // False once a read has failed.
+    bool IsUsable() const { return mLoadSucceeded && mStream; }
+
+    // For a file that does not come from the asset manager. The stream gets a reference.
+    void SetFile(const KZString& name, KZStream* stream);
+
+private:
+    bool ReadMarker(KZSerializeContext* context, u32* marker);
+
+    KZString mSourceName;
+    KZArray<KZString> mDependentAssets;
+
+    KZ_CLASS(GameWorldAsset, KZAsset)
+};
