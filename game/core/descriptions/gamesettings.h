@@ -54,3 +54,6 @@ struct GameSettings : KZSerializable {
               mGameCameraSettings, mGameMusicSettings, mGeneralGameSettings, mMobHealthBarDescription,
               mReticleSettingsArray, mTowerRingSettings)
 };
+
+// The loaded settings, or the defaults while there are none.
+const GameSettings& GetGameSettings();
