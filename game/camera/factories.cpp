@@ -1,3 +1,8 @@
+#include "engine/core/kzgameobject3d.h"
 #include "engine/fileio/kzclasstypes.h"
+#include "game/camera/cameraattachedtoobjectcomponent.h"
+#include "game/camera/gameplaymodecameracomponent.h"
 
-void InstallCameraFactories() {}
+void InstallCameraFactories() {
+    KZClassTypes::InstallFactories<CameraAttachedToObjectComponent, GameplayModeCameraComponent>();
+}

@@ -1,6 +1,9 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/utilities/curveeditor.h"
 #include "game/utilities/curveeditorsettings.h"
+#include "game/utilities/curvefollower.h"
+#include "game/utilities/flycontroller.h"
 
 void InstallGameUtilityFactories() {
-    KZClassTypes::InstallFactories<CurveEditorSettings>();
+    KZClassTypes::InstallFactories<CurveEditor, CurveEditorSettings, CurveFollower, FlyController>();
 }

@@ -7,6 +7,7 @@
 #include "tools/effectcompiler/effectcompiler.h"
 #include "tools/json/jsonsource.h"
 #include "tools/kzassets/bytes.h"
+#include "tools/kzassets/curve.h"
 #include "tools/kzassets/record.h"
 #include "tools/kzassets/texture.h"
 #include "tools/modelmaker/maker.h"
@@ -225,6 +226,7 @@ struct Rule {
 // The first ending that fits decides.
 constexpr Rule cRules[] = {
     {".stringtable.json", ".stringtable", KZStringTableAsset::cTypeHash, &CompileStringTable},
+    {".curve.json", ".curve", KZBinaryDataAsset::cTypeHash, &CompileCurve},
     {".json", "", KZSerializedDataAsset::cTypeHash, &CompileRecord},
     {".csv", ".csv", KZFeatureVectorAsset::cTypeHash, &CompileFeatureVectors},
     {".fx", ".fx", KZEffectAsset::cTypeHash, &CompileEffectSource},
