@@ -47,6 +47,8 @@ public:
             ReadBone(line);
         } else if (kind == "mesh") {
             mDescription.meshes.push_back(line.Word("the mesh's name"));
+        } else if (kind == "backwards") {
+            TurnBackwards();
         } else {
             AddSolid(kind, line);
         }
@@ -69,6 +71,17 @@ private:
         }
         mDescription.bones.push_back(bone);
         return static_cast<i32>(mDescription.bones.size()) - 1;
+    }
+
+    void TurnBackwards() {
+        const Matrix turn = {{-cX, -cY, cZ, Float4{0, 0, 0, 1}}};
+        for (Bone& bone : mDescription.bones) {
+            bone.place = TransformDirection(bone.place, turn);
+        }
+        for (Solid& solid : mDescription.solids) {
+            Transform(solid.surface, turn);
+        }
+        mDescription.isBackwards = !mDescription.isBackwards;
     }
 
     void ReadBone(Line& line) {

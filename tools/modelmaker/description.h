@@ -28,6 +28,8 @@
 //     mirror x or y (a second one opposite), around N (so many, around the bone)
 //
 // "mesh NAME" puts the solids after it into a mesh of that name; roads read from it how to lay the mesh.
+// "backwards" turns all that stands before it half round, and the model's animations with it. Mobs need it,
+// because the game moves them towards their -Y.
 
 namespace modelmaker {
 
@@ -49,6 +51,7 @@ struct Description {
     std::vector<Bone> bones;
     std::vector<std::string> meshes;
     std::vector<Solid> solids;
+    bool isBackwards = false;
 };
 
 // The nearest folder from the model's upwards that has a palette.txt. It names the colours of the pictures

@@ -1,6 +1,7 @@
 // modelmaker SOURCE GLB: makes a model or animation file.
 // modelmaker picture PNG PIXELS_PER_UNIT SOURCE...: draws models side by side. An animation is drawn as a
 // strip of its model at five times.
+// modelmaker icon PNG PIXELS MODEL: draws a model as large as fits, on a transparent background.
 
 #include "tools/modelmaker/description.h"
 #include "tools/modelmaker/maker.h"
@@ -55,6 +56,27 @@ fs::path FindModel(const fs::path& animation) {
     return animation;
 }
 
+bool IsBackwards(const fs::path& model) {
+    std::vector<std::string> errors;
+    std::vector<fs::path> inputs;
+    return model.extension() == ".model" && modelmaker::ReadDescription(model, errors, inputs).isBackwards;
+}
+
+void WritePicture(const char* target, const modelmaker::Picture& picture) {
+    if (!stbi_write_png(target, static_cast<int>(picture.width), static_cast<int>(picture.height), 4,
+                        picture.pixels.data(), 0)) {
+        throw std::runtime_error(std::string(target) + ": cannot be written\n");
+    }
+}
+
+void DrawIcon(const char* target, i32 size, const fs::path& model) {
+    if (size < 1 || size > 2048) {
+        throw std::runtime_error("An icon has 1 to 2048 pixels a side.\n");
+    }
+    WritePicture(target, modelmaker::DrawModel(*Load(model), nullptr, 0, modelmaker::FindPalette(model),
+                                               {static_cast<u32>(size), 0, IsBackwards(model)}));
+}
+
 void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) {
     constexpr u32 cColumns = 5, cTimes = 5;
     const u32 size = sources.size() == 1 ? 960 : 320;
@@ -67,8 +89,8 @@ void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) 
                 const FilePtr file = Load(model), movement = Load(source);
                 const GrannyAnimation* animation = isAnimation ? movement->info.animations[0] : nullptr;
                 const f32 time = isAnimation ? animation->duration * static_cast<f32>(i) / (cTimes - 1) : 0;
-                return modelmaker::DrawModel(*file, animation, time, modelmaker::FindPalette(source), size,
-                                             pixelsPerUnit);
+                return modelmaker::DrawModel(*file, animation, time, modelmaker::FindPalette(source),
+                                             {size, pixelsPerUnit, IsBackwards(model)});
             }));
         }
     }
@@ -77,10 +99,7 @@ void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) 
     for (u32 i = 0; i < count; ++i) {
         sheet.Paste(tiles[i].get(), i % cColumns * size, i / cColumns * size);
     }
-    if (!stbi_write_png(target, static_cast<int>(sheet.width), static_cast<int>(sheet.height), 3,
-                        sheet.pixels.data(), 0)) {
-        throw std::runtime_error(std::string(target) + ": cannot be written\n");
-    }
+    WritePicture(target, sheet);
 }
 
 } // namespace
@@ -90,13 +109,18 @@ int main(int argc, char** argv) {
     try {
         if (command == "picture" && argc > 4) {
             DrawSheet(argv[2], std::strtof(argv[3], nullptr), std::span(argv + 4, argv + argc));
-        } else if (command != "picture" && argc == 3) {
+        } else if (command == "icon" && argc == 5) {
+            DrawIcon(argv[2], std::atoi(argv[3]), argv[4]);
+        } else if (command != "picture" && command != "icon" && argc == 3) {
             const std::string bytes = Make(argv[1]);
             if (!(std::ofstream(argv[2], std::ios::binary) << bytes).flush()) {
                 throw std::runtime_error(std::string(argv[2]) + ": cannot be written\n");
             }
         } else {
-            std::fputs("modelmaker SOURCE GLB\nmodelmaker picture PNG PIXELS_PER_UNIT SOURCE...\n", stderr);
+            std::fputs(
+                "modelmaker SOURCE GLB\nmodelmaker picture PNG PIXELS_PER_UNIT SOURCE...\n"
+                "modelmaker icon PNG PIXELS MODEL\n",
+                stderr);
             return 2;
         }
     } catch (const std::exception& error) {

@@ -46,7 +46,7 @@ Place MakePlace(const Description& model, size_t index, const Key& key) {
     const Bone root = {"", -1, {}};
     const Bone& parent = bone.parent < 0 ? root : model.bones[bone.parent];
     const Matrix axes = Axes(bone), parentAxes = Inverse(Axes(parent));
-    const Matrix heading = Rotation(cZ, key.heading);
+    const Matrix heading = Rotation(cZ, key.heading + (model.isBackwards ? 180.f : 0.f));
     const Matrix turn = Inverse(heading) * Rotation(cX, key.turn[0]) * Rotation(cY, key.turn[1]) *
                         Rotation(cZ, key.turn[2]) * heading;
     const Float4 place = bone.place - parent.place + TransformDirection(key.move, heading);

@@ -218,17 +218,35 @@ void AddGround(std::vector<Triangle>& triangles, f32 height) {
     add(right, back, cReach, front);
 }
 
+// Moves the centre to the middle of the model's outline as the viewer sees it, and returns the outline's size.
+f32 FitOutline(const std::vector<Triangle>& triangles, Float4 towardsViewer, Float4* centre) {
+    const Float4 right = Normalise(Cross(cZ, towardsViewer), cX);
+    f32 size = 0;
+    for (const Float4 axis : {right, Normalise(Cross(towardsViewer, right), cZ)}) {
+        f32 least = std::numeric_limits<f32>::max(), most = -least;
+        for (const Triangle& triangle : triangles) {
+            for (const Corner& corner : triangle.corners) {
+                least = std::min(least, Dot(corner.position - *centre, axis));
+                most = std::max(most, Dot(corner.position - *centre, axis));
+            }
+        }
+        *centre += axis * ((least + most) / 2);
+        size = std::max(size, most - least);
+    }
+    return size;
+}
+
 } // namespace
 
 void Picture::Paste(const Picture& other, u32 x, u32 y) {
     for (u32 row = 0; row < other.height; ++row) {
-        std::copy_n(&other.pixels[size_t(row) * other.width * 3], other.width * 3,
-                    &pixels[(size_t(y + row) * width + x) * 3]);
+        std::copy_n(&other.pixels[size_t(row) * other.width * 4], other.width * 4,
+                    &pixels[(size_t(y + row) * width + x) * 4]);
     }
 }
 
 Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32 time,
-                  const std::filesystem::path& paletteFolder, u32 size, f32 pixelsPerUnit) {
+                  const std::filesystem::path& paletteFolder, const Framing& framing) {
     const Palette palette(paletteFolder);
     std::vector<Triangle> triangles = PoseModel(*model.info.models[0], animation, time, palette);
 
@@ -242,11 +260,19 @@ Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32
             }
         }
     }
-    const Float4 centre = (least + most) / 2;
-    AddGround(triangles, model.info.skeletons[0]->bones[0].localTransform.position[2]);
+    Float4 centre = (least + most) / 2;
+    const Float4 front = framing.isBackwards ? Float4{-1, -1, 1, 0} : Float4{1, 1, 1, 0};
+    const Float4 toEye = Float4{-0.45f, 0.9f, 1, 0} * front;
+    const u32 size = framing.size;
+    f32 pixelsPerUnit = framing.pixelsPerUnit;
+    if (pixelsPerUnit > 0) {
+        AddGround(triangles, model.info.skeletons[0]->bones[0].localTransform.position[2]);
+    } else {
+        pixelsPerUnit = 0.94f * static_cast<f32>(size) / std::max(FitOutline(triangles, toEye, &centre), 1.f);
+    }
 
     const f32 reach = static_cast<f32>(size) / pixelsPerUnit;
-    const Float4 toSun = Normalise(Float4{1, 0.15f, 1.2f, 0}, cZ);
+    const Float4 toSun = Normalise(Float4{1, 0.15f, 1.2f, 0} * front, cZ);
     View sun(toSun, centre, 1024, 1024 / (1.6f * reach));
     std::vector<View> sky;
     std::vector<Float4> toSky;
@@ -269,7 +295,7 @@ Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32
     };
     const u32 width = size * cSamples;
     std::vector<Sample> samples(size_t(width) * width);
-    View eye(Float4{-0.45f, 0.9f, 1, 0}, centre, width, pixelsPerUnit * cSamples);
+    View eye(toEye, centre, width, pixelsPerUnit * cSamples);
     for (const Triangle& triangle : triangles) {
         eye.Draw(triangle, [&](size_t sample, Float4 weights) { samples[sample] = {&triangle, weights}; });
     }
@@ -301,14 +327,19 @@ Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32
             for (u32 i = 0; i < cSamples * cSamples; ++i) {
                 const Sample& sample =
                     samples[size_t(y * cSamples + i / cSamples) * width + x * cSamples + i % cSamples];
-                const Float4 colour = sample.triangle ? shade(sample) : Float4{};
+                if (!sample.triangle) {
+                    continue;
+                }
+                const Float4 colour = shade(sample);
+                sum[3] += 1;
                 for (u32 channel = 0; channel < 3; ++channel) {
                     sum[channel] += std::min(std::pow(colour[channel], 1 / 2.2f), 1.f);
                 }
             }
-            for (u32 channel = 0; channel < 3; ++channel) {
-                picture.pixels[(size_t(y) * size + x) * 3 + channel] =
-                    static_cast<u8>(sum[channel] / (cSamples * cSamples) * 255 + 0.5f);
+            for (u32 channel = 0; channel < 4; ++channel) {
+                const f32 count = channel == 3 ? cSamples * cSamples : std::max(sum[3], 1.f);
+                picture.pixels[(size_t(y) * size + x) * 4 + channel] =
+                    static_cast<u8>(sum[channel] / count * 255 + 0.5f);
             }
         }
     }

@@ -13,17 +13,23 @@ namespace modelmaker {
 
 struct Picture {
     u32 width = 0, height = 0;
-    std::vector<u8> pixels; // red, green, blue
+    std::vector<u8> pixels; // red, green, blue, alpha
 
     Picture() = default;
     Picture(u32 pictureWidth, u32 pictureHeight)
-        : width(pictureWidth), height(pictureHeight), pixels(size_t(width) * height * 3) {}
+        : width(pictureWidth), height(pictureHeight), pixels(size_t(width) * height * 4) {}
     void Paste(const Picture& other, u32 x, u32 y);
+};
+
+struct Framing {
+    u32 size = 0;          // in pixels
+    f32 pixelsPerUnit = 0; // 0 makes an icon: the model fills the picture and has no ground
+    bool isBackwards = false;
 };
 
 // The palette's pictures, palette.png and palette_surface.png, lie in the folder. Without an animation the
 // model is at rest.
 Picture DrawModel(const host::models::GrannyFile& model, const host::models::GrannyAnimation* animation,
-                  f32 time, const std::filesystem::path& paletteFolder, u32 size, f32 pixelsPerUnit);
+                  f32 time, const std::filesystem::path& paletteFolder, const Framing& framing);
 
 } // namespace modelmaker

@@ -299,6 +299,8 @@ KZArray<RuntimeHandle> KZAura::FindTriggerTargets() const {
     KZArray<RuntimeHandle> targets;
     if (const KZGameObject3D* target = FindTarget(mTarget))
         gpAuraSystem->QueryRadius(target->GetWorldPlacement().mPosition, mDescription->mRadius, targets);
+    // The index is a frame old.
+    std::erase_if(targets, [](RuntimeHandle handle) { return !gpObjectManager->GetObjectByHandle(handle); });
     return targets;
 }
 
