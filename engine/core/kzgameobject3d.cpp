@@ -5,6 +5,7 @@
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/core/kzplaceholders.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzeffectpayloads.h"
@@ -77,7 +78,7 @@ void KZGameObject3D::SetPosition(const KZVector3& position) {
 KZSimpleVisualComponent* KZGameObject3D::AddModelComponent(const KZModelInstanceDescription* description,
                                                            bool postCreateAgain,
                                                            const KZClassType* componentType) {
-    auto* model = KZCreate<KZInstancedGrannyDrawable>();
+    auto* model = KZCreate<KZGrannyDrawable>();
     model->SetModelInstanceDescription(description, this);
     auto* component = AddComponent<KZSimpleVisualComponent>(
         componentType ? componentType : KZSimpleVisualComponent::ClassType());
@@ -118,7 +119,7 @@ bool KZGameObject3D::GetBonePosition(const KZString& boneName, KZVector3* out) {
 
 bool KZGameObject3D::GetBonePositionByIndex(i32 boneIndex, KZVector3* out) {
     KZGrannyDrawable* model = GetModelInstance();
-    if (!model || boneIndex < 0 || boneIndex >= model->GetNumBones())
+    if (!model || boneIndex < 0 || boneIndex >= model->GetBoneCount())
         return false;
     *out = (model->GetLocalTransformForBone(boneIndex) * mWorldPlacement.mMatrix).GetTranslation();
     return true;
@@ -126,14 +127,14 @@ bool KZGameObject3D::GetBonePositionByIndex(i32 boneIndex, KZVector3* out) {
 
 KZMatrix44 KZGameObject3D::GetBoneTransform(i32 boneIndex) {
     KZGrannyDrawable* model = GetModelInstance();
-    if (!model || boneIndex < 0 || boneIndex >= model->GetNumBones())
+    if (!model || boneIndex < 0 || boneIndex >= model->GetBoneCount())
         return KZMatrix44();
     return model->GetLocalTransformForBone(boneIndex);
 }
 
 void KZGameObject3D::SetBoneLocalRotation(i32 boneIndex, const KZQuaternion& rotation) {
     KZGrannyDrawable* model = GetModelInstance();
-    if (model && boneIndex >= 0 && boneIndex < model->GetNumBones())
+    if (model && boneIndex >= 0 && boneIndex < model->GetBoneCount())
         model->SetLocalQuatForBone(boneIndex, rotation);
 }
 

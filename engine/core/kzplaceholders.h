@@ -12,7 +12,6 @@
 #include "engine/core/kzmanager.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/kzdrawable.h"
-#include "engine/graphics/models/kzmodelinstancedescription.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/math/kzshapes.h"
 #include "engine/videoplayer/kzvideoplayer.h"
@@ -100,38 +99,6 @@ public:
     void SubmitForRender() override {}
     void Render(KZGraphicsDeviceContext* /*context*/) override {}
     void Play(const KZString& /*fileName*/, bool /*loop*/) {}
-};
-
-// Looks.
-
-class KZGrannyDrawableBase : public KZPositionedDrawable {
-    KZ_CLASS(KZGrannyDrawableBase, KZPositionedDrawable)
-};
-
-class KZGrannyAnimationController {
-public:
-    void Evaluate(f32 /*deltaTime*/, bool /*isForced*/) {}
-};
-
-// A model without bones.
-class KZGrannyDrawable : public KZGrannyDrawableBase {
-public:
-    i32 FindBone(const KZString& /*name*/) const { return -1; }
-    i32 GetNumBones() const { return 0; }
-    KZMatrix44 GetLocalTransformForBone(i32 /*index*/) const { return KZMatrix44(); }
-    void SetLocalQuatForBone(i32 /*index*/, const KZQuaternion& /*rotation*/) {}
-    void SetModelInstanceDescription(const KZModelInstanceDescription* /*description*/,
-                                     KZGameObject3D* /*owner*/) {}
-    void OnAssetReloaded(u32 /*assetId*/) {}
-    KZArray<KZModelInstanceAttachedEffect> GetAttachedEffects() const { return {}; }
-    KZGrannyAnimationController* GetAnimationController() const { return nullptr; }
-    KZSphere GetBoundingSphere() const { return {}; }
-
-    KZ_CLASS(KZGrannyDrawable, KZGrannyDrawableBase)
-};
-
-class KZInstancedGrannyDrawable : public KZGrannyDrawable {
-    KZ_CLASS(KZInstancedGrannyDrawable, KZGrannyDrawable)
 };
 
 // Particle effects. None is ever loaded, so none starts.

@@ -2,6 +2,7 @@
 
 #include "engine/core/kzobjectmanager.h"
 #include "engine/core/kzplaceholders.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 
 KZDrawableVisualComponent::~KZDrawableVisualComponent() {

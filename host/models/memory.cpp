@@ -29,7 +29,7 @@ private:
     }
 };
 
-CallbackMemory gMemory;
+constinit CallbackMemory gMemory; // other static objects may set its callbacks
 
 } // namespace
 

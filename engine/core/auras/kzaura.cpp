@@ -4,6 +4,7 @@
 #include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzgameobject3d.h"
 #include "engine/core/kzplaceholders.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzmobpayloads.h"

@@ -37,6 +37,10 @@ struct KZAnimationBucketSettings : KZSerializable {
     u8 mLastPlayed = cNone;
     KZArray<u8> mPlayed;
 
+    // Both return an index into the bucket, or cNone. They draw from the game's random stream.
+    u8 ChooseAnimation();
+    u8 ChooseRandomAnimation(const KZArray<u8>& excluded) const;
+
     bool OnSerializeComplete(KZSerializeContext*, bool isWriting) override {
         if (!isWriting) {
             mName.ToLower();

@@ -1,5 +1,7 @@
 #include "engine/fileio/kzclasstypes.h"
-#include "engine/graphics/models/kzanimationsettings.h"
+#include "engine/graphics/models/batchedmeshmanagerdrawable.h"
+#include "engine/graphics/models/kzgrannymodel.h"
+#include "engine/graphics/models/kzinstancedgrannydrawable.h"
 #include "engine/graphics/models/kzmaterialdescription.h"
 #include "engine/graphics/models/kzmodelinstancedescription.h"
 
@@ -9,4 +11,7 @@ void InstallModelFactories() {
                                    KZMaterialListDescription>();
     KZClassTypes::InstallFactories<KZModelInstanceLOD, KZModelInstanceAttachedEffect,
                                    KZModelInstanceDescription>();
+    KZClassTypes::InstallFactories<KZGrannyModelAsset, KZGrannyMesh, KZGrannyAnimationController>();
+    KZClassTypes::InstallFactories<KZGrannyDrawable, KZInstancedGrannyDrawable, BatchedMesh,
+                                   BatchedMeshManagerDrawable>();
 }

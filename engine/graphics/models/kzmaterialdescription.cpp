@@ -1,6 +1,7 @@
 #include "engine/graphics/models/kzmaterialdescription.h"
 
-#include "engine/graphics/kzgraphicsassets.h"
+#include "engine/graphics/models/kzgrannymodel.h"
+#include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
 
@@ -13,6 +14,11 @@ bool KZMaterialChannelDescription::OnSerializeComplete(KZSerializeContext*, bool
 const KZMaterialChannelDescription* KZMaterialDescription::GetChannel(u32 channel) const {
     const u8 place = channel < cNumChannels ? mChannelPlaces[channel] : 0;
     return place ? &mChannels[place - 1u] : nullptr;
+}
+
+KZTexture* KZMaterialDescription::GetChannelTexture(u32 channel) const {
+    const KZMaterialChannelDescription* found = GetChannel(channel);
+    return found && found->mTexture ? found->mTexture->GetTexture() : nullptr;
 }
 
 bool KZMaterialDescription::PostSerialize(KZSerializeContext*, bool isWriting) {
@@ -39,9 +45,19 @@ const KZMaterialDescription* KZMaterialListDescription::Find(const KZString& nam
     return found == mPlacesByName.end() ? nullptr : &mMaterials[found->second];
 }
 
+const KZMaterialDescription* KZMaterialListDescription::FindMaterial(const KZString& name) const {
+    const KZMaterialDescription* material = Find(name);
+    if (!material)
+        KZLogPrintf(KZLogCategory::ArtError, KZLogLevel::Error,
+                    "Failed to find material named \"%s\". Do you need to update the .%s file?",
+                    name.GetUtf8Ptr(), "materials");
+    return material;
+}
+
 bool KZMaterialListDescription::OnSerializeComplete(KZSerializeContext*, bool isWriting) {
     if (isWriting)
         return true;
+    ++gModelDataVersion;
     mPlacesByName.clear();
     for (u32 i = 0; i < mMaterials.size(); ++i)
         mPlacesByName.emplace(mMaterials[i].mMaterialName, i); // the first of a name stays

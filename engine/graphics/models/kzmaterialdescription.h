@@ -5,6 +5,7 @@
 #include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
 
+class KZTexture;
 class KZTextureAsset;
 
 struct KZMaterialChannelDescription : KZSerializable {
@@ -21,12 +22,15 @@ struct KZMaterialChannelDescription : KZSerializable {
 
 struct KZMaterialDescription : KZSerializable {
     static constexpr u32 cNumChannels = 11;
+    static constexpr u32 cDiffuse = 1, cNormalRoughness = 7, cControlMask = 8, cGlowLookup = 9;
 
     KZArray<KZMaterialChannelDescription> mChannels;
     KZString mMaterialName; // in lower case once read
 
     // Null for a channel that the material lacks.
     const KZMaterialChannelDescription* GetChannel(u32 channel) const;
+    // Null for such a channel too, and for a texture that is not loaded.
+    KZTexture* GetChannelTexture(u32 channel) const;
 
     bool PostSerialize(KZSerializeContext* context, bool isWriting) override;
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
@@ -42,6 +46,8 @@ struct KZMaterialListDescription : KZSerializable {
 
     // In any case of letters. Null for an unknown name.
     const KZMaterialDescription* Find(const KZString& name) const;
+    // The same, but an unknown name is logged.
+    const KZMaterialDescription* FindMaterial(const KZString& name) const;
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 

@@ -1,15 +1,40 @@
 #pragma once
 
 // A model that can be placed: its levels of detail, animations, attached effects, and when it is visible.
+//
+// Reading the record binds the assets that it names, which must be loaded by then. One that is missing is
+// logged and left out. content/models.md shows a complete description.
 
-#include "engine/fileio/kzenum.h"
-#include "engine/fileio/kzrecord.h"
-#include "engine/math/kzvector.h"
+#include "engine/assets/kzassetreference.h"
+#include "engine/graphics/models/kzanimationsettings.h"
+#include "engine/math/kzshapes.h"
+
+#include <memory>
+
+class KZGrannyModel;
+class KZGrannyModelAsset;
+struct KZMaterialListDescription;
+struct KZModelRenderCache;
+struct KZRayPickResult;
+class KZSerializedDataAsset;
+
+// Animation handles count a description's animations through all its buckets, from 0.
+using KZAnimationHandle = i8;
+constexpr KZAnimationHandle cNoAnimation = -1;
 
 struct KZModelInstanceLOD : KZSerializable {
     KZArray<KZString> mMaterialListName; // the material lists to choose from
     f32 mMinViewingDistance = 0.0f;
     KZString mModelFileName;
+
+    KZAssetReference<KZGrannyModelAsset> mModelAsset;
+    KZArray<KZAssetReference<KZSerializedDataAsset>> mMaterialLists; // by material index
+
+    // Both return null when the asset is missing.
+    const KZGrannyModel* GetModel() const;
+    const KZMaterialListDescription* GetMaterialList(u32 index) const;
+    void LoadMaterialLists();
+    void ReleaseMaterialLists() { mMaterialLists.clear(); }
 
     bool PostSerialize(KZSerializeContext*, bool) override {
         ValidateMembers();
@@ -39,6 +64,7 @@ struct KZModelInstanceDescription : KZSerializable {
     KZArray<KZModelInstanceLOD> mModels;
     KZArray<KZString> mAnimationSettingsFileNames;
     KZArray<KZModelInstanceAttachedEffect> mAttachedEffects;
+    // Empty for the standard shaders. The text "granny_shaders" in a name stands for that of the render mode.
     KZString mEffectFileName;
     u8 mAlphaRef = 0, mAlphaRefShadows = 0;
     u8 mAlphaRefDepth = 254;
@@ -47,12 +73,56 @@ struct KZModelInstanceDescription : KZSerializable {
 
     KZVector3 mBoundingSphereOffset;
     f32 mBoundingSphereRadius = 0.0f, mBoundingSphereScale = 0.0f;
-    f32 mMaxVisibleDistance = 0.0f, mFadeOutDistance = 0.0f;
+    f32 mMaxVisibleDistance = 0.0f; // 0 for no limit
+    f32 mFadeOutDistance = 0.0f;
     f32 mAnimationLODDistanceMin = 0.0f, mAnimationLODDistanceMax = 0.0f;
+
+    // Levels of detail, nearest first. A level out of range asserts and returns null.
+    u32 GetLODCount() const { return static_cast<u32>(mLevelOrder.size()); }
+    const KZModelInstanceLOD* GetLOD(u32 level) const;
+
+    // These ask the nearest level's model. Without one they return null, empty bounds, no names and no hit.
+    const KZGrannyModel* GetFirstModel() const;
+    KZSphere GetBoundingSphere() const;
+    KZBoundingBox GetBoundingBox() const;
+    void GetBoneNames(KZArray<KZString>* names) const;
+    bool HitTest(KZRayPickResult& ray, bool precise = true) const;
+
+    const KZArray<KZAnimationBucketSettings>& GetAnimationBuckets() const { return mAnimationBuckets; }
+    u32 GetAnimationCount() const { return static_cast<u32>(mAnimations.size()); }
+    // Asserts and returns null for an invalid handle.
+    const KZAnimationSettings* GetAnimation(i32 handle) const;
+    // Returns the asset that holds the animation; it is null when that is missing.
+    const KZAssetReference<KZGrannyModelAsset>& GetAnimationAsset(u32 handle) const {
+        return mAnimations[handle];
+    }
+    // Despite its name, returns the handle of the first animation of that name, or cNoAnimation.
+    KZAnimationHandle GetAnimationBucketIndex(const KZString& animationName) const;
+    // Draws from the game's random stream, so it belongs to the Update job. Asserts for an unknown bucket.
+    KZAnimationHandle ChooseAnimationFromBucket(const KZString& bucketName) const;
+
+    // Changes whenever the description, or a model or animation of it, is read again.
+    u32 GetVersion() const;
+    // What all drawables of this description share.
+    KZModelRenderCache* GetRenderCache() const { return mRenderCache.get(); }
+    void ReleaseAssets();
+
+    bool PreSerialize(KZSerializeContext* context, bool isWriting) override;
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
     KZ_RECORD(KZModelInstanceDescription, KZSerializable, 4, 0x747FCFCE, mAlphaRef, mAlphaRefDepth,
               mAlphaRefShadows, mAnimationLODDistanceMax, mAnimationLODDistanceMin,
               mAnimationSettingsFileNames, mAttachedEffects, mBoundingSphereOffset, mBoundingSphereRadius,
               mBoundingSphereScale, mEffectFileName, mFadeOutDistance, mMaxVisibleDistance, mModels,
               mModelShadowPass, mShadowPass)
+
+private:
+    void BindAnimations();
+
+    KZArray<u32> mLevelOrder; // indices into mModels
+    // The buckets remember what they have played, also for callers that hold a constant description.
+    mutable KZArray<KZAnimationBucketSettings> mAnimationBuckets;
+    KZArray<KZAssetReference<KZGrannyModelAsset>> mAnimations; // by handle
+    std::shared_ptr<KZModelRenderCache> mRenderCache;
+    u32 mVersionBase = 0;
 };

@@ -1,0 +1,140 @@
+#pragma once
+
+// One placed model: it draws a model instance description, animates it and answers for its bones.
+//     auto* drawable = KZCreate<KZGrannyDrawable>();
+//     drawable->SetModelInstanceDescription(description, this);
+//     AddComponent<KZSimpleVisualComponent>()->SetModel(drawable); // places, updates and submits it
+// It is ready as soon as it has its description. Only Submit needs a graphics device, and does nothing without
+// one. One job at a time may change, update or submit a drawable; bone queries only read.
+//
+// A drawable may be submitted many times in a frame, with another placement each time. It notices by itself
+// when its assets are reloaded or the render mode changes.
+
+#include "engine/threads/kzframesides.h"
+#include "engine/graphics/models/kzgrannyanimationcontroller.h"
+#include "engine/graphics/models/kzgrannydrawablebase.h"
+
+class KZGrannyMeshRenderData;
+struct KZModelRenderMesh;
+struct KZModelRenderData;
+
+class KZGrannyDrawable : public KZGrannyDrawableBase {
+public:
+    KZGrannyDrawable();
+    ~KZGrannyDrawable() override;
+
+    // Call it once. The owner, which may be null, receives text events and may override bones.
+    void SetModelInstanceDescription(const KZModelInstanceDescription* description, KZGameObject* owner);
+    const KZModelInstanceDescription* GetModelInstanceDescription() const { return mDescription; }
+    bool IsReady() const { return mSetup == Setup::Ready; }
+    const KZArray<KZModelInstanceAttachedEffect>& GetAttachedEffects() const;
+
+    // Replaces the animation controller. Unless forced, a model gets one only when it has animation buckets,
+    // attached effects or a skinned mesh.
+    virtual void CreateModelInstance(bool force);
+    KZGrannyAnimationController* GetAnimationController() const { return mController; }
+
+    const host::models::GrannySkeleton* GetSkeleton() const;
+    i32 GetBoneCount() const;
+    // Returns -1 when there is no such bone.
+    i32 FindBone(const KZString& name) const;
+    // Returns the bone's matrix in model space, as last evaluated. Without a controller it is the identity.
+    KZMatrix44 GetLocalTransformForBone(i32 bone) const;
+    // For the owner's OverridePose.
+    void SetLocalQuatForBone(i32 bone, const KZQuaternion& rotation);
+
+    // Hangs another drawable from a bone of this one, with the child's own bone (or its origin) on that bone.
+    // From then on this drawable places, updates, submits and deletes the child.
+    void AttachDrawable(KZGrannyDrawable* child, i32 parentBone, i32 attachmentBone = -1);
+    void DetachDrawable(KZGrannyDrawable* child);
+
+    // Chooses among the material lists of each level of detail.
+    void SetMaterialIndex(u32 index);
+    u32 GetMaterialIndex() const { return mMaterialIndex; }
+    // Draws skinned, normal-mapped meshes as glass, without a shadow.
+    void SetGlass(bool glass) { mIsGlass = glass; }
+    bool IsGlass() const { return mIsGlass; }
+    void SetAnimationSpeed(f32 speed) { mAnimationSpeed = speed; }
+    f32 GetAnimationSpeed() const { return mAnimationSpeed; }
+    // Lets the distance from the camera decide how often the pose is evaluated.
+    void SetAnimationDetail(bool enabled) { mHasAnimationDetail = enabled; }
+
+    // The bounds of the rest pose in model space, scaled by the placement.
+    KZSphere GetBoundingSphere() const;
+    KZBoundingBox GetBoundingBox() const;
+    f32 GetHeight() const;
+    // Tests a ray in world space against the rest pose, and shortens the ray on a hit.
+    bool HitTest(KZRayPickResult& ray, bool precise = true) const;
+
+    void OnAssetReloaded(u32 assetId);
+    // Such a model is never culled.
+    virtual bool IsAlwaysVisible() const { return false; }
+
+    void Update(f32 deltaTime) override;
+    bool Submit() override;
+    u32 BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
+                       KZBucketRenderable* item) override;
+    void Render(KZGraphicsDeviceContext* context, KZRenderPass* pass, u32 passCount,
+                KZBucketRenderable* item) override;
+
+protected:
+    // One triangle group as it was submitted.
+    struct Draw {
+        KZGrannyMeshRenderData* mpGroup;
+        u32 mFirstMatrix, mMatrixCount; // the world matrix, or those of the bones
+    };
+    // What Submit leaves for Render.
+    struct Frame {
+        u32 mNumber = ~0u;
+        KZArray<std::shared_ptr<KZModelRenderData>> mRenderData; // keeps alive what the draws point to
+        KZArray<Draw> mDraws;
+        KZArray<KZMatrix44> mMatrices; // the first mMatrixCount are in use
+        u32 mMatrixCount = 0;
+        f32 mClock = 0.0f;
+        KZModelLight mLight;
+    };
+
+    // Chooses the passes and techniques of a triangle group. All drawables of one class share the result.
+    virtual void SetupMaterials(KZGrannyMeshRenderData* group, KZTechniqueAttributes attributes);
+
+    bool mIsInstanced = false;
+    KZFrameSides<Frame> mFrames;
+
+private:
+    friend class KZGrannyAnimationController;
+
+    bool NeedsController() const;
+    void FollowReloads();
+    KZMatrix44 GetModelToWorld() const;
+
+    // kzgrannydrawablerendering.cpp
+    bool UpdateRenderData();
+    void SetupEffect(KZModelRenderData* data);
+    Frame& BeginFrame();
+    void UpdateAnimationDetail(f32 squaredDistance);
+    Draw AddMatrices(Frame& frame, const KZModelRenderMesh& mesh, const KZMatrix44& world) const;
+    void SubmitMesh(Frame& frame, KZModelRenderMesh& mesh, const KZMatrix44& world,
+                    KZBucketRenderableInfo info, f32 distance);
+
+    KZSafePtr<const KZModelInstanceDescription> mDescription;
+    KZSafePtr<KZGameObject> mOwner;
+    KZSafePtr<KZGrannyAnimationController> mController;
+    host::models::GrannyWorldPose* mpWorldPose = nullptr; // null until the controller has built one
+    const host::models::GrannySkeleton* mpPoseSkeleton = nullptr;
+    std::shared_ptr<KZModelRenderData> mRenderData;
+    u32 mModelDataVersion = 0, mDescriptionVersion = 0;
+
+    u32 mMaterialIndex = 0;
+    f32 mAnimationSpeed = 1.0f;
+    f32 mClock = 0.0f;
+    f64 mLastSubmitTime = 0.0;
+    bool mHasAnimationDetail = false;
+    bool mIsGlass = false;
+
+    KZSafePtr<KZGrannyDrawable> mParent;
+    i32 mParentBone = -1;
+    i32 mAttachmentBone = -1;
+    KZArray<KZSafePtr<KZGrannyDrawable>> mAttachedDrawables;
+
+    KZ_CLASS(KZGrannyDrawable, KZGrannyDrawableBase)
+};

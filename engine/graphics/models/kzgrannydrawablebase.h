@@ -1,0 +1,49 @@
+#pragma once
+
+// The base of drawables that choose their shader techniques by attributes. Keywords in a technique's name say
+// which attributes it has: "GBuffer_Skinned_NormalMapped".
+
+#include "engine/fileio/kzenum.h"
+#include "engine/graphics/kzdrawable.h"
+
+// Higher bits weigh more when no technique fits exactly.
+KZ_FLAGS(KZTechniqueAttributes, u32, None = 0, GBuffer = 0x80000000, DepthNormal = 0x40000000,
+         LightPrepassFinal = 0x20000000, ForwardRender = 0x10000000, Translucent = 0x08000000,
+         ObjectShadows = 0x04000000, Debug = 0x02000000, Glass = 0x01000000, Distortion = 0x00800000,
+         Skinned = 0x00080000, Instanced = 0x00040000, NormalMapped = 0x00008000, GlowSimple = 0x00004000,
+         GlowLookup = 0x00002000);
+
+// The sun, for techniques that light a model themselves.
+struct KZModelLight {
+    KZVector3 mDirection = KZVector3::cUnitY;
+    KZColor mColor = KZColor::cWhite;
+    f32 mIntensity = 0.0f;
+};
+
+class KZGrannyDrawableBase : public KZPositionedDrawable {
+public:
+    // Lists the effect's techniques. Of the forward techniques, only those of the present quality are taken.
+    virtual void BuildTechniqueTable(KZEffect* effect, bool rebuild);
+    // Returns the technique with the fewest attributes that are not wanted, and among those the one that lacks
+    // the fewest. Returns -1 when the table is empty.
+    virtual i32 FindTechnique(KZTechniqueAttributes wanted) const;
+    // Takes this frame's sun.
+    virtual void UpdateShaderConstants();
+    const KZModelLight& GetLight() const { return mLight; }
+
+protected:
+    // The variant of the forward techniques that the graphics quality asks for.
+    static const char* GetLightingVariant();
+
+private:
+    struct Technique {
+        KZTechniqueAttributes mAttributes;
+        i32 mIndex;
+        KZString mName;
+    };
+
+    KZArray<Technique> mTechniques;
+    KZModelLight mLight;
+
+    KZ_CLASS(KZGrannyDrawableBase, KZPositionedDrawable)
+};

@@ -1,0 +1,205 @@
+// How a KZGrannyDrawable reaches the screen: its techniques, culling, levels of detail and draws.
+
+#include "engine/threads/kzframeclock.h"
+#include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
+#include "engine/graphics/models/kzmodelrenderdata.h"
+#include "host/models/matrix.h"
+
+#include <algorithm>
+
+using namespace host::models;
+
+namespace {
+
+// Returns the squared distance to the nearest camera.
+f32 GetSquaredViewDistance(const KZVector3& position) {
+    f32 nearest = cMaxFloat;
+    for (u32 i = 0; i < gpGraphicsManager->GetScreenSegmentCount(); ++i) {
+        if (const KZGameCamera* camera = gpGraphicsManager->GetScreenSegmentCamera(i))
+            nearest = std::min(nearest, (camera->GetWorldPlacement().mPosition - position).LengthSquared());
+    }
+    return nearest;
+}
+
+} // namespace
+
+// Setting up.
+
+// Returns false while there is nothing to draw, or nothing to draw it with.
+bool KZGrannyDrawable::UpdateRenderData() {
+    const KZModelRenderData::Key key = {GetTypeHash(), mMaterialIndex, mModelDataVersion,
+                                        gpGraphicsManager->GetRenderMode(), GetLightingVariant()};
+    if (mRenderData && mRenderData->Serves(key))
+        return !mRenderData->mLevels.empty();
+
+    KZModelRenderCache* cache = mDescription->GetRenderCache();
+    if (!cache)
+        return false;
+    const KZScopedLock lock(cache->mLock);
+    if (!cache->LoadEffect(*mDescription, key.mRenderMode))
+        return false;
+    auto entry = std::ranges::find_if(cache->mEntries, [&](const auto& data) {
+        return data->mKey.mDrawableClass == key.mDrawableClass &&
+               data->mKey.mMaterialIndex == key.mMaterialIndex;
+    });
+    if (entry == cache->mEntries.end())
+        entry = cache->mEntries.emplace(entry);
+    if (!*entry || !(*entry)->Serves(key)) {
+        *entry = std::make_shared<KZModelRenderData>(key, *mDescription, cache->mEffectAsset);
+        SetupEffect(entry->get());
+    }
+    mRenderData = *entry;
+    return !mRenderData->mLevels.empty();
+}
+
+void KZGrannyDrawable::SetupEffect(KZModelRenderData* data) {
+    BuildTechniqueTable(data->mEffect, true);
+    for (KZModelRenderData::Level& level : data->mLevels)
+        for (KZModelRenderMesh& mesh : level.mMeshes)
+            for (KZGrannyMeshRenderData& group : mesh.mGroups)
+                SetupMaterials(&group, group.GetAttributes(mIsInstanced));
+}
+
+void KZGrannyDrawable::SetupMaterials(KZGrannyMeshRenderData* group, KZTechniqueAttributes attributes) {
+    using enum KZTechniqueAttributes;
+    if (mDescription->mModelShadowPass == KZModelShadowPass::Shadows &&
+        gpGraphicsManager->AreShadowsEnabled())
+        group->SetTechnique(KZPass::ObjectShadows,
+                            FindTechnique((attributes & (Skinned | Instanced)) | ObjectShadows));
+    if (KZHasAny(attributes, Skinned) && KZHasAny(attributes, NormalMapped)) {
+        const KZTechniqueAttributes glass = Skinned | NormalMapped | Glass;
+        group->SetTechnique(KZPass::ParticleEffectsDistortion, FindTechnique(glass | Distortion), true);
+        group->SetTechnique(KZPass::TranslucentGeometry, FindTechnique(glass | Translucent), true);
+    }
+    switch (gpGraphicsManager->GetRenderMode()) {
+        case KZRenderMode::DeferredLighting:
+            group->SetTechnique(KZPass::DepthNormal, FindTechnique(attributes | DepthNormal));
+            group->SetTechnique(KZPass::SolidGeometry, FindTechnique(attributes | LightPrepassFinal));
+            break;
+        case KZRenderMode::DeferredShading:
+            group->SetTechnique(KZPass::SolidGeometry, FindTechnique(attributes | GBuffer));
+            break;
+        case KZRenderMode::ForwardShading:
+            group->SetTechnique(KZPass::SolidGeometry, FindTechnique(attributes | ForwardRender));
+            break;
+    }
+}
+
+// Submitting.
+
+bool KZGrannyDrawable::Submit() {
+    if (!KZDrawable::Submit() || !mDescription || !gpGraphicsManager || !gpGraphicsDevice)
+        return false;
+    FollowReloads();
+    if (!UpdateRenderData() || (mRenderData->mKey.mRenderMode == KZRenderMode::DeferredLighting &&
+                                !gpLightManager->mPrePassLighting))
+        return false;
+
+    KZBucketRenderableInfo info;
+    info.mDrawable = this;
+    info.mEffect = mRenderData->mEffect;
+    const KZMatrix44 world = GetModelToWorld();
+    const f32 squaredDistance = GetSquaredViewDistance(world.GetTranslation());
+    if (!mIsInstanced && !IsAlwaysVisible()) {
+        const f32 limit = mDescription->mMaxVisibleDistance;
+        const KZSphere& bounds = mRenderData->mBounds;
+        if (!mParent)
+            info.mSegmentMask = gpGraphicsManager->GetScreenSegmentVisibilityMask(
+                {world.TransformPoint(bounds.mCenter), GetPlacement().GetScaledDistance(bounds.mRadius)},
+                true);
+        if (info.mSegmentMask == 0 || (limit > 0.0f && squaredDistance > limit * limit))
+            return false;
+    }
+    if (mHasAnimationDetail && mController)
+        UpdateAnimationDetail(squaredDistance);
+
+    Frame& frame = BeginFrame();
+    for (KZModelRenderMesh& mesh : mRenderData->ChooseLevel(squaredDistance).mMeshes)
+        SubmitMesh(frame, mesh, world, info, std::sqrt(squaredDistance));
+    for (KZGrannyDrawable* child : mAttachedDrawables) {
+        if (child)
+            child->Submit();
+    }
+    mLastSubmitTime = gGameTime;
+    return true;
+}
+
+// Near models are evaluated 24 times a second, and those beyond the far distance every 30 seconds.
+void KZGrannyDrawable::UpdateAnimationDetail(f32 squaredDistance) {
+    const f32 near = mDescription->mAnimationLODDistanceMin * mDescription->mAnimationLODDistanceMin;
+    const f32 far = mDescription->mAnimationLODDistanceMax * mDescription->mAnimationLODDistanceMax;
+    const f32 share = squaredDistance > far    ? 1.0f
+                      : squaredDistance > near ? (squaredDistance - near) / (far - near)
+                                               : 0.0f;
+    mController->SetUpdateInterval(std::lerp(1.0f / 24.0f, 30.0f, share));
+}
+
+KZGrannyDrawable::Frame& KZGrannyDrawable::BeginFrame() {
+    Frame& frame = mFrames.Update();
+    const u32 number = gFrameCounter.load(std::memory_order_relaxed);
+    if (std::exchange(frame.mNumber, number) != number) {
+        frame.mDraws.clear();
+        frame.mMatrixCount = 0;
+        if (frame.mRenderData.size() > 1)
+            frame.mRenderData.clear();
+    }
+    if (frame.mRenderData.empty() || frame.mRenderData.back() != mRenderData)
+        frame.mRenderData.push_back(mRenderData);
+    UpdateShaderConstants();
+    frame.mLight = GetLight();
+    frame.mClock = mClock;
+    return frame;
+}
+
+// Appends the matrices that take the mesh's vertices into the world, one for each of its bones.
+KZGrannyDrawable::Draw KZGrannyDrawable::AddMatrices(Frame& frame, const KZModelRenderMesh& mesh,
+                                                     const KZMatrix44& world) const {
+    const Draw draw = {nullptr, frame.mMatrixCount, static_cast<u32>(mesh.mBones.size())};
+    frame.mMatrixCount += draw.mMatrixCount;
+    if (frame.mMatrices.size() < frame.mMatrixCount)
+        frame.mMatrices.resize(frame.mMatrixCount);
+    KZMatrix44* matrices = frame.mMatrices.data() + draw.mFirstMatrix;
+    if (!mpPoseSkeleton || mpPoseSkeleton != mRenderData->mpSkeleton || !mesh.mFollowsPose) {
+        std::fill_n(matrices, draw.mMatrixCount, world);
+        return draw;
+    }
+    const Matrix toWorld = LoadMatrix(world.m[0]);
+    const f32* pose = GrannyGetWorldPose4x4Array(mpWorldPose);
+    for (const i32 bone : mesh.mBones)
+        StoreMatrix((matrices++)->m[0], LoadMatrix(mpPoseSkeleton->bones[bone].inverseWorld) *
+                                            LoadMatrix(pose + 16 * bone) * toWorld);
+    return draw;
+}
+
+void KZGrannyDrawable::SubmitMesh(Frame& frame, KZModelRenderMesh& mesh, const KZMatrix44& world,
+                                  KZBucketRenderableInfo info, f32 distance) {
+    Draw draw = AddMatrices(frame, mesh, world);
+    for (KZGrannyMeshRenderData& group : mesh.mGroups) {
+        draw.mpGroup = &group;
+        info.mUserValue = static_cast<u32>(frame.mDraws.size());
+        frame.mDraws.push_back(draw);
+        for (const auto& [pass, technique] : group.GetTechniques(mIsGlass)) {
+            info.mSortKey = static_cast<u32>(technique);
+            std::ranges::fill(info.mSortValues, pass == KZPass::TranslucentGeometry ? -distance : 0.0f);
+            gpGraphicsManager->AddBucketRenderable(pass, info);
+        }
+    }
+}
+
+// Drawing.
+
+u32 KZGrannyDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/,
+                                     KZBucketRenderable* item) {
+    const Frame& frame = mFrames.Render();
+    frame.mDraws[item->mUserValue].mpGroup->ApplyLight(context, item->GetEffect(), frame.mLight);
+    return item->GetEffect()->BeginTechnique(context, static_cast<i32>(item->mSortKey));
+}
+
+void KZGrannyDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, u32 passCount,
+                              KZBucketRenderable* item) {
+    const Frame& frame = mFrames.Render();
+    const Draw& draw = frame.mDraws[item->mUserValue];
+    draw.mpGroup->Draw(context, item->GetEffect(), passCount, frame.mClock,
+                       std::span(frame.mMatrices).subspan(draw.mFirstMatrix, draw.mMatrixCount));
+}
