@@ -1,19 +1,22 @@
 #!/usr/bin/env bash
-# Runs the benchmarks, or those whose name holds the word given, and ends with one line for each measurement:
+# Runs the benchmarks, or those whose path holds the word given, and ends with one line for each measurement:
 # name, ratio to its baseline, goal, and MISSED where it falls short.
 source "$(dirname "$0")/scripts/prepare.sh"
 
-programs=()
-for source in bench/*/*"${1:-}"*.cpp; do
-  name=${source%.cpp}
-  programs+=("${name//\//_}")
-done
-build_house release "${programs[@]}"
-results=$(mktemp)
-trap 'rm -f "$results"' EXIT
+mapfile -t programs < <(find bench -name '*.cpp' -path "*${1:-}*" | sort | sed 's/\.cpp$//; s|/|_|g')
+[ ${#programs[@]} -gt 0 ] || { echo "No benchmark has \"$1\" in its path." >&2; exit 1; }
+build_house release content "${programs[@]}"
+use_temporary_player_folder
+export BENCH_RESULTS=$XDG_DATA_HOME/results
+touch "$BENCH_RESULTS"
+status=0
 for program in "${programs[@]}"; do
   echo "== $program"
-  BENCH_RESULTS=$results "build/bin/$program"
+  if ! (cd build/bin && timeout 300 "./$program"); then
+    echo "$program FAILED or took more than five minutes" >>"$BENCH_RESULTS"
+    status=1
+  fi
 done
 printf '\n%-64s %9s %9s\n' measurement ratio goal
-cat "$results"
+cat "$BENCH_RESULTS"
+exit $status

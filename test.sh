@@ -1,10 +1,15 @@
 #!/usr/bin/env bash
 # Runs every test. ./test.sh address and ./test.sh thread run them under that sanitizer; further arguments go to
-# ctest and choose: ./test.sh release -R models builds and runs the tests with "models" in their name.
+# ctest and choose: ./test.sh -R models builds and runs the tests with "models" in their name.
 source "$(dirname "$0")/scripts/prepare.sh"
 
-preset=${1:-release}
-shift || true
+preset=release
+if [[ ${1:--} != -* ]]; then
+  preset=$1
+  shift
+fi
+use_temporary_player_folder
+warnings_are_errors=ON
 build_house "$preset" build.ninja >/dev/null # so that ctest knows the tests
 chosen=()
 [ $# -eq 0 ] || mapfile -t chosen < <(ctest --test-dir "$folder" -N "$@" | sed -n 's/^ *Test *#[0-9]*: //p')

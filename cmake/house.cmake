@@ -121,6 +121,8 @@ function(house_add_tests)
             else()
                 target_link_libraries(${target} PRIVATE ${library} GTest::gmock GTest::gtest_main)
             endif()
+            # Without macro tracking, GCC blames the caller for the variables of nested GoogleTest macros.
+            set_source_files_properties(${sources} PROPERTIES COMPILE_OPTIONS -Wno-shadow)
             target_compile_definitions(${target} PRIVATE TEST_FOLDER="${folder}")
             if(library STREQUAL "game") # which runs with its content
                 add_dependencies(${target} content)

@@ -11,6 +11,11 @@ as_root() {
 install_packages() {
   local packages missing
   packages=$(grep -v '^#' packages.txt)
+  if ! command -v dpkg-query >/dev/null; then
+    # shellcheck disable=SC2086 # all on one line
+    echo "This system has no dpkg, so nothing is installed. The build needs what Debian calls:" $packages >&2
+    return 0
+  fi
   # shellcheck disable=SC2086 # one word a package
   missing=$(comm -23 <(sort <<<"$packages") \
     <(dpkg-query -W -f='${db:Status-Status} ${Package}\n' $packages 2>/dev/null | sed -n 's/^installed //p' | sort) |
@@ -20,18 +25,28 @@ install_packages() {
   echo "Installing $missing"
   export DEBIAN_FRONTEND=noninteractive
   # shellcheck disable=SC2086
-  if ! { as_root apt-get -qq update && as_root apt-get -qq install -y --no-install-recommends $missing >/dev/null; }; then
+  if ! { as_root apt-get -qq update && as_root apt-get -q install -y --no-install-recommends $missing; }; then
     echo "Could not install what is missing. As root, run: apt-get install $missing" >&2
     exit 1
   fi
 }
+
+# Keeps tests and benchmarks away from the player's files.
+use_temporary_player_folder() {
+  XDG_DATA_HOME=$(mktemp -d)
+  export XDG_DATA_HOME
+  trap 'rm -rf "$XDG_DATA_HOME"' EXIT
+}
+
+# A build folder that test.sh makes treats warnings as errors. A player's newer compiler must not stop the game.
+warnings_are_errors=OFF
 
 build_house() {
   local preset=$1
   shift
   folder=build
   [ "$preset" = release ] || folder=build/$preset
-  [ -f "$folder/build.ninja" ] || cmake --preset "$preset" >/dev/null
+  [ -f "$folder/build.ninja" ] || cmake --preset "$preset" -DHOUSE_WERROR="$warnings_are_errors" >/dev/null
   cmake --build "$folder" ${1:+--target "$@"}
 }
 

@@ -2,8 +2,10 @@
 
 #include "bench/ratio.h"
 #include "engine/threads/kzjobqueue.h"
+#include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
+#include <barrier>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -75,12 +77,13 @@ class FrameQueue {
 public:
     FrameQueue() {
         gpCommandLineArgs->SetValue(KZOption::NumJobThreads, std::to_string(cNumThreads).c_str());
+        gpJobQueue = &mQueue;
         mQueue.StartThreads();
         mQueue.Start([](void* self, void*) { static_cast<FrameQueue*>(self)->EndFrame(); }, this, nullptr);
         mIsDone.acquire();
     }
     ~FrameQueue() {
-        mFrames = 0;
+        mIsEnding = true;
         mGo.release();
         mQueue.Stop();
     }
@@ -93,18 +96,20 @@ public:
 
 private:
     void EndFrame() {
-        if (mFrames == 0) {
+        if (mFrames == 0 && !mHasEnded) {
             mIsDone.release();
             mGo.acquire();
-            if (mFrames == 0)
-                return;
+            mHasEnded = mIsEnding;
         }
+        if (mHasEnded) // End Frame keeps running until the queue has stopped
+            return;
         --mFrames;
         mBeginFrame(mQueue);
     }
 
     std::binary_semaphore mGo{0}, mIsDone{0};
     u32 mFrames = 0;
+    bool mIsEnding = false, mHasEnded = false;
     void (*mBeginFrame)(KZJobQueue&) = nullptr;
     KZJobQueue mQueue;
 };
@@ -137,6 +142,30 @@ void RunRoundTrips(u32 count) {
     other.join();
 }
 
+constexpr u32 cNumItems = 10'000;
+constexpr u32 cNumLoops = 50;
+
+void WorkForAMicrosecond(u32 /*index*/) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(1);
+    while (std::chrono::steady_clock::now() < end) {
+    }
+}
+
+// Threads that each take a fixed share of the items, and meet after each loop.
+void RunFixedShares() {
+    std::barrier meeting(cNumThreads);
+    std::vector<std::jthread> threads;
+    for (u32 thread = 0; thread < cNumThreads; ++thread) {
+        threads.emplace_back([&] {
+            for (u32 loop = 0; loop < cNumLoops; ++loop) {
+                for (u32 i = 0; i < cNumItems / cNumThreads; ++i)
+                    WorkForAMicrosecond(i);
+                meeting.arrive_and_wait();
+            }
+        });
+    }
+}
+
 } // namespace
 
 int main() {
@@ -157,7 +186,7 @@ int main() {
             });
         });
     bench::Ratio(
-        "100,000 empty jobs queued by one thread, to a locked deque", 0.1,
+        "100,000 empty jobs queued by one thread, to a locked deque", 0.5,
         [&] {
             for (u32 i = 0; i < cNumJobs; ++i)
                 plain.AddJob(&DoNothing, nullptr, nullptr);
@@ -165,10 +194,22 @@ int main() {
         },
         [&] {
             frames.RunFrames(1, [](KZJobQueue& queue) {
-                const KZArray<void*> arguments(cNumJobs);
-                queue.AddJobs(&DoNothing, arguments, nullptr);
+                queue.AddJob(
+                    [](void*, void*) {
+                        for (u32 i = 0; i < cNumJobs; ++i)
+                            gpJobQueue->AddJob(&DoNothing, nullptr, nullptr);
+                    },
+                    nullptr, nullptr);
             });
         });
+
+    bench::Ratio("parallel-for of 10,000 items of 1 us, to fixed shares", 1.3, &RunFixedShares, [&] {
+        frames.RunFrames(cNumLoops, [](KZJobQueue& queue) {
+            queue.AddJobToThread(
+                cUpdateThreadType, [](void*, void*) { KZParallelFor(cNumItems, &WorkForAMicrosecond); },
+                nullptr, nullptr);
+        });
+    });
 
     constexpr u32 cNumFrames = 2000;
     bench::Ratio(

@@ -5,6 +5,7 @@ set -euo pipefail
 export PROGRAM=$1
 count=${2:-10}
 WORK=$(mktemp -d)
+export XDG_DATA_HOME=$WORK
 export WORK
 trap 'kill $server 2>/dev/null; rm -rf "$WORK"' EXIT
 server=

@@ -10,6 +10,9 @@ struct KZDebugCommand;
 
 class KZDebugAssetFetcher : public KZRemoteAssetSource {
 public:
+    KZDebugAssetFetcher() { gpRemoteAssetSource = this; }
+    ~KZDebugAssetFetcher() override { gpRemoteAssetSource = nullptr; }
+
     void RequestAsset(KZAsset* asset) override;
     u64 GetAssetLastWriteTime(const KZAsset& asset) const override;
 

@@ -27,7 +27,6 @@ thread_local bool tIsSending = false;
 // The connection.
 
 void KZDebugChannel::Initialize() {
-    gpRemoteAssetSource = &mAssetFetcher;
     const u16 port = static_cast<u16>(gpCommandLineArgs->GetInt(KZOption::DebugPort));
     const bool isLocalOnly = gpCommandLineArgs->GetInt(KZOption::Dev) < 2;
     gpNetworkManager->CreateServerHost(KZNetworkHostProvider::ENet, this, port, cMostTools, 0, 0,
@@ -42,7 +41,6 @@ void KZDebugChannel::Initialize() {
 }
 
 void KZDebugChannel::Close() {
-    gpRemoteAssetSource = nullptr;
     if (gpLog)
         gpLog->RemoveListener(cListenerName);
     gpNetworkManager->RemoveMonitor(this);

@@ -1,6 +1,7 @@
 #include "tests/engine/assets/assetworld.h"
 
 #include "engine/assets/kzdataassets.h"
+#include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
@@ -52,6 +53,7 @@ TEST(AssetDatabase, FindsByNameAndExtension) {
 }
 
 TEST(AssetDatabase, OnlySoundFilesAreRead) {
+    const ExpectedAssertions expected;
     std::string tampered = MakeDatabase(1, 1, false);
     tampered.back() ^= 1;
     const struct {

@@ -3,6 +3,7 @@
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzpackfileasset.h"
+#include "tests/reports.h"
 
 #include <gtest/gtest.h>
 
@@ -54,6 +55,7 @@ TEST(Packs, OptionsChooseBetweenPackAndLooseFile) {
 }
 
 TEST(Packs, DamageFailsTheAssetsAlone) {
+    const ExpectedAssertions expected;
     AssetWorld world;
     world.Add("loose", "loose", KZBinaryDataAsset::cTypeHash);
     world.WriteDatabase();

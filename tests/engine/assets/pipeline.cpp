@@ -2,6 +2,7 @@
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzpackfileasset.h"
+#include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
@@ -92,6 +93,7 @@ TEST(AssetPipeline, LoadsWithDependenciesAndUnloads) {
 }
 
 TEST(AssetPipeline, FailuresReachTheLoader) {
+    const ExpectedAssertions expected;
     AssetWorld world;
     world.Add("missing.bytes", "", KZBinaryDataAsset::cTypeHash);
     world.Add("needsmissing.bytes", "x", KZBinaryDataAsset::cTypeHash, {0});

@@ -6,6 +6,7 @@
 #include "engine/assets/kzstringtableasset.h"
 #include "engine/fileio/kzfile.h"
 #include "tests/engine/assets/packwriter.h"
+#include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
@@ -63,6 +64,7 @@ std::string MakeFeatureVectors(u32 count) {
 }
 
 TEST(AssetTypes, StringTablesAreAskedInOrder) {
+    const ExpectedAssertions expected;
     AssetWorld world;
     const auto add = [&](const char* name, const std::string& bytes) {
         world.Add(name, bytes, KZStringTableAsset::cTypeHash);
@@ -100,6 +102,7 @@ TEST(AssetTypes, StringTablesAreAskedInOrder) {
 }
 
 TEST(AssetTypes, SmallFormats) {
+    const ExpectedAssertions expected;
     AssetWorld world;
     world.WriteDatabase();
     world.Start();
@@ -182,6 +185,7 @@ std::string Damage(std::string bytes, std::minstd_rand* random) {
 
 // A digest keeps accidents out, but whoever makes content packs can compute one.
 TEST(AssetTypes, DamageIsHarmless) {
+    const ExpectedAssertions expected;
     std::string database;
     std::string map;
     {

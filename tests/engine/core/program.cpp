@@ -105,7 +105,11 @@ protected:
             .mWindow = window.get(), .mRenderWidth = 1600, .mRenderHeight = 800};
         mGame.mScript = std::move(script);
         KZGameManager manager(&mGame);
-        const bool result = manager.Initialize(&params) && manager.RunMainLoop();
+        const auto initialize = [&] {
+            const ExpectedAssertions expected; // there are no settings
+            return manager.Initialize(&params);
+        };
+        const bool result = initialize() && manager.RunMainLoop();
         manager.Shutdown();
         gpGameManager = nullptr;
         return result;

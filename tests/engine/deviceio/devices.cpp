@@ -1,3 +1,4 @@
+#include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
 #include "tests/engine/deviceio/inputworld.h"
 #include "tests/reports.h"

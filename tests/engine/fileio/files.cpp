@@ -1,5 +1,6 @@
 #include "engine/fileio/kzfile.h"
 #include "engine/fileio/kzstream.h"
+#include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
@@ -66,6 +67,7 @@ TEST_F(Files, NamesComeApart) {
 }
 
 TEST_F(Files, RelativeNames) {
+    const ExpectedAssertions expected;
     const std::pair<const char*, const char*> collapsed[] = {
         {"./a/./b/../c.gfx", "a\\c.gfx"}, {"a/b/../../c", "c"}, {"a/../..", ".."}, {"a/../../b", ""}};
     for (const auto& [from, to] : collapsed) {

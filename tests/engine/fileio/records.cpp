@@ -9,6 +9,7 @@
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/online/kzleaderboarddescription.h"
 #include "engine/utilities/kzstringpair.h"
+#include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
@@ -93,6 +94,7 @@ TEST_F(Records, AreStoredAsBlocksInBlocks) {
 }
 
 TEST_F(Records, OtherByteOrdersReadAlike) {
+    const ExpectedAssertions expected;
     KZParticleEffectData effect;
     effect.mName = "smoke";
     effect.mEmitterData.resize(2);
@@ -158,6 +160,7 @@ TEST_F(Records, ForeignBlocksAreSkipped) {
 }
 
 TEST_F(Records, DamagedInputFails) {
+    const ExpectedAssertions expected;
     const std::string hash = Word(KZMaterialListDescription::RecordType()->mLayoutHash);
     const struct {
         const char* what;
@@ -185,6 +188,7 @@ TEST_F(Records, DamagedInputFails) {
 }
 
 TEST_F(Records, PointersTakeTheirClassAlone) {
+    const ExpectedAssertions expected;
     const auto object = [](u32 key, u32 typeHash) {
         return Word(key) + Word(0) + Word(typeHash) + Word(8) + Word(0); // a block that is skipped
     };
@@ -237,6 +241,7 @@ TEST_F(Records, MembersAreFoundByName) {
 }
 
 TEST_F(Records, CurvesKeepTheirPoints) {
+    const ExpectedAssertions expected;
     const auto make = [](std::initializer_list<f32> times, std::initializer_list<f32> values) {
         KZParticleValue value;
         value.SetPoints(static_cast<u32>(times.size()), times.begin(), values.begin());

@@ -1,6 +1,7 @@
 #include "tests/engine/graphics/graphicstest.h"
 
 #include "engine/graphics/device/kzdeviceconfig.h"
+#include "tests/reports.h"
 
 using namespace host::graphics;
 
@@ -17,6 +18,7 @@ KZRef<KZRenderStateSet> MakeStates(std::initializer_list<std::pair<u32, u8>> sta
 }
 
 TEST_F(Device, EqualRenderStatesShareTheirObjects) {
+    const ExpectedAssertions expected;
     const auto plain = MakeStates({});
     EXPECT_EQ(plain->mBlend, MakeStates({{33, 0}, {37, 0}})->mBlend);
     EXPECT_EQ(plain->mDepthStencil, MakeStates({{1, 1}})->mDepthStencil);

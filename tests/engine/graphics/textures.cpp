@@ -1,6 +1,7 @@
 #include "tests/engine/graphics/graphicstest.h"
 
 #include "host/graphics/dds.h"
+#include "tests/reports.h"
 
 #include <cstring>
 #include <filesystem>
@@ -160,6 +161,7 @@ TEST_F(Textures, EveryPixelFormatArrivesAsItsColour) {
 }
 
 TEST_F(Textures, FilesMayCarryPixelsForTheProcessor) {
+    const ExpectedAssertions expected;
     std::vector<u8> file = {1, 2, 0, 0, 0, 1, 0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8};
     const std::vector<u8> dds = DdsFile{.pixels = {9, 9, 9, 9}}.Write();
     file.insert(file.end(), dds.begin(), dds.end());
@@ -219,6 +221,7 @@ TEST_F(Textures, EveryFormatCanBeFilledAndDrawnInto) {
 }
 
 TEST_F(Textures, DamageIsRefused) {
+    const ExpectedAssertions expected;
     const std::vector<u8> whole =
         Pack({.width = 4, .height = 4, .mips = 3, .pixels = std::vector<u8>(21 * 4, 1)});
     for (std::size_t size = 0; size < whole.size(); ++size)
@@ -236,6 +239,7 @@ TEST_F(Textures, DamageIsRefused) {
 }
 
 TEST_F(Textures, RewrittenTexturesAndBuffers) {
+    const ExpectedAssertions expected;
     const auto texture = Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
     ASSERT_TRUE(texture->Create2D(3, 2, KZTextureFormat::RGBA8, 0, 1, "video"));
     EXPECT_EQ(Read(texture->GetHostTexture(), 2, 1), (Pixel{0, 0, 0, 0}));
@@ -256,6 +260,7 @@ TEST_F(Textures, RewrittenTexturesAndBuffers) {
 }
 
 TEST_F(Textures, TheContextRefusesWhatCannotBe) {
+    const ExpectedAssertions expected;
     const auto targets = Adopt(gpGraphicsDevice->CreateRenderTargetSet());
     targets->SetSize(4, 4);
     targets->CreateColorTarget(2, KZTextureFormat::RGBA8, 0);

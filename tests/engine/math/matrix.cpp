@@ -2,6 +2,7 @@
 
 #include "engine/fileio/kzserializecontext.h"
 #include "engine/fileio/kzstream.h"
+#include "tests/reports.h"
 
 #include <gtest/gtest.h>
 
@@ -74,6 +75,7 @@ TEST(Placement, KeepsWhatAMatrixSays) {
 }
 
 TEST(Placement, LooksStraightUp) {
+    const ExpectedAssertions expected;
     KZPlacement placement;
     placement.SetOrientation(KZVector3::cUnitZ, KZVector3::cUnitZ);
     EXPECT_EQ(placement.mForward, KZVector3::cUnitZ);

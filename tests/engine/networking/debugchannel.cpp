@@ -2,6 +2,7 @@
 #include "engine/core/devtools/kzdebugchannel.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "tests/engine/networking/networkworld.h"
+#include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
@@ -90,6 +91,7 @@ protected:
 };
 
 TEST_F(DebugChannel, HandsCommandsToHandlersInOrder) {
+    const ExpectedAssertions expected;
     std::vector<std::string> heard;
     gpDebugChannel->AddCommandHandler([&](const KZArray<KZString>& words, const void* payload, u32 size) {
         if (words[0] == "unknown")

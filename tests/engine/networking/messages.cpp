@@ -1,6 +1,7 @@
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/networking/kznetworkgame.h"
 #include "tests/engine/networking/networkworld.h"
+#include "tests/reports.h"
 
 #include <gmock/gmock.h>
 #include <zlib.h>
@@ -79,6 +80,7 @@ KZNetworkEvent MakeEvent(const std::string& packet, KZNetworkConnection* connect
 }
 
 TEST(NetworkMessages, ArriveOrChangeNothing) {
+    const ExpectedAssertions expected;
     NetworkWorld world;
     Listener listener;
     Recorder server;
@@ -243,6 +245,7 @@ TEST(NetworkMessages, AskTheLocalNetworkForGames) {
 std::vector<std::string> sRawData;
 
 TEST(NetworkMessages, BringRawData) {
+    const ExpectedAssertions expected;
     NetworkWorld world;
     KZNetworkGame game;
     const std::string text(100000, 'a');

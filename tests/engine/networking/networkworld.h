@@ -8,6 +8,7 @@
 #include "engine/networking/kzenet.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "tests/engine/plainworld.h"
+#include "tests/reports.h"
 
 #include <chrono>
 #include <filesystem>
@@ -40,7 +41,8 @@ public:
         KZENet::Initialize();
         gpNetworkManager = new KZNetworkManager;
         gpObjectManager->RegisterMessageTarget(gpNetworkManager, cNetworkManagerHandle);
-        gpNetworkManager->OnLoadComplete(); // with a complaint, since there are no settings
+        const ExpectedAssertions expected; // there are no settings
+        gpNetworkManager->OnLoadComplete();
     }
     ~NetworkWorld() {
         gpNetworkManager->Shutdown();

@@ -1,6 +1,7 @@
 #include "engine/fileio/kzstream.h"
 #include "engine/messages/kzmessagetarget.h"
 #include "game/core/descriptions/networkobjects.h"
+#include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
@@ -14,6 +15,7 @@ struct Owner : KZMessageTarget {
 };
 
 TEST(NetworkObjects, SnapshotsBringWhatChanged) {
+    const ExpectedAssertions expected;
     Owner sender, receiver;
     MobNetworkObject mob, copy;
     mob.SetOwner(&sender);
@@ -54,6 +56,7 @@ TEST(NetworkObjects, SnapshotsBringWhatChanged) {
 }
 
 TEST(NetworkObjects, ChangesThatCannotBeSentStayMarked) {
+    const ExpectedAssertions expected;
     Owner owner;
     MobNetworkObject mob;
     mob.SetOwner(&owner);

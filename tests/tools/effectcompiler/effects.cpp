@@ -1,6 +1,7 @@
 // What effect files say, and what becomes of those that are wrong.
 
 #include "tests/engine/graphics/graphicstest.h"
+#include "tests/reports.h"
 #include "tools/effectcompiler/effectcompiler.h"
 
 #include <cstring>
@@ -165,6 +166,7 @@ std::vector<u8> ReplaceAll(std::vector<u8> file, std::string_view word, std::str
 }
 
 TEST_F(Effects, CompileShadersFromTextWhenTheirCodeIsRefused) {
+    const ExpectedAssertions expected;
     mFile = ReplaceAll(mFile, "GLSHADE", "FOREIGN");
     const auto effect = LoadEffect(mFile);
     const u8 white[] = {255, 255, 255, 255};
@@ -188,6 +190,7 @@ TEST_F(Effects, CompileShadersFromTextWhenTheirCodeIsRefused) {
 
 // Every cut and a spread of damaged bytes: all end with false or a usable effect, and none with a crash.
 TEST_F(Effects, SurviveDamage) {
+    const ExpectedAssertions expected;
     // Short shaders keep the compiler out of it: damaged code is refused, and so is what is left of its
     // source.
     const std::vector<u8> whole = mFile;
