@@ -88,16 +88,22 @@ public:
     void AnimationTextEvent(const KZString& text) override;
     void FixedUpdate(f32 deltaTime) override;
     void Update(f32 deltaTime) override;
+    void SetPosition(const KZVector3& position) override;
     i32 GetEffectBoneIndex() override;
     KZGrannyDrawable* GetModelInstance() override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
 private:
     enum SubSpawnMode : u32 { cSpawnPeriodically = 1, cSpawnOnDeath = 2 };
+    // A shield while a hit is being worked out.
+    struct Shield {
+        KZAura* mAura;
+        f32 mStrength;
+    };
 
     // mob.cpp
     bool Build(MobDescription* description, bool isRestoring);
-    void CreateControllers();
+    bool CreateControllers();
     void StackAuras(const KZArray<KZOwned<KZAuraReference>>& auras, const KZGameObject& target);
     KZGrannyAnimationController* GetAnimationController() const;
     f32 PlayAnimation(const KZString& name);
@@ -110,7 +116,7 @@ private:
 
     // mobhealth.cpp
     KZArray<KZSafePtr<KZAura>> GetShields() const;
-    f32 AbsorbByShields(f32 amount, KZArray<KZSafePtr<KZAura>>* shields, bool isDryRun) const;
+    f32 AbsorbByShields(f32 amount, KZArray<Shield>* shields, bool isDryRun) const;
     void HandleHealthMessage(KZMessage* message);
 
     // mobcargo.cpp

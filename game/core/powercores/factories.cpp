@@ -1,3 +1,6 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/core/powercores/powercoresystem.h"
 
-void InstallPowerCoreFactories() {}
+void InstallPowerCoreFactories() {
+    KZClassTypes::InstallFactories<PowerCoreSystem, PowerCore>();
+}

@@ -1,0 +1,310 @@
+#include "game/core/paths/pathmovementcontroller.h"
+
+#include "engine/threads/kzframeclock.h"
+#include "engine/core/kzgameobject3d.h"
+#include "engine/fileio/kzserialize.h"
+#include "engine/messages/kzpost.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "game/core/mobs/mob.h"
+#include "game/core/paths/movergrid.h"
+#include "game/core/paths/pathsystem.h"
+
+#include <algorithm>
+#include <numbers>
+
+namespace {
+
+constexpr f32 cPi = std::numbers::pi_v<f32>;
+constexpr f32 cNodeRadius = 5.0f; // a node this close counts as reached
+constexpr f32 cLookAhead = 35.0f;
+constexpr f32 cAdvanceDistance = 0.3f * cLookAhead; // along the route
+constexpr f32 cTurnRate = 3.14159f;                 // radians a second
+constexpr f32 cSteeringShare = 0.7f;                // of the new direction
+constexpr f32 cSeparationWeight = 0.7f;
+constexpr f32 cSeparationRange = 90.0f;
+constexpr f32 cSeparationHeight = 60.0f;
+constexpr f32 cSlowestSpeed = 0.000001f;
+
+constexpr f32 cShortestPrediction = 0.1f; // seconds
+constexpr f32 cLongestPrediction = 30.0f;
+constexpr f32 cShortestPredictionStep = 1.0f / 240.0f;
+
+bool IsHousingNode(const PathNode& node) {
+    return node.GetKind() == PathNodeKind::HousingRing || node.GetKind() == PathNodeKind::CorePickup;
+}
+
+// Returns the unit direction that a mover may take in place of the wanted one. Sharp turns ignore the side:
+// they go an eighth of a circle to the left, or a quarter to the right, until the rest is small.
+KZVector3 LimitTurn(const KZVector3& old, KZVector3 wanted, f32 deltaTime) {
+    wanted.Normalize();
+    if (wanted == KZVector3::cZero || old == KZVector3::cZero)
+        return wanted;
+    const f32 cosine = KZClamp(wanted.Dot(old), -1.0f, 1.0f);
+    const f32 angle = std::acos(cosine) + (cosine < 0.0f ? cPi : 0.0f);
+    f32 turn = deltaTime * cTurnRate;
+    if (angle <= turn)
+        return wanted;
+
+    if (angle > cPi)
+        turn = 1.5f * cPi;
+    else if (angle > cPi / 4)
+        turn = cPi / 4;
+    else if (KZVector3(old.y, -old.x, old.z).Dot(wanted) > 0.0f)
+        turn = -turn;
+    const f32 c = std::cos(turn), s = std::sin(turn);
+    return KZVector3(old.x * c - old.y * s, old.x * s + old.y * c, wanted.z).GetNormalized();
+}
+
+} // namespace
+
+KZGameObject3D* PathMovementController::GetMover() const {
+    KZGameObject* owner = GetOwner();
+    return owner && owner->IsA(KZGameObject3D::cTypeHash) ? static_cast<KZGameObject3D*>(owner) : nullptr;
+}
+
+void PathMovementController::SetDestination(const KZString& destination) {
+    if (destination == mDestination)
+        return;
+    mDestination = destination;
+    DropNodes();
+}
+
+void PathMovementController::TakeOwnerPlacement() {
+    if (const KZGameObject3D* owner = GetMover()) {
+        mState.mPosition = owner->GetWorldPlacement().mPosition;
+        mState.mDirection = -owner->GetWorldPlacement().mForward;
+    }
+    DropNodes();
+}
+
+void PathMovementController::Reset() {
+    mState = {};
+    mImmobile = false;
+}
+
+// Stepping.
+
+bool PathMovementController::HasValidNodes(const PathMovementState& state) const {
+    return state.mCurrentNode && mGraph && mGraph->GetRevision() == state.mGraphRevision;
+}
+
+void PathMovementController::DropNodes() {
+    mState.mCurrentNode = mState.mNextNode = nullptr;
+}
+
+void PathMovementController::FindNearestNode() {
+    DropNodes();
+    mState.mAdvance = mState.mArrived = false;
+    mGraph = gPathSystem ? gPathSystem->GetPathGraph(mDestination) : nullptr;
+    if (!mGraph)
+        return;
+    mState.mGraphRevision = mGraph->GetRevision();
+    mState.mCurrentNode = mGraph->GetClosestNode(mState.mPosition, true);
+}
+
+void PathMovementController::Step(f32 deltaTime, const MoverGrid* neighbours) {
+    if (mDestination.IsEmpty())
+        return;
+    if (mState.mPosition.LengthSquared() < 0.001f && GetMover())
+        mState.mPosition = GetMover()->GetWorldPlacement().mPosition;
+    if (!HasValidNodes(mState)) {
+        FindNearestNode();
+        return;
+    }
+
+    const Arrivals arrivals = Advance(&mState, deltaTime, neighbours);
+    const KZVector3& position = mState.mPosition;
+    KZ_ASSERT(!std::isnan(position.x + position.y + position.z), "NaN!");
+    const RuntimeHandle owner = GetOwnerHandle();
+    if (arrivals.mAtCorePickup) {
+        KZLogPrintf(KZLogCategory::MobSystem, KZLogLevel::Verbose, "Arrived at CorePickup node");
+        KZPostDelayed<MessageType::PathingArrivedAtCorePickup>(cNextUpdate, owner, owner, mDestination);
+    }
+    if (arrivals.mAtDestination) {
+        KZLogPrintf(KZLogCategory::MobSystem, KZLogLevel::Verbose, "Arrived at destination");
+        KZPostDelayed<MessageType::PathingArrivedAtDestination>(cNextUpdate, owner, owner, mDestination);
+    }
+}
+
+// One step of a state whose current node is valid. It changes nothing else, so predictions use it too.
+PathMovementController::Arrivals PathMovementController::Advance(PathMovementState* state, f32 deltaTime,
+                                                                 const MoverGrid* neighbours) const {
+    if (state->mArrived)
+        return {};
+    const Arrivals arrivals = PassNode(state);
+    if (!state->mNextNode || state->mArrived)
+        return arrivals;
+    state->mSpeed = mSpeed;
+    if (mImmobile)
+        return arrivals;
+
+    KZVector3 desired = FollowRoute(state);
+    if (neighbours)
+        desired += cSeparationWeight * GetSeparation(*neighbours);
+    const KZVector3 wanted = (1.0f - cSteeringShare) * state->mDirection + cSteeringShare * desired;
+    state->mDirection = LimitTurn(state->mDirection, wanted, deltaTime);
+    state->mPosition += state->mDirection * (state->mSpeed * deltaTime);
+    return arrivals;
+}
+
+// Chooses the next node, and moves on by one node when that has been reached.
+PathMovementController::Arrivals PathMovementController::PassNode(PathMovementState* state) const {
+    PathNode* next = state->mNextNode = state->mCurrentNode->GetNextNode(true);
+    if (!next)
+        return {};
+    const f32 squaredDistance = (next->GetPosition() + mNodeOffset - state->mPosition).LengthSquared();
+    if (squaredDistance > cNodeRadius * cNodeRadius && !state->mAdvance)
+        return {};
+
+    state->mAdvance = false;
+    state->mAtHousing = IsHousingNode(*next);
+    state->mArrived = !(next->GetDistance() > 0.0f);
+    if (!state->mArrived) {
+        state->mCurrentNode = next;
+        state->mNextNode = next->GetNextNode(true);
+    }
+    return {next->GetKind() == PathNodeKind::CorePickup, state->mArrived};
+}
+
+// Returns the unit vector towards a point that lies cLookAhead further along the route.
+KZVector3 PathMovementController::FollowRoute(PathMovementState* state) const {
+    const KZVector3 from = state->mCurrentNode->GetPosition() + mNodeOffset;
+    const KZVector3 to = state->mNextNode->GetPosition() + mNodeOffset;
+    const KZVector3 along = (to - from).GetNormalized();
+    const KZVector3 projection = from + along * (state->mPosition - from).Dot(along);
+    const f32 remaining = (to - projection).Length();
+    if (remaining < cAdvanceDistance || (to - projection).Dot(to - from) < 0.0f)
+        state->mAdvance = true;
+
+    const PathNode* after = remaining > cLookAhead ? nullptr : state->mNextNode->GetNextNode(true);
+    KZVector3 target = projection + cLookAhead * along;
+    if (after) {
+        const KZVector3 beyond = after->GetPosition() + mNodeOffset;
+        target = remaining < cLookAhead ? to + (cLookAhead - remaining) * (beyond - to).GetNormalized()
+                                        : (to + beyond) * 0.5f;
+    }
+    return (target - state->mPosition).GetNormalized();
+}
+
+// Returns the mean sideways push of the neighbours, each at most of unit length.
+KZVector3 PathMovementController::GetSeparation(const MoverGrid& neighbours) const {
+    const KZVector3& direction = mState.mDirection;
+    const KZVector3 side(direction.y, -direction.x, direction.z);
+    f32 push = 0.0f;
+    u32 count = 0;
+    neighbours.ForEachNear(mState.mPosition, [&](const PathMovementController& other) {
+        const KZVector3 away = mState.mPosition - other.mState.mPosition;
+        if (&other == this || std::abs(away.z) >= cSeparationHeight ||
+            other.mCollisionRadius < mCollisionRadius)
+            return;
+        if (direction.Dot(away) > 0.0f && direction.Dot(other.mState.mDirection) < 0.0f)
+            return; // the two have passed each other
+        const f32 gap = away.Length() - other.mCollisionRadius - mCollisionRadius;
+        const f32 strength = std::cos(KZClamp(gap / cSeparationRange, 0.0f, 1.0f) * 1.570795f);
+        push += side.Dot(away) < 0.0f ? -strength : strength;
+        ++count;
+    });
+    return count > 0 ? side * (push / static_cast<f32>(count)) : KZVector3::cZero;
+}
+
+// Questions about the future.
+
+bool PathMovementController::PredictPosition(f32 time, KZVector3* out) const {
+    const KZGameObject3D* owner = GetMover();
+    if (!owner || !HasValidNodes(mPublishedState) || !mPublishedState.mNextNode)
+        return false;
+    if (!(time >= cShortestPrediction)) {
+        *out = owner->GetWorldPlacement().mPosition;
+        return true;
+    }
+
+    time = std::min(time, cLongestPrediction);
+    const f32 step = std::max(gFrameDeltaTime, cShortestPredictionStep);
+    const u32 wholeSteps = static_cast<u32>(time / step);
+    PathMovementState state;
+    {
+        const KZScopedLock lock(mPredictionLock);
+        if (mPrediction.empty())
+            mPrediction.push_back(mPublishedState);
+        while (mPrediction.size() <= wholeSteps) {
+            state = mPrediction.back();
+            Advance(&state, step, nullptr);
+            mPrediction.push_back(state);
+        }
+        state = mPrediction[wholeSteps];
+    }
+    if (const f32 rest = time - static_cast<f32>(wholeSteps) * step; rest > 0.0f)
+        Advance(&state, rest, nullptr);
+    *out = state.mPosition;
+    return true;
+}
+
+PathTimes PathMovementController::GetPathTimes(const KZVector3& position, const KZString& destinationName,
+                                               const KZString& exitName) const {
+    PathTimes times;
+    const PathNode* next = HasValidNodes(mPublishedState) ? mPublishedState.mNextNode : nullptr;
+    if (!next)
+        return times;
+    const f32 distance = (next->GetPosition() - position).Length() + next->GetDistance();
+    const f32 speed = std::max(mPublishedState.mSpeed, cSlowestSpeed);
+    if (mDestination != destinationName) {
+        times.mToExit = distance / speed;
+        return times;
+    }
+    times.mToDestination = distance / speed;
+    if (exitName.IsEmpty())
+        return times;
+
+    const PathNode* destination = mGraph->GetDestinationNode();
+    if (!KZ_ASSERT(destination, "Error: No destination node exists on the current graph."))
+        return times;
+    const PathGraph* exitGraph = gPathSystem->GetPathGraph(exitName);
+    const PathNode* turn = exitGraph ? exitGraph->GetClosestNode(destination->GetPosition(), false) : nullptr;
+    if (KZ_ASSERT(turn, "Error: No node exists on the graph where the mob leaves."))
+        times.mToExit = (distance + turn->GetDistance()) / speed;
+    return times;
+}
+
+// The component.
+
+// New costs need no message, since they change the graph's revision.
+void PathMovementController::PostCreate() {
+    GetOwner()->Subscribe(MessageType::ClearPathNodes);
+}
+
+void PathMovementController::HandleMessage(KZMessage* message) {
+    if (message->mType == MessageType::ClearPathNodes)
+        DropNodes();
+}
+
+void PathMovementController::Update(f32 /*deltaTime*/) {
+    mPublishedState = mState;
+    mPrediction.clear();
+    KZGameObject3D* owner = GetMover();
+    if (!owner || mState.mPosition == KZVector3::cZero)
+        return;
+    KZPlacement& placement = owner->GetWorldPlacement();
+    placement.mPosition = mState.mPosition;
+    if (mState.mDirection.IsNormalized())
+        placement.SetOrientation(-mState.mDirection, KZVector3::cUnitZ);
+    else
+        placement.UpdateMatrix();
+}
+
+void PathMovementController::AsyncUpdate(f32 deltaTime) {
+    if (!GetOwner() || GetOwner()->IsA(Mob::cTypeHash))
+        return;
+    for (mStepTime += deltaTime * gTimeScale; mStepTime > cMovementStep; mStepTime -= cMovementStep)
+        Step(cMovementStep, nullptr);
+}
+
+bool PathMovementController::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    u32 version = 1;
+    if (!KZSerialize(context, stream, isWriting, &version))
+        return false;
+    KZString destination = mDestination;
+    if (version == 1 && !KZSerialize(context, stream, isWriting, &destination))
+        return false;
+    SetDestination(destination);
+    return true;
+}
