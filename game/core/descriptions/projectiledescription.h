@@ -37,6 +37,11 @@ struct ProjectileDescription : KZSerializable {
     f32 mPreImpactStreamerParticleSeparationDistance = 0.0f;
     KZString mStreamerImpactParticleName;
 
+    // The arc of an aimed shot. Its time grows with the horizontal distance between the weapon's two ranges.
+    static constexpr f32 cShortestFlightTime = 0.03f;
+    f32 GetFlightTime(f32 distance, f32 minimumRange, f32 maximumRange) const;
+    f32 GetVerticalLaunchSpeed(f32 rise, f32 flightTime) const;
+
     KZ_RECORD(ProjectileDescription, KZSerializable, 5, 0x3BC557D7, mAuraBoneAttachment, mDamageRange,
               mDefaultAuras, mDoesDamageToTarget, mEventMap, mGravity, mLaunchStageTime, mLockOnTarget,
               mMaxFireAngle, mMaxFireSpeed, mMaxFlightTime, mMaxSpinSpeed, mMinFireAngle, mMinFireSpeed,

@@ -16,6 +16,16 @@ KZ_FLAGS(TargetTypeFlags, u32, Mobs = 0x1, PowerCores = 0x2, Towers = 0x4);
 // The way that must be free between a weapon and its target.
 KZ_ENUM(LineOfSight, u32, Straight = 0, ProjectileArc = 3);
 
+// The rhythm of a weapon. A cycle is one volley with its cool-down, or one shot of a weapon without volleys.
+struct FiringCycle {
+    u32 mVolleySize;
+    f32 mFirePeriod, mCoolDown;
+
+    f32 GetTime() const;
+    // Returns 0 for a cycle that takes no time.
+    f32 GetDamagePerSecond(f32 damagePerShot) const;
+};
+
 struct TowerControllerDescription : KZSerializable {
     f32 mMinimumRange = 0.0f, mMaximumRange = 0.0f;
     TargetingMode mTargetingMode{};
@@ -35,6 +45,9 @@ struct TowerControllerDescription : KZSerializable {
 
     // Of the component that is made for the description.
     const KZClassType* GetComponentClassType() const { return FindDescribedClass(*this); }
+    // Includes the damage of the weapon's auras, as far as they are loaded.
+    f32 GetDamagePerSecond() const;
+    f32 GetFiringCycleTime() const;
 
     KZ_RECORD(TowerControllerDescription, KZSerializable, 5, 0x5B471976, mAreaOfContinuousFiring,
               mContinueFiringBetweenTargets, mDoTargetLOS, mFireProjectileTypeName,

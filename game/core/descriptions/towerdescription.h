@@ -54,6 +54,12 @@ struct TowerDescription : KZSerializable {
     f32 mTracerMinDelayBetweenTracers = 0.0f, mTracerMaxDelayBetweenTracers = 0.0f;
     f32 mTracerMaxTargetOffsetXY = 0.0f, mTracerMaxTargetOffsetZ = 0.0f;
 
+    // Over all weapons. The last two return -1 for a tower without any. They are computed at each call, because
+    // a reload fills the same description again.
+    f32 GetTotalDamagePerSecond() const;
+    f32 GetAverageFiringCycleTime() const;
+    f32 GetMaxRange() const;
+
     KZ_RECORD(TowerDescription, KZSerializable, 5, 0xAAFFBE11, mAnimate_Deploy, mAnimate_FireWeapon,
               mAnimate_Idle, mAnimate_ReloadWeapon, mAnimate_ReloadWeaponPeriod, mAnimate_Retract,
               mAuraBoneAttachment, mAutoDetectionRange, mBeamIntensity, mBeamTexture,

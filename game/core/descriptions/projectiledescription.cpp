@@ -1,0 +1,15 @@
+#include "game/core/descriptions/projectiledescription.h"
+
+#include <algorithm>
+
+f32 ProjectileDescription::GetFlightTime(f32 distance, f32 minimumRange, f32 maximumRange) const {
+    const f32 fraction = distance <= minimumRange ? 0.0f
+                         : distance >= maximumRange
+                             ? 1.0f
+                             : (distance - minimumRange) / (maximumRange - minimumRange);
+    return std::max(mMinFlightTime + fraction * (mMaxFlightTime - mMinFlightTime), cShortestFlightTime);
+}
+
+f32 ProjectileDescription::GetVerticalLaunchSpeed(f32 rise, f32 flightTime) const {
+    return 0.5f * mGravity * flightTime + rise / flightTime;
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+// The streak of one bullet on its way from a fire point. It is only for show; the damage lands at once.
+
+#include "engine/math/kzvector.h"
+
+struct TowerTracer {
+    bool mActive = false;
+    i32 mBone = -1;                                 // A negative index means the pitch bone.
+    f32 mStep = 0.0f;                               // The distance flown in the last update.
+    f32 mPreviousProgress = 0.0f, mProgress = 0.0f; // The streak's ends, as fractions of the length.
+    f32 mProgressPerStep = 0.0f;
+    KZVector3 mStart;
+    KZVector3 mDirection;
+    f32 mLength = 0.0f;
+
+    KZVector3 GetPoint(f32 progress) const { return mStart + mDirection * (progress * mLength); }
+    bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
+};
