@@ -2,6 +2,5 @@
 
 KZUIManagerScaleform* gpUIManager = nullptr;
 DebugLogUI* gpDebugLogUI = nullptr;
-KZOnlineManager* gpOnlineManager = nullptr;
 KZVideoPlayerDirectShow* gpVideoPlayer = nullptr;
 KZParticleSystem* gpParticleSystem = nullptr;

@@ -77,21 +77,6 @@ public:
     KZ_CLASS(KZUIManagerScaleform, KZManager)
 };
 
-class KZOnlineUser {
-public:
-    u64 GetUserId() const { return 0; }
-};
-
-class KZOnlineManager : public KZPlaceholderManager {
-public:
-    const KZOnlineUser* GetCurrentUser() const { return &mCurrentUser; }
-
-private:
-    KZOnlineUser mCurrentUser;
-
-    KZ_CLASS(KZOnlineManager, KZManager)
-};
-
 // Services.
 
 class KZVideoPlayerDirectShow : public KZVideoPlayer {
@@ -163,11 +148,6 @@ public:
     KZ_CLASS(KZParticleSystem, KZAssetLoader)
 };
 
-// What the game keeps about the first user. Nothing is kept.
-class UserProfile : public KZUserProfile {
-    KZ_CLASS(UserProfile, KZUserProfile)
-};
-
 // Application modes, for game/.
 
 // Needs what every mode needs: the global settings.
@@ -215,6 +195,5 @@ class ToolMode : public KZPlaceholderMode {
 
 extern KZUIManagerScaleform* gpUIManager;
 extern DebugLogUI* gpDebugLogUI; // null while there is none
-extern KZOnlineManager* gpOnlineManager;
 extern KZVideoPlayerDirectShow* gpVideoPlayer;
 extern KZParticleSystem* gpParticleSystem;

@@ -2,9 +2,9 @@
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzdataassets.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzinputserializedbindings.h"
+#include "engine/online/kzonlinemanager.h"
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>

@@ -5,6 +5,11 @@
 #include "engine/fileio/kzrecord.h"
 
 struct KZAchievementTask : KZSerializable {
+    // Whether the task is met now.
+    virtual bool Evaluate() const { return false; }
+    // Whether the task can be judged at all.
+    virtual bool IsValid() const { return true; }
+
     KZ_RECORD(KZAchievementTask, KZSerializable, 0, 0xB747A35D)
 };
 
@@ -21,6 +26,8 @@ struct KZAchievementDescription : KZSerializable {
     KZString mNameStringTableId;
     KZArray<KZOwned<KZAchievementTask>> mTaskDescriptions;
     KZString mUnAchievedIcon;
+
+    bool IsValid() const;
 
     KZ_RECORD(KZAchievementDescription, KZSerializable, 1, 0xA255F986, mAchievedIcon, mAchievementID,
               mDescriptionStringTableId, mNameStringTableId, mTaskDescriptions, mUnAchievedIcon)

@@ -17,6 +17,10 @@ public:
     // Appends the internal items and then the online ones, and returns the list's new size.
     u32 GetItems(KZArray<u32>* items) const;
 
+    bool HasItem(u32 itemId) const;
+    // Whether the online items are still to come for the first time.
+    virtual bool IsWaitingForItems() const { return false; }
+
     // What play time can earn, and how many seconds of it each item takes.
     virtual void SetAwardTable(const KZArray<Award>& awards) { mAwardTable = awards; }
     void SetCreditRange(f32 minimum, f32 maximum);
@@ -51,6 +55,7 @@ private:
 // Fetches the online items one second after the start, and again whenever the list changes.
 class KZSteamItems : public KZItems {
 public:
+    bool IsWaitingForItems() const override { return mIsWaitingForItems; }
     void Initialize() override;
     void Update(f32 deltaTime) override;
 
@@ -58,6 +63,7 @@ private:
     void OnItemList(const host::online::Response& response);
 
     f32 mRequestTimer = -1.0f; // negative while no request is scheduled
+    bool mIsWaitingForItems = false;
     KZOnlineCall mRequest, mWatch;
 
     KZ_CLASS(KZSteamItems, KZItems)

@@ -59,6 +59,10 @@ public:
     // Finds or creates the context of the file, and reads or writes it. Returns null if that fails.
     KZRemoteStorageContext* SerializeRemoteStorageContext(const KZFileName& name, u64 userId, bool write,
                                                           bool plainPath);
+    // Adds the asset to the context, or updates its handle and size, and writes the context's file. A name
+    // outside the remote folders is moved into the current user's.
+    void AddAsset(KZRemoteStorageContext* context, const KZFileName& asset, u64 handle = 0,
+                  i32 size = 0) const;
     KZRemoteStorageContext* FindContextWithAsset(const KZString& name) const;
     void ClearContexts();
 

@@ -102,3 +102,6 @@ protected:
     KZArray<KZLeaderboardEntry> mEntries;
     i32 mTotalEntryCount = 0;
 };
+
+// The end of a log line about a request that did not succeed: "failed; leaderboard not found."
+KZString KZDescribeLeaderboardFailure(LeaderboardListenerStatus status);

@@ -22,6 +22,7 @@
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/networking/kznetworkmanager.h"
+#include "engine/online/kzonlinemanager.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/core/devtools/kzcollisionmanager.h"

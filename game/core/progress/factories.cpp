@@ -1,5 +1,5 @@
-#include "engine/core/kzplaceholders.h"
 #include "engine/fileio/kzclasstypes.h"
+#include "game/core/progress/userprofile.h"
 
 void InstallProgressFactories() {
     KZClassTypes::InstallFactories<UserProfile>();

@@ -1,0 +1,91 @@
+#pragma once
+
+// The online services of one running copy of the game. They need no network: everything is kept in "online.db"
+// in the client's folder. If a file "server.txt" beside it names a server ("host" or "host:port"), scores and
+// shared files also go there, as soon as it can be reached.
+//     mCall = client->Read(ReadRanks{"Wins", 1, 10}, [this](const Response& page) { Show(page.entries); });
+//
+// One thread at a time may use a client. No call waits for the network. Callbacks run only inside RunCallbacks,
+// never inside the call that started them.
+
+#include "host/online/profile.h"
+
+#include <chrono>
+#include <mutex>
+
+namespace host::online {
+
+class Identity;
+class Service;
+
+// Keeps a callback alive. Destroying or replacing it cancels the callback, but not the request.
+using Call = std::shared_ptr<void>;
+
+class Client {
+public:
+    using Callback = std::function<void(const Response& response)>;
+
+    // Returns null after reporting the reason. The reporter is only called on the client's own thread.
+    static std::unique_ptr<Client> Open(const std::filesystem::path& folder, Reporter reporter);
+    // Waits until every write is in the local store.
+    ~Client();
+
+    const User& GetUser() const { return mUser; }
+    Profile& GetProfile() { return *mProfile; }
+
+    // The first call also starts the connection to the server.
+    void RunCallbacks();
+
+    // For FindLeaderboard, ReadRanks, ReadUsers and ListItems.
+    [[nodiscard]] Call Read(Request request, Callback callback);
+    // For UploadScore and AttachFile. The callback runs once the change is on the disk here.
+    [[nodiscard]] Call Write(Request request, Callback callback);
+
+    // Leaderboards come into being with their first score, so one that may be created is always found.
+    [[nodiscard]] Call FindOrCreateLeaderboard(const std::string& board, Callback callback);
+
+    // Shares the profile's file as it is now. Later changes to the file do not change the shared copy.
+    [[nodiscard]] Call Share(const std::string& fileName, Callback callback);
+    // The response holds the whole file, checked against its handle.
+    [[nodiscard]] Call Download(FileHandle file, Callback callback);
+    // Returns false unless part of the file has arrived and its callback is still to come.
+    bool GetDownloadProgress(FileHandle file, u32* downloaded, u32* size) const;
+    // Shares two of the profile's files and publishes them. The preview's name may be empty.
+    [[nodiscard]] Call Publish(const std::string& fileName, const std::string& previewName, PublishItem item,
+                               Callback callback);
+
+    // Calls back whenever the item list differs from the last time that the client looked.
+    [[nodiscard]] Call WatchItemList(std::function<void()> callback);
+
+private:
+    using Reply = std::function<void(Response response)>; // runs on the service's thread
+
+    Client() = default;
+    // Posts the task, and routes its reply to the callback.
+    Call Start(Callback callback, std::function<void(const Reply& reply)> task);
+    void Deliver(std::function<void()> function);
+    void ContinueDownload(Service* service, FileHandle handle, std::shared_ptr<SharedFile> file,
+                          const Reply& reply);
+    void CheckItemList();
+
+    Reporter mReporter;
+    std::unique_ptr<Identity> mIdentity;
+    User mUser;
+    std::unique_ptr<Database> mDatabase;
+    std::optional<Profile> mProfile;
+    bool mHasRunCallbacks = false;
+
+    std::weak_ptr<std::function<void()>> mItemListWatcher;
+    std::optional<std::string> mItemList;
+    std::chrono::steady_clock::duration mItemListInterval{};
+    std::chrono::steady_clock::time_point mNextItemListCheck;
+    Call mItemListCall;
+
+    mutable std::mutex mMutex; // guards the next two members
+    std::vector<std::function<void()>> mDeliveries;
+    std::map<FileHandle, std::pair<u32, u32>> mDownloadProgress;
+
+    std::unique_ptr<Service> mService; // last, since its thread uses the other members
+};
+
+} // namespace host::online

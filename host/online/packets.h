@@ -1,0 +1,40 @@
+#pragma once
+
+// What both ends of a connection to a server need of ENet. Requests and responses travel reliably on channel
+// 0, and a server answers in the order of the requests.
+
+#include "host/online/protocol.h"
+
+#include <enet/enet.h>
+
+#include <memory>
+
+namespace host::online {
+
+constexpr u8 cRequestChannel = 0;
+
+struct ENetDeleter {
+    void operator()(ENetHost* host) const { enet_host_destroy(host); }
+    void operator()(ENetPacket* packet) const { enet_packet_destroy(packet); }
+};
+using HostPointer = std::unique_ptr<ENetHost, ENetDeleter>;
+using PacketPointer = std::unique_ptr<ENetPacket, ENetDeleter>;
+
+inline HostPointer CreateHost(const ENetAddress* address, size_t maxPeers) {
+    HostPointer host(enet_host_create(address, maxPeers, 1, 0, 0));
+    if (host)
+        host->maximumPacketSize = host->maximumWaitingData = cMaxPacketSize;
+    return host;
+}
+
+inline void SendPacket(ENetPeer* peer, std::string_view bytes) {
+    ENetPacket* packet = enet_packet_create(bytes.data(), bytes.size(), ENET_PACKET_FLAG_RELIABLE);
+    if (packet && enet_peer_send(peer, cRequestChannel, packet) != 0)
+        enet_packet_destroy(packet);
+}
+
+inline std::string_view GetBytes(const ENetPacket& packet) {
+    return {reinterpret_cast<const char*>(packet.data), packet.dataLength};
+}
+
+} // namespace host::online

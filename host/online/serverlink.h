@@ -1,0 +1,59 @@
+#pragma once
+
+// A client's connection to a server. It connects, authenticates, and reconnects after a failure, all inside
+// Update. Only looking up the server's name blocks. Used by one thread.
+
+#include "host/online/packets.h"
+#include "host/online/session.h"
+
+#include <chrono>
+#include <deque>
+
+namespace host::online {
+
+class ServerLink {
+public:
+    using Clock = std::chrono::steady_clock;
+    // Receives nothing if the connection ended before the response came.
+    using Callback = std::function<void(std::optional<Response> response)>;
+    // Decides whether the key belongs to the server that the user means.
+    using KeyCheck = std::function<bool(const PublicKey& key)>;
+
+    // The address is "host" or "host:port". The identity must outlive the link.
+    ServerLink(const Identity* identity, std::string address, std::string userName, KeyCheck keyCheck);
+    ~ServerLink();
+
+    void Update();
+    bool IsConnected() const { return mState == State::Connected; }
+    // Whether the link is down and it is not worth waiting for it.
+    bool IsDown() const { return mHasFailed && !IsConnected(); }
+    // A descriptor that becomes readable when Update has work, or -1.
+    int GetSocket() const { return mHost ? mHost->socket : -1; }
+
+    // Only while connected. The callback runs in a later Update.
+    void Send(const Request& request, Callback callback);
+
+private:
+    enum class State { Waiting, Connecting, Authenticating, Connected };
+
+    void Connect();
+    bool HandleEvent(const ENetEvent& event);
+    bool Receive(std::string_view packet);
+    void Disconnect();
+
+    const Identity* mIdentity;
+    std::string mAddress;
+    std::string mUserName;
+    KeyCheck mKeyCheck;
+
+    State mState = State::Waiting;
+    bool mHasFailed = false;
+    Clock::time_point mDeadline; // for the next attempt while waiting, and otherwise for the next response
+    Clock::duration mRetryDelay;
+    HostPointer mHost;
+    ENetPeer* mPeer = nullptr;
+    std::optional<Session> mSession;
+    std::deque<Callback> mCallbacks; // in the order of the requests
+};
+
+} // namespace host::online
