@@ -237,6 +237,13 @@ bool KZAuraPropertyBag::Serialize(KZSerializeContext* context, KZStream* stream,
         return true;
 
     ProcessNewAuras();
+    if (!isWriting) { // The stored auras replace those that the owner has just given itself.
+        for (KZAura* aura : std::exchange(mAuras, {})) {
+            if (aura)
+                aura->StopAttachedEffects();
+            gpObjectManager->AddToDeleteList(aura);
+        }
+    }
     if (!serialize(&mAuras))
         return false;
     if (version < 3) { // had a list of its own for some auras

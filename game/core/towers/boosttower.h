@@ -50,9 +50,12 @@ public:
     void FixedUpdate(f32 deltaTime) override;
     void Update(f32 deltaTime) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
 private:
+    bool SetDescription(BoostTowerDescription* description);
     void CreateBoostBlock();
+    void ShowBoostBlock(bool show);
     void SetState(BoostTowerState state);
     void Remove();
 

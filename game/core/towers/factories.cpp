@@ -1,3 +1,8 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/core/towers/boosttower.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
 
-void InstallTowerFactories() {}
+void InstallTowerFactories() {
+    KZClassTypes::InstallFactories<Tower, BoostTower, TowerSystem>();
+}

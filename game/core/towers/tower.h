@@ -10,6 +10,7 @@
 #include "engine/assets/kzassetreference.h"
 #include "engine/core/kzgameobject3d.h"
 #include "engine/math/kzrandom.h"
+#include "engine/math/kzshapes.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/towers/towertracer.h"
@@ -29,7 +30,7 @@ enum class TowerEventKind : i32 { Default = -1, MobHit = 1, Idle = 2, ShieldHit 
 
 class Tower : public KZGameObject3D {
 public:
-    using DebugBoxes = KZArray<std::pair<KZVector3, KZVector3>>;
+    using DebugBoxes = KZArray<KZBoundingBox>;
 
     Tower();
     ~Tower() override;
@@ -125,9 +126,10 @@ private:
     void ShowOwnersColors();
     void CreateBeam();
     u32 CreateControllers();
+    void EnableControllers(bool enabled);
     void SetState(TowerState state);
     void OnDeployed();
-    void UpdateDeployed(f32 seconds);
+    void UpdateState(f32 seconds);
     void CompleteRetraction();
 
     // towerrecord.cpp
@@ -146,8 +148,12 @@ private:
     bool TurnYaw(const KZVector3& goal, f32 step);
     bool TurnPitch(const KZVector3& goal, f32 step);
     bool IsPointInFiringArc(const KZVector3& point, f32 cosineLimit) const;
+    void ComputeAimLimits();
     void CaptureRestAimPoint();
     void DrawIdleLockOnTime();
+
+    // towersight.cpp
+    bool CanSee(const KZVector3& point);
 
     // toweranimation.cpp
     KZGrannyAnimationController* GetAnimationController() const;
@@ -163,7 +169,8 @@ private:
     LoopingEffectsController* GetLoop(TowerEventKind kind);
     KZMessageData_MsgResults* GetResults(TowerEventKind kind);
     void OnSoundPlayed(u64 sound, const KZMessageData_MsgResults& results);
-    void OnParticleSpawned(KZTypedClass* particle, const KZMessageData_MsgResults& results);
+    void OnParticleSpawned(KZTypedClass* instance, const KZMessageData_MsgResults& results);
+    bool PiercesShields();
     KZVector3 GetBeamEndPoint(const KZVector3& from, const KZVector3& to);
     void RequestTracerBurst();
     void UpdateTracers(f32 seconds);

@@ -14,6 +14,9 @@ struct TowerTracer {
     KZVector3 mDirection;
     f32 mLength = 0.0f;
 
+    // The step is the distance of one update. The phase, from 0 to 1, says how much of it is flown at once.
+    void Start(const KZVector3& from, const KZVector3& to, f32 step, f32 phase);
+    void Advance(f32 step);
     KZVector3 GetPoint(f32 progress) const { return mStart + mDirection * (progress * mLength); }
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
 };

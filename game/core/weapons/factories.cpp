@@ -1,3 +1,7 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/core/weapons/projectile.h"
+#include "game/core/weapons/specialweapon.h"
 
-void InstallWeaponFactories() {}
+void InstallWeaponFactories() {
+    KZClassTypes::InstallFactories<Projectile, SpecialWeapon>();
+}

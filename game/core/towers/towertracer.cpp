@@ -1,0 +1,29 @@
+#include "game/core/towers/towertracer.h"
+
+#include "game/core/weapons/serializeall.h"
+
+#include <algorithm>
+
+void TowerTracer::Start(const KZVector3& from, const KZVector3& to, f32 step, f32 phase) {
+    mStart = from;
+    mDirection = (to - from).GetNormalized();
+    mLength = (to - from).Length();
+    mProgress = 0.0f;
+    Advance(step);
+    mProgress = KZClamp(mProgressPerStep * phase, 0.1f, 1.0f);
+}
+
+void TowerTracer::Advance(f32 step) {
+    mStep = step;
+    mProgressPerStep = mLength > 0.0f && step > 0.0f ? step / mLength : 1.0f;
+    mPreviousProgress = mProgress;
+    mProgress = std::min(mProgress + mProgressPerStep, 1.0f);
+    mActive = mPreviousProgress < 0.999f;
+}
+
+bool TowerTracer::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    u32 version = 1;
+    return SerializeAll(context, stream, isWriting, version) &&
+           (version != 1 || SerializeAll(context, stream, isWriting, mActive, mBone, mStep, mPreviousProgress,
+                                         mProgress, mProgressPerStep, mStart, mDirection, mLength));
+}
