@@ -66,3 +66,9 @@ QuadVaryings QuadVertex(float3 position : POSITION, float2 uv : TEXCOORD0) {
     v.screen = position.xy;
     return v;
 }
+
+// A texel of the distortion target as an offset. A half means none, but eight bits store it as 127 or as 128.
+float2 ToOffset(float2 texel) {
+    float2 offset = texel * 2 - 1;
+    return sign(offset) * max(abs(offset) - 1.01 / 255, 0);
+}

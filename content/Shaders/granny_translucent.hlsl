@@ -27,7 +27,7 @@ float4 MarkPixel(MarkVaryings v) : SV_Target0 {
 // A body of glass shows at its edges, and bends what lies behind it.
 float4 GlassPixel(ModelVaryings v) : SV_Target0 {
     float facing = abs(dot(normalize(v.normal), normalize(gCameraPosition - v.world)));
-    float edge = pow(1 - facing, 2);
+    float edge = saturate(1 - facing) * saturate(1 - facing);
     return float4(lerp(ToLinear(SAMPLE(gSamplerDiffuse, v.uv).rgb), 1, 0.5), 0.08 + 0.5 * edge);
 }
 

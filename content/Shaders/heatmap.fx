@@ -55,7 +55,8 @@ float4 HeatPixel(Varyings v) : SV_Target0 {
 
 float4 RangePixel(Varyings v) : SV_Target0 {
     float inside = gTowerRange - length(v.world - gTowerPos);
-    float edge = smoothstep(0, gTowerRingFeather, inside) *
-                 (1 - smoothstep(gTowerRingThickness, gTowerRingThickness + gTowerRingFeather, inside));
+    float feather = max(gTowerRingFeather, 0.001); // smoothstep is undefined between equal edges
+    float edge = smoothstep(0, feather, inside) *
+                 (1 - smoothstep(gTowerRingThickness, gTowerRingThickness + feather, inside));
     return float4(ToLinear(gTowerRingColor), max(edge, inside > 0 ? gTowerRingInnerAlpha : 0));
 }

@@ -54,6 +54,8 @@ float4 DownsamplePixel(QuadVaryings v) : SV_Target0 {
 // Little of what is dark, much of what is bright: two straight lines that meet at the threshold.
 float4 HighpassPixel(QuadVaryings v) : SV_Target0 {
     float3 light = Downsample(v.uv) * gExposure;
+    if (any(isnan(light)) || any(isinf(light))) // the blur would spread one such pixel over the picture
+        light = 0;
     float brightest = max(max(light.r, light.g), max(light.b, 0.0001));
     float shown = max(brightest * gBloomLowScale, brightest * gBloomHighScale + gBloomHighBias);
     return float4(light * (min(shown, 3) / brightest), 1);
@@ -76,7 +78,7 @@ float4 WiderPixel(QuadVaryings v) : SV_Target0 {
 float4 FinalPixel(QuadVaryings v) : SV_Target0 {
     float2 uv = v.uv;
 #if DISTORTION
-    uv += (SAMPLE_LEVEL(gSamplerDistortion, uv, 0).rg * 2 - 1) * gDistortionScale;
+    uv += ToOffset(SAMPLE_LEVEL(gSamplerDistortion, uv, 0).rg) * gDistortionScale;
 #endif
     float3 light = SAMPLE_LEVEL(gSamplerBaseLight, uv, 0).rgb * gExposure;
 #if BLOOM

@@ -20,6 +20,6 @@ cbuffer DistortionConstants : register(b2) {
 };
 
 float4 BentPixel(QuadVaryings v) : SV_Target0 {
-    float2 offset = SAMPLE_LEVEL(gSamplerDistortion, v.uv, 0).rg * 2 - 1;
+    float2 offset = ToOffset(SAMPLE_LEVEL(gSamplerDistortion, v.uv, 0).rg);
     return SAMPLE_LEVEL(gSamplerBase, v.uv + offset * gDistortionScale, 0);
 }

@@ -132,6 +132,7 @@ void KZAllocTopLevel::Free(void* block, u32 flags, const char* sourceFile, u32 l
 // The aligned block lies inside a larger one, whose address stands just before it.
 void* KZAllocTopLevel::AllocateAligned(std::size_t size, std::size_t alignment, u32 flags,
                                        const char* sourceFile, u32 line) {
+    alignment = std::max(alignment, sizeof(void*)); // the block's own address is kept just before the result
     void* block = Allocate(size + alignment, flags, sourceFile, line);
     if (!block)
         return nullptr;

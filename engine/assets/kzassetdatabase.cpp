@@ -5,6 +5,8 @@
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzwildcard.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr u32 cRadVersion = 1;
@@ -93,6 +95,50 @@ u32 KZAssetManager::AddRadEntry(const KZFileName& fileName, const KZClassType* t
     return cNoRadId;
 }
 
+// Takes away the entries whose dependencies have all been taken away. What remains is in a cycle or needs one.
+void KZAssetManager::MarkDependencyCycles() {
+    const u32 count = mNumRadEntries;
+    KZArray<u32> numOpen(count);
+    KZArray<KZArray<u32>> users(count);
+    KZArray<u32> free;
+    for (u32 id = 0; id < count; ++id) {
+        for (const u32 dependency : mRadEntries[id].mDependencies) {
+            if (dependency < count) {
+                users[dependency].push_back(id);
+                ++numOpen[id];
+            }
+        }
+        if (numOpen[id] == 0)
+            free.push_back(id);
+    }
+    for (size_t i = 0; i < free.size(); ++i) {
+        for (const u32 user : users[free[i]]) {
+            if (--numOpen[user] == 0)
+                free.push_back(user);
+        }
+    }
+    for (u32 id = 0; id < count; ++id) {
+        if (numOpen[id] > 0) {
+            mRadEntries[id].mHasCycle = true;
+            mRadEntries[id].mDependencies.clear(); // or they would hold each other for ever
+        }
+    }
+}
+
+// Directly or through others. Every entry counts as depending on itself.
+bool KZAssetManager::DependsOn(u32 id, u32 other) const {
+    KZArray<u8> isSeen(mNumRadEntries);
+    for (KZArray<u32> open = {id}; !open.empty();) {
+        const u32 next = open.back();
+        open.pop_back();
+        if (next == other)
+            return true;
+        if (next < isSeen.size() && !std::exchange(isSeen[next], true))
+            std::ranges::copy(GetDependencies(next), std::back_inserter(open));
+    }
+    return false;
+}
+
 KZAssetManager::RadEntry* KZAssetManager::GetRADEntry(u32 id) const {
     const u32 count = mNumRadEntries;
     return KZ_ASSERT(id < count, "Invalid RAD id: %d >= %d", id, count) ? &mRadEntries[id] : nullptr;
@@ -111,6 +157,12 @@ void KZAssetManager::SetDependencies(u32 id, KZArray<u32> dependencies) {
     RadEntry* entry = GetRADEntry(id);
     if (!entry)
         return;
+    if (std::ranges::any_of(dependencies, [&](u32 dependency) { return DependsOn(dependency, id); })) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "The new dependencies of %s would form a cycle, so it keeps its old ones.",
+                    entry->mFileName.GetUtf8Ptr());
+        return;
+    }
     const KZAsset* asset = entry->mAsset;
     const bool inUse = asset && asset->GetRefCount() > 0;
     if (inUse) {
@@ -187,6 +239,13 @@ void KZAssetManager::UpdateRadEntry(const KZFileName& fileName, u32 classHash,
     if (!KZ_ASSERT(count == subAssetClassHashes.size(),
                    "Invalid params passed to UpdateRadEntry! The sub asset lists need to be the same size!"))
         return;
+    const auto isSafe = [](const KZFileName& name) { return name.IsSafeRelative(); };
+    if (!isSafe(fileName) || !std::ranges::all_of(subAssetNames, isSafe)) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "Refused the RAD entry for %s: it names a file outside the asset folder.",
+                    fileName.GetUtf8Ptr());
+        return;
+    }
     KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Info,
                 "Updating the RAD entry for %s. We are giving it %d dependencies.", fileName.GetUtf8Ptr(),
                 count);

@@ -53,6 +53,7 @@ u32 KZAssetManager::Initialize(const KZManagerInitParams* params) {
     const u32 typeHash = KZManager::Initialize(params);
     mFileLoader->Initialize();
     const bool hasRad = KZ_ASSERT(ReadRad(), "We failed to load the RAD!");
+    MarkDependencyCycles();
     MountPackFiles(KZFileName(), false);
     if (!hasRad && FindAssetId(gGlobalSettingsPath) == cNoRadId) // there would be an empty window for ever
         gpGameManager->SetFatalError(KZFatalError::DamagedGameData);

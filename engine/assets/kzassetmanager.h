@@ -113,6 +113,7 @@ private:
         const KZClassType* mClassType = nullptr;
         KZArray<u32> mDependencies; // must be loaded before this one is parsed
         bool mInDocumentsFolder = false;
+        bool mHasCycle = false;                // among its dependencies, so it can never load
         std::atomic<KZAsset*> mAsset{nullptr}; // while one exists
         KZArray<KZSafePtr<KZAssetLoader>> mWaitingLoaders;
         bool mIsActive = false; // in mActiveIds
@@ -130,6 +131,8 @@ private:
     bool ReadRad();
     u32 AddRadEntry(const KZFileName& fileName, const KZClassType* type, KZArray<u32> dependencies = {},
                     bool inDocumentsFolder = false);
+    void MarkDependencyCycles();
+    bool DependsOn(u32 id, u32 other) const;
     RadEntry* GetRADEntry(u32 id) const;
     KZArray<u32> GetDependencies(u32 id) const;
     void SetDependencies(u32 id, KZArray<u32> dependencies);

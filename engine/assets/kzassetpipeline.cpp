@@ -18,6 +18,11 @@ namespace {
 
 constexpr f64 cSecondsPerPass = 0.05;
 
+bool HasFinished(const KZAsset& asset) {
+    const KZAssetState state = asset.GetState();
+    return state == KZAssetState::Loaded || state == KZAssetState::Failed;
+}
+
 } // namespace
 
 KZAsset* KZAssetManager::RequestAsset(const KZFileName& fileName, KZAssetLoader* loader, u16 priority,
@@ -132,6 +137,12 @@ KZAsset* KZAssetManager::GetLoadedAsset(const KZFileName& fileName, bool reportE
 
 void KZAssetManager::BeginAssetLoad(KZAsset* asset) {
     const char* name = asset->GetFileName().GetUtf8Ptr();
+    if (mRadEntries[asset->mRadId].mHasCycle) {
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "Failed to load an asset (its dependencies form a cycle): %s", name);
+        asset->SetState(KZAssetState::Failed);
+        return;
+    }
     auto* pack = dynamic_cast<KZPackFileAsset*>(asset);
     if (pack && !AdmitPack(pack)) {
         asset->SetState(KZAssetState::WaitingForPackMemory);
@@ -175,7 +186,8 @@ void KZAssetManager::Update(f32) {
     for (const u32 id : completed) {
         RadEntry& entry = mRadEntries[id];
         KZAsset* asset = entry.mAsset;
-        if (!asset)
+        // The finished asset may have died since, and a new one be on its way. Its loaders are told later.
+        if (!asset || !HasFinished(*asset))
             continue;
         KZArray<KZSafePtr<KZAssetLoader>> loaders;
         {
@@ -248,11 +260,13 @@ bool KZAssetManager::Advance(u32 id) {
                 }
             }
         }
-        if (asset->GetState() != KZAssetState::Loaded && asset->GetState() != KZAssetState::Failed)
+        if (!HasFinished(*asset))
             return false;
         ReleasePack(asset);
     }
     KZScopedLock lock(mLock);
+    if (entry.mAsset != asset) // another job has requested it anew in the meantime
+        return false;
     entry.mIsActive = false;
     if (asset && !entry.mWaitingLoaders.empty())
         mCompletedRadIds.push_back(id);
@@ -328,7 +342,7 @@ void KZAssetManager::StartPendingReloads() {
         KZAsset* asset = mRadEntries[id].mAsset;
         if (!asset)
             continue;
-        const bool isReady = asset->IsLoaded() || asset->GetState() == KZAssetState::Failed;
+        const bool isReady = HasFinished(*asset);
         {
             KZScopedLock lock(mLock);
             if (isReady)
@@ -337,6 +351,7 @@ void KZAssetManager::StartPendingReloads() {
                 mReloadRequests.push_back(id);
         }
         if (isReady) {
+            ReleasePack(asset); // the first load may have ended only in this frame
             asset->mReloading = true;
             asset->mLoadSucceeded = true;
             BeginAssetLoad(asset);

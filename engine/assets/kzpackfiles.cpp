@@ -66,7 +66,8 @@ bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
         u64 offset = 0;
         for (u32 i = 0; i < numFiles; ++i) {
             KZString name;
-            if (!stream.ReadString(&name) || (hasRadEntries && !ReadPackedRadEntry(&stream, name)))
+            if (!stream.ReadString(&name) || !KZFileName(name).IsSafeRelative() ||
+                (hasRadEntries && !ReadPackedRadEntry(&stream, name)))
                 return false;
             PackedFile file{packId, static_cast<u32>(offset)};
             if (!stream.ReadU32(&file.mPackedSize) || !stream.ReadU32(&file.mUnpackedSize) ||

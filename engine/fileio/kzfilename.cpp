@@ -118,7 +118,8 @@ void KZFileName::MakeRelativeTo(const KZFileName& folder) {
 
 bool KZFileName::IsSafeRelative() const {
     const std::string_view name = GetView();
-    if (name.empty() || name[0] == '\\' || name[0] == '/' || name.find(':') != std::string_view::npos)
+    if (name.empty() || name[0] == '\\' || name[0] == '/' || name.find(':') != name.npos ||
+        name.find('\0') != name.npos)
         return false;
     const std::vector<std::string_view> parts = Split(name);
     return std::find(parts.begin(), parts.end(), "..") == parts.end();

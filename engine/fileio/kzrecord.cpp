@@ -203,8 +203,9 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
         KZTypedClass* known = context->mObjects[number];
         const bool fits = known && known->IsA(type.mClass);
         type.mSetObject(member, fits ? known : nullptr);
-        return KZ_ASSERT(
-            fits, "Serialized object did not survive the cast to it's presumed type ( from %s. )", name);
+        KZ_ASSERT(fits || context->mIsUntrusted,
+                  "Serialized object did not survive the cast to it's presumed type ( from %s. )", name);
+        return fits;
     }
     context->mObjects.push_back(nullptr);
 
@@ -217,8 +218,9 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
                   "Tried to serialize an object of a different type into a pointer ( from %s. )", name);
     } else {
         object = MayHold(type.mClass, typeHash) ? CreateSerializableByTypeHash(typeHash) : nullptr;
-        if (!KZ_ASSERT(object, "Failed to create a serialized type class from %s ( type %d )", name,
-                       typeHash))
+        KZ_ASSERT(object || context->mIsUntrusted,
+                  "Failed to create a serialized type class from %s ( type %d )", name, typeHash);
+        if (!object)
             return false;
         type.mSetObject(member, object);
     }
@@ -452,11 +454,16 @@ bool KZSerializable::SerializeMemberByName(KZSerializeContext* context, const KZ
     if (!member)
         return false;
     void* address = GetAddress(this, *member);
-    if (first.size() < text.size())
-        return SerializePart(*member->mType, context, KZString(text.substr(first.size() + 1)), stream,
-                             isWriting, address);
-    const bool ok = KZSerializeStored(*member->mType, context, stream, isWriting, address);
-    OnMemberSerialized(context, name, address, isWriting, ok);
+    bool ok = false;
+    if (first.size() < text.size()) {
+        ok = SerializePart(*member->mType, context, KZString(text.substr(first.size() + 1)), stream,
+                           isWriting, address);
+    } else {
+        ok = KZSerializeStored(*member->mType, context, stream, isWriting, address);
+        OnMemberSerialized(context, name, address, isWriting, ok);
+    }
+    if (ok && !isWriting && context)
+        context->AddCompleted(this); // what the record derives from its members is stale now
     return ok;
 }
 

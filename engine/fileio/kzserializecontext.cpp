@@ -4,6 +4,20 @@
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
+#include <random>
+
+namespace {
+
+// Keys come from files and peers. The seed is secret, so nobody can choose keys that all share one slot.
+u64 HashKey(u64 key) {
+    static const u64 seed = u64{std::random_device()()} << 32 | std::random_device()();
+    key ^= seed;
+    key = (key ^ key >> 30) * 0xBF58476D1CE4E5B9ull;
+    key = (key ^ key >> 27) * 0x94D049BB133111EBull;
+    return key ^ key >> 31;
+}
+
+} // namespace
 
 u32 KZKeyNumbers::GetNumber(u64 key, bool* isNew) {
     for (u32 i = 0; i < mNumFew; ++i) {
@@ -20,7 +34,7 @@ u32 KZKeyNumbers::GetNumber(u64 key, bool* isNew) {
 
     const auto findSlot = [this](u64 wanted) {
         const u64 mask = mSlots.size() - 1;
-        u64 slot = (wanted * 0x9E3779B97F4A7C15ull >> 32) & mask;
+        u64 slot = HashKey(wanted) & mask;
         while (mSlots[slot] && mMore[mSlots[slot] - 1] != wanted)
             slot = (slot + 1) & mask;
         return slot;
@@ -73,15 +87,19 @@ bool KZSerializeContext::SerializeObject(KZSerializeContext* context, KZStream* 
         return true;
     const char* name = context->mStreamName.GetUtf8Ptr();
     bool ok = object->PreSerialize(context, isWriting);
-    KZ_ASSERT(ok, "An object failed to PreSerialize! \"%s\"", name);
+    KZ_ASSERT(ok || context->mIsUntrusted, "An object failed to PreSerialize! \"%s\"", name);
     ok = ok && object->Serialize(context, stream, isWriting);
-    KZ_ASSERT(ok, "An object failed to Serialize! \"%s\"", name);
+    KZ_ASSERT(ok || context->mIsUntrusted, "An object failed to Serialize! \"%s\"", name);
     ok = ok && object->PostSerialize(context, isWriting);
-    KZ_ASSERT(ok, "An object failed to PostSerialize! \"%s\"", name);
-    bool isNew;
+    KZ_ASSERT(ok || context->mIsUntrusted, "An object failed to PostSerialize! \"%s\"", name);
     if (ok)
-        context->mCompleted.GetNumber(reinterpret_cast<u64>(object), &isNew);
+        context->AddCompleted(object);
     return ok;
+}
+
+void KZSerializeContext::AddCompleted(KZSerializable* object) {
+    bool isNew;
+    mCompleted.GetNumber(reinterpret_cast<u64>(object), &isNew);
 }
 
 bool KZSerializeContext::PostSerialize(bool isWriting) {

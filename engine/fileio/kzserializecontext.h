@@ -44,6 +44,9 @@ public:
     static bool SerializeObject(KZSerializeContext* context, KZStream* stream, bool isWriting,
                                 KZSerializable* object);
 
+    // Adds the object to those that get OnSerializeComplete when the pass ends.
+    void AddCompleted(KZSerializable* object);
+
     // Ends the pass: OnSerializeComplete of every object in order, up to the first that fails.
     bool PostSerialize(bool isWriting);
 
@@ -51,7 +54,8 @@ public:
     void Reset();
 
     KZTypedClass* mpOwner = nullptr;
-    KZString mStreamName; // for messages
+    KZString mStreamName;      // for messages
+    bool mIsUntrusted = false; // from a stranger: bad data fails the read without an assertion
     bool mSwapBytes = false;
     bool mSkippedBlock = false; // of another version or layout
 

@@ -23,8 +23,10 @@ u8* AllocateBytes(u64 size, KZAllocationCategory category) {
 int OpenForReading(const KZFileName& fileName) {
     std::string path(fileName.GetView());
     std::replace(path.begin(), path.end(), '\\', '/');
-    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    return file >= 0 ? file : open(KZFile::GetNativeName(fileName).c_str(), O_RDONLY | O_CLOEXEC);
+    constexpr int cFlags =
+        O_RDONLY | O_CLOEXEC | O_NONBLOCK; // opening a named pipe must not wait for a writer
+    const int file = open(path.c_str(), cFlags);
+    return file >= 0 ? file : open(KZFile::GetNativeName(fileName).c_str(), cFlags);
 }
 
 bool ReadAll(int file, u8* data, u64 size) {
@@ -252,6 +254,7 @@ bool KZStream::Close() {
 
     bool ok = Flush();
     OutputFile& output = *mpOutput;
+    ok = ok && fsync(output.mFile) == 0; // or a power cut could leave the new name on an empty file
     ok = close(output.mFile) == 0 && ok;
     output.mFile = -1;
     ok = ok && rename(output.mPart.c_str(), output.mTarget.c_str()) == 0;

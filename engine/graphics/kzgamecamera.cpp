@@ -20,7 +20,10 @@ KZMatrix44 MakeProjection(f32 fieldOfView, f32 aspectRatio, f32 nearDistance, f3
 }
 
 const KZGraphicsSettings& GetSettings() {
-    return gGlobalSettings.load()->GetEngineSettings()->mGraphicsSettings;
+    static const KZGraphicsSettings cDefaults;
+    const KZEngineSettings* settings =
+        gGlobalSettings ? gGlobalSettings.load()->GetEngineSettings() : nullptr;
+    return settings ? settings->mGraphicsSettings : cDefaults;
 }
 
 } // namespace

@@ -85,6 +85,11 @@ public:
     void RegisterEndFrameDrawable(KZDrawable* drawable);
     // Null until it has loaded.
     KZEffect* GetEffect(KZStandardEffect effect) const;
+    // Makes the next drawn frame link the shaders of all standard effects. Call it while a level loads, so that
+    // play does not stall when an effect first appears.
+    void RequestShaderLinking() { mIsLinkingRequested = true; }
+    // On the render thread. Returns false if any shaders do not link.
+    bool LinkShaders();
 
     // On the render thread.
     const KZFullScreenQuad& GetFullScreenQuad() const { return mFullScreenQuad; }
@@ -219,6 +224,7 @@ private:
 
     // As of the last End Frame, for the Render job.
     bool mCanDraw = false;
+    std::atomic<bool> mIsLinkingRequested = false;
     bool mAreParticlesLoaded = false;
     bool mIsScreenshotWanted = false;
 

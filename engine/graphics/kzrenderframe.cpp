@@ -1,5 +1,6 @@
 // The graphics manager's frame: what changes between two frames, and the Render job.
 
+#include "engine/graphics/effectsframework/kzeffect.h"
 #include "engine/graphics/kzenginesettings.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
@@ -141,10 +142,21 @@ void KZGraphicsManager::RenderFrame() {
             return;
         mPlaybackFrame = 0;
     }
+    if (mIsLinkingRequested.exchange(false))
+        LinkShaders();
     gpLightManager->PreRender();
     gpParticleSystem->PreRender();
     RenderScreenSegments();
     gpGraphicsDevice->Present();
+}
+
+bool KZGraphicsManager::LinkShaders() {
+    bool isLinked = true;
+    for (u32 i = 0; i < cNumStandardEffects; ++i) {
+        if (const KZEffect* effect = GetEffect(static_cast<KZStandardEffect>(i)))
+            isLinked = effect->LinkShaders(mImmediateContext) && isLinked;
+    }
+    return isLinked;
 }
 
 // The game goes on at its pace when there is nothing to be drawn.

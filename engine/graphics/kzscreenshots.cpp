@@ -9,7 +9,8 @@
 #include <algorithm>
 
 void KZGraphicsManager::TakeScreenshot(const KZString& prefix) {
-    if (!gpCommandLineArgs->IsSpecified(KZOption::HiRes)) {
+    if (!gpCommandLineArgs->IsSpecified(KZOption::HiRes) ||
+        gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer)) { // which can only draw into the window
         gpGraphicsDevice->TakeScreenshot(prefix);
         return;
     }

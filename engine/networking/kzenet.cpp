@@ -96,20 +96,29 @@ public:
                (IsConnected() && Warn("FKZENetConnection::SendReliableString failed"));
     }
     u32 GetNumWaitingPackets() const override {
-        return mPeer ? static_cast<u32>(enet_list_size(&mPeer->outgoingCommands) +
-                                        enet_list_size(&mPeer->sentReliableCommands))
-                     : 0;
+        if (!mPeer)
+            return 0;
+        size_t count =
+            enet_list_size(&mPeer->outgoingCommands) + enet_list_size(&mPeer->sentReliableCommands);
+#if ENET_VERSION >= ENET_VERSION_CREATE(1, 3, 18)
+        count += enet_list_size(&mPeer->outgoingSendReliableCommands);
+#endif
+        return static_cast<u32>(count);
     }
 
     KZString GetName() const override {
         return KZFormat("%s:%d", GetIPText(mAddress).GetUtf8Ptr(), mAddress.port);
     }
-    u32 GetRemoteAddress() const override { return mAddress.host; }
+    u32 GetRemoteAddress() const override {
+        return mAddress.host;
+    }
 
     KZ_MEMORY(Networking);
 
 private:
-    bool IsConnected() const { return mPeer && mPeer->state == ENET_PEER_STATE_CONNECTED; }
+    bool IsConnected() const {
+        return mPeer && mPeer->state == ENET_PEER_STATE_CONNECTED;
+    }
     bool Send(u8 channel, const void* data, u32 size, u32 flags) {
         ENetPacket* packet = mPeer ? enet_packet_create(data, size, flags) : nullptr;
         if (!packet)

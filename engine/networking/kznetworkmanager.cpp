@@ -244,6 +244,7 @@ void KZNetworkManager::DispatchReceivedMessage(const KZNetworkEvent& event) {
     if (!data || !data->IsNetworkMessage())
         return drop("Received a message that has no network data.");
     KZSerializeContext context("a network message");
+    context.mIsUntrusted = true;
     if (!data->Serialize(&context, &stream, false) || context.mSkippedBlock || stream.GetBytesLeft() > 0)
         return drop("Deserializing a network message failed.");
     KZMessageData_NetworkBase* payload = data->GetNetworkData();

@@ -5,6 +5,7 @@
 //         width = gpCommandLineArgs->GetInt(KZOption::WindowSize, 0);
 // Any thread may read and set them.
 
+#include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/kzcriticalsection.h"
 #include "engine/utilities/kzstring.h"
 
@@ -108,6 +109,10 @@ public:
 
     KZString GetCommandLineText() const;
 
+    // Logs the unknown options and wrong values that Initialize found. The log is opened later than that.
+    void LogFaults() const;
+    static void PrintHelp();
+
 private:
     static constexpr u32 cMostParameters = 4;
     struct Option {
@@ -121,6 +126,7 @@ private:
     mutable KZCriticalSection mLock{"KZCommandLineArgs"};
     Option mOptions[cOptionCount];
     KZString mText;
+    KZArray<KZString> mFaults;
 };
 
 extern KZCommandLineArgs* const gpCommandLineArgs;

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr u32 cClearAll = cClearColor | cClearDepth | cClearStencil;
+constexpr KZColor cNothing = {0, 0, 0, 0}; // for targets that hold data, not the picture
 constexpr u32 cSRGB = cSampleSRGB | cRenderSRGB;
 
 KZRef<KZTexture> CreateDepthTexture(KZTextureType type, u32 width, u32 height, const char* name) {
@@ -86,12 +87,14 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
         KZRenderPass* normals = add(KZPass::DepthNormal);
         normals->mColorTargets = {{KZTextureFormat::RGBA8}};
         normals->mClearFlags = cClearAll;
+        normals->mClearColor = cNothing;
         normals->mCopiesDepth = true;
     } else if (mode == KZRenderMode::DeferredShading) {
         KZRenderPass* materials = add(KZPass::SolidGeometry);
         materials->mColorTargets = {
             {KZTextureFormat::RGBA8, cSRGB}, {KZTextureFormat::RGBA8}, {KZTextureFormat::RGBA8, cSRGB}};
         materials->mClearFlags = cClearAll;
+        materials->mClearColor = cNothing;
         materials->mCopiesDepth = true;
     }
 
@@ -107,6 +110,7 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
         KZRenderPass* lights = add(KZPass::GBufferAccumulation);
         lights->mColorTargets = {{KZTextureFormat::R11G11B10Float}};
         lights->mClearFlags = cClearColor;
+        lights->mClearColor = cNothing;
     }
     if (mode != KZRenderMode::DeferredShading) {
         auto* solids = AddPass(renderContext, new KZRenderPassForwardShading(KZPass::SolidGeometry));

@@ -62,6 +62,10 @@ public:
     virtual void SetTexture(u32 slot, const TextureViewRef& view) = 0;
     virtual void SetSampler(u32 slot, const SamplerRef& sampler) = 0;
 
+    // Links the shaders that are set, which the first draw with them would otherwise do. Only the immediate
+    // context can; it returns false if they do not link.
+    virtual bool LinkShaders() { return true; }
+
     virtual void Draw(u32 vertexCount, u32 firstVertex) = 0;
     virtual void DrawIndexed(u32 indexCount, u32 firstIndex) = 0;
     virtual void DrawInstanced(u32 vertexCount, u32 instanceCount) = 0;

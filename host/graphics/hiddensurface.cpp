@@ -26,16 +26,22 @@ public:
             *error = "EGL offers no display with OpenGL";
             return false;
         }
-        const EGLint attributes[] = {EGL_CONTEXT_MAJOR_VERSION,
-                                     4,
-                                     EGL_CONTEXT_MINOR_VERSION,
-                                     5,
-                                     EGL_CONTEXT_OPENGL_PROFILE_MASK,
-                                     EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT,
-                                     EGL_CONTEXT_OPENGL_DEBUG,
-                                     debug,
-                                     EGL_NONE};
-        mContext = eglCreateContext(mDisplay, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
+        for (const EGLint isRobust : {EGL_TRUE, EGL_FALSE}) { // not all drivers have robust contexts
+            const EGLint attributes[] = {EGL_CONTEXT_MAJOR_VERSION,
+                                         4,
+                                         EGL_CONTEXT_MINOR_VERSION,
+                                         5,
+                                         EGL_CONTEXT_OPENGL_PROFILE_MASK,
+                                         EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT,
+                                         EGL_CONTEXT_OPENGL_DEBUG,
+                                         debug,
+                                         EGL_CONTEXT_OPENGL_ROBUST_ACCESS,
+                                         isRobust,
+                                         EGL_NONE};
+            mContext = eglCreateContext(mDisplay, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
+            if (mContext != EGL_NO_CONTEXT)
+                break;
+        }
         if (mContext == EGL_NO_CONTEXT ||
             !eglMakeCurrent(mDisplay, EGL_NO_SURFACE, EGL_NO_SURFACE, mContext)) {
             *error = "there is no OpenGL 4.5";

@@ -29,6 +29,7 @@ public:
     void SetStructuredBuffer(u32 slot, const BufferRef& buffer) override;
     void SetTexture(u32 slot, const TextureViewRef& view) override;
     void SetSampler(u32 slot, const SamplerRef& sampler) override;
+    bool LinkShaders() override { return LinkProgram() != 0; }
     void Draw(u32 vertexCount, u32 firstVertex) override;
     void DrawIndexed(u32 indexCount, u32 firstIndex) override;
     void DrawInstanced(u32 vertexCount, u32 instanceCount) override;

@@ -31,7 +31,7 @@ const Handle& Buffer::GetHandle() {
     glCreateBuffers(1, &mHandle.name);
     glNamedBufferStorage(mHandle.name, mDescription.size, mData.data(),
                          mDescription.isStatic ? 0 : GL_DYNAMIC_STORAGE_BIT | GL_MAP_WRITE_BIT);
-    mData = {};
+    mData = std::vector<u8>(); // which also frees the memory
     return mHandle;
 }
 
@@ -95,7 +95,7 @@ const Handle& Texture::GetHandle() {
             offset += size;
         }
     }
-    mData = {};
+    mData = std::vector<u8>(); // which also frees the memory
     return mHandle;
 }
 

@@ -12,6 +12,8 @@ extern "C" int MoviesScriptIsOverdue(void* machine) {
     return static_cast<Machine*>(machine)->IsOverdue();
 }
 
+#include <malloc.h>
+
 namespace host::movies {
 
 namespace {
@@ -77,13 +79,36 @@ std::string KeepScriptLines(std::string_view trace) {
 } // namespace
 
 Machine::Machine(Stage& stage, std::shared_ptr<Log> log) : mStage(stage), mLog(std::move(log)) {
-    mContext = duk_create_heap(nullptr, nullptr, nullptr, this, HandleFatalError);
+    mContext = duk_create_heap(
+        [](void* machine, duk_size_t size) {
+            return static_cast<Machine*>(machine)->Reallocate(nullptr, size);
+        },
+        [](void* machine, void* block, duk_size_t size) {
+            return static_cast<Machine*>(machine)->Reallocate(block, size);
+        },
+        [](void* machine, void* block) { static_cast<Machine*>(machine)->Reallocate(block, 0); }, this,
+        HandleFatalError);
     Run([&] {
         duk_push_heap_stash(mContext);
         duk_push_array(mContext);
         duk_put_prop_literal(mContext, -2, HIDDEN_REFERENCES);
         duk_pop(mContext);
     });
+}
+
+// Refusing a block makes the interpreter throw an error in the script that wanted it.
+void* Machine::Reallocate(void* block, size_t size) {
+    constexpr size_t cMostBytes = 256 << 20;
+    const size_t others = mAllocatedBytes - malloc_usable_size(block);
+    if (size == 0) {
+        std::free(block);
+        mAllocatedBytes = others;
+        return nullptr;
+    }
+    void* moved = others + size <= cMostBytes ? std::realloc(block, size) : nullptr;
+    if (moved)
+        mAllocatedBytes = others + malloc_usable_size(moved);
+    return moved;
 }
 
 Machine::~Machine() {

@@ -71,11 +71,13 @@ public:
 
 private:
     bool RunProtected(duk_safe_call_function code, void* data);
+    void* Reallocate(void* block, size_t size);
     void ClearReleased();
     void ReportError();
 
     Stage& mStage;
     std::shared_ptr<Log> mLog;
+    size_t mAllocatedBytes = 0;
     duk_context* mContext;
     std::vector<ScriptObject*> mReferences; // by slot; each keeps its object alive
     std::vector<u32> mFreeSlots;

@@ -106,6 +106,9 @@ public:
         mShader->usesStructuredBuffers = !resources.storage_buffers.empty();
         mCompiler.set_enabled_interface_variables(active);
         code.text = mCompiler.compile();
+        // Passes that draw the same mesh with different shaders must get the same depths.
+        if (const size_t main = code.text.rfind("void main()"); mShader->writesPosition)
+            code.text.insert(std::min(main, code.text.find("\nlayout(")), "\ninvariant gl_Position;\n");
         CheckText(code.text);
         mShader->code = WriteShaderCode(code);
     }

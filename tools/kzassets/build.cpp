@@ -1,6 +1,7 @@
 #include "tools/kzassets/build.h"
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/fileio/kzfile.h"
 #include "tools/kzassets/cache.h"
 #include "tools/kzassets/compilers.h"
 #include "tools/kzassets/database.h"
@@ -11,6 +12,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdio>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <set>
@@ -20,6 +22,8 @@
 namespace fs = std::filesystem;
 
 namespace {
+
+constexpr const char* cRootSource = "Gameplay/settings.global.json";
 
 // One line for the work in hand, kept up to date where somebody is looking.
 class Progress {
@@ -64,6 +68,22 @@ bool CheckNames(const BuiltAssets& assets) {
     return ok;
 }
 
+std::vector<PackedAsset> ReadCompiledAssets(const fs::path& compiledFolder, const BuiltAssets& assets) {
+    std::vector<PackedAsset> files;
+    for (const auto& [source, asset] : assets) {
+        if (asset.mClassHash == 0)
+            continue;
+        std::string name = asset.mName + "bin";
+        std::replace(name.begin(), name.end(), '\\', '/');
+        std::ifstream stream(compiledFolder / name, std::ios::binary);
+        PackedAsset& file = files.emplace_back();
+        file.mName = asset.mName;
+        file.mBytes.assign(std::istreambuf_iterator<char>(stream), {});
+        KZFile::GetLastWriteTime((compiledFolder / name).c_str(), &file.mTime);
+    }
+    return files;
+}
+
 } // namespace
 
 int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, bool packs, u16 gamePort) {
@@ -100,7 +120,7 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
         BuiltAssets::value_type& entry =
             *(node ? assets.insert(std::move(node)).position : assets.try_emplace(source).first);
         entry.second.mName = name;
-        if (!entry.second.IsUpToDate(sources / source) || !fs::exists(getOutputPath(source)))
+        if (!entry.second.IsUpToDate(sources / source))
             changed.push_back(&entry);
     }
     if (!CheckNames(assets))
@@ -108,6 +128,14 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     if (assets.size() >= KZAssetManager::cMaxNumRADEntries) {
         std::fprintf(stderr, "%s: %zu assets are more than the game can hold\n", contentFolder.c_str(),
                      assets.size());
+        return 1;
+    }
+    // Sources that are gone take their assets with them, so the wrong tree would delete the whole game.
+    if (known.contains(cRootSource)) {
+        std::fprintf(stderr,
+                     "%s: has no %s, so building it would delete the game's assets. To build a mod, use:\n"
+                     "    kzassets pack CONTENT %s FOLDER\n",
+                     contentFolder.c_str(), cRootSource, contentFolder.c_str());
         return 1;
     }
     for (const auto& [source, asset] : known)
@@ -120,12 +148,12 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
             auto& [source, asset] = *changed[i];
             const FileStamp stamp = GetFileStamp(sources / source);
             CompiledAsset compiled = CompileAsset(contentFolder, source);
-            if (compiled.mErrors.empty() && !WriteFile(getOutputPath(source), compiled.mBytes))
-                compiled.mErrors.push_back(getOutputPath(source).string() + ": cannot be written");
+            const bool isBuilt =
+                compiled.mErrors.empty() && WriteFile(getOutputPath(source), compiled.mBytes);
             for (const std::string& text : compiled.mErrors)
                 progress.Tell(text);
             progress.Done(source);
-            if (!compiled.mErrors.empty()) {
+            if (!isBuilt) {
                 asset.mInputs.clear();
                 ++numFailed;
                 return;
@@ -138,6 +166,8 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
                 // One that was saved meanwhile may have been read before: it counts as changed.
                 asset.mInputs.push_back({fs::absolute(input), read.mTime < beginTime ? read : FileStamp()});
             }
+            asset.mInputs.push_back(
+                {fs::absolute(getOutputPath(source)), GetFileStamp(getOutputPath(source))});
         });
     }
 
@@ -151,7 +181,7 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
         ok = WriteFile(databasePath, database.mFile) && WriteCache(cachePath, assets) && ok;
     // Builds without packs may have left theirs behind.
     if (packs && GetFileStamp(programFolder / "data0000.kzz").mTime < GetFileStamp(databasePath).mTime)
-        ok = WritePacks(programFolder, compiledFolder, assets) && ok;
+        ok = WritePacks(programFolder, ReadCompiledAssets(compiledFolder, assets), false) && ok;
 
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
     std::fprintf(stderr, "%zu assets, %zu built, %u with mistakes, %.2f s\n", assets.size(),

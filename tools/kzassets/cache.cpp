@@ -1,6 +1,7 @@
 #include "tools/kzassets/cache.h"
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 #include <sstream>
 
@@ -87,13 +88,14 @@ bool WriteFile(const fs::path& path, const std::string& bytes) {
     std::error_code error;
     fs::create_directories(path.parent_path(), error);
     const fs::path part = path.string() + "." + std::to_string(getpid()) + ".part";
-    std::ofstream file(part, std::ios::binary);
-    file.write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
-    file.close();
-    if (file)
-        fs::rename(part, path, error);
-    if (file && !error)
+    std::FILE* file = std::fopen(part.c_str(), "wb");
+    // The bytes must be on the disk before the name changes, or a power cut could leave an empty file.
+    bool ok = file && std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size() &&
+              std::fflush(file) == 0 && fsync(fileno(file)) == 0;
+    ok = file && std::fclose(file) == 0 && ok;
+    if (ok && std::rename(part.c_str(), path.c_str()) == 0)
         return true;
+    std::fprintf(stderr, "%s: cannot be written: %s\n", path.c_str(), std::strerror(errno));
     fs::remove(part, error);
     return false;
 }

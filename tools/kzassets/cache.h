@@ -21,7 +21,7 @@ struct BuiltAsset {
     std::string mName;
     u32 mClassHash = 0; // 0 until the source could be compiled once
     std::vector<AssetReference> mReferences;
-    // The source and then the files it included, as they were. Empty for an asset that must be built again.
+    // The source, the files it included and the output, as they were. Empty for an asset that must be built again.
     std::vector<std::pair<std::filesystem::path, FileStamp>> mInputs;
 
     bool IsUpToDate(const std::filesystem::path& source) const;
@@ -33,5 +33,5 @@ using BuiltAssets = std::map<std::string, BuiltAsset>; // by source
 BuiltAssets ReadCache(const std::filesystem::path& path);
 bool WriteCache(const std::filesystem::path& path, const BuiltAssets& assets);
 
-// Replaces the file as a whole, or leaves it as it was.
+// Replaces the file as a whole, or leaves it as it was and prints the reason.
 bool WriteFile(const std::filesystem::path& path, const std::string& bytes);

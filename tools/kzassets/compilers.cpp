@@ -216,6 +216,18 @@ void CompileRecord(const fs::path& path, CompiledAsset* asset) {
     }
 }
 
+// The game reads DDS files itself. The first byte says that the processor needs no copy of the pixels.
+void CompileDds(const fs::path& path, CompiledAsset* asset) {
+    CopyBytes(path, asset);
+    if (!asset->mBytes.starts_with("DDS "))
+        asset->mErrors.push_back(path.string() + ": is no DDS file");
+    asset->mBytes.insert(0, 1, '\0');
+}
+
+void RefuseTextModel(const fs::path& path, CompiledAsset* asset) {
+    asset->mErrors.push_back(path.string() + ": the game reads binary glTF only; export the model as .glb");
+}
+
 struct Rule {
     std::string_view mEnding;
     std::string_view mAssetEnding;
@@ -223,7 +235,7 @@ struct Rule {
     void (*mCompile)(const fs::path& path, CompiledAsset* asset);
 };
 
-// The first ending that fits decides.
+// The first ending that fits decides, in upper or lower case.
 constexpr Rule cRules[] = {
     {".stringtable.json", ".stringtable", KZStringTableAsset::cTypeHash, &CompileStringTable},
     {".curve.json", ".curve", KZBinaryDataAsset::cTypeHash, &CompileCurve},
@@ -236,6 +248,10 @@ constexpr Rule cRules[] = {
     {".png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
     {".tga", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
     {".jpg", ".jpg", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
+    {".jpeg", ".jpeg", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
+    {".bmp", ".bmp", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
+    {".dds", ".dds", KZTextureAsset::cTypeHash, &CompileDds},
+    {".gltf", ".gltf", KZBinaryDataAsset::cTypeHash, &RefuseTextModel},
     {".sounds", ".msscmp", 0, &CompileSoundBank},
     {".model", ".glb", cModelAssetHash, &CompileModelSource},
     {".animation", ".glb", cModelAssetHash, &CompileModelSource},
@@ -251,7 +267,8 @@ constexpr Rule cRules[] = {
     {"", "", KZBinaryDataAsset::cTypeHash, &CopyBytes},
 };
 
-const Rule& FindRule(std::string_view source) {
+const Rule& FindRule(std::string source) {
+    std::ranges::transform(source, source.begin(), [](unsigned char c) { return std::tolower(c); });
     return *std::find_if(std::begin(cRules), std::end(cRules),
                          [&](const Rule& rule) { return source.ends_with(rule.mEnding); });
 }
@@ -262,7 +279,9 @@ std::string GetAssetName(const std::string& source) {
     const Rule& rule = FindRule(source);
     if (!rule.mCompile || fs::path(source).filename().string().starts_with("."))
         return {};
-    std::string name = source.substr(0, source.size() - rule.mEnding.size()).append(rule.mAssetEnding);
+    std::string name = source;
+    if (rule.mAssetEnding != rule.mEnding)
+        name.replace(name.size() - rule.mEnding.size(), name.npos, rule.mAssetEnding);
     std::replace(name.begin(), name.end(), '/', '\\');
     return name;
 }

@@ -5,7 +5,7 @@
 //     StringTables/game.stringtable.json    texts: { "sortKey": 0, "texts": { "KEY": "text", "KEY2": ["en", ...] } }
 //     Mobs/shields.csv                      feature vectors: a name and five numbers a line
 //     Effects/final.fx                      an effect (effectcompiler.h)
-//     Textures/sand.png, .tga, .jpg         a texture with its mip levels
+//     Textures/sand.png, .tga, .jpg, .bmp   a texture with its mip levels; a .dds file is taken as it is
 //     Sky/day.cubdds.png, Sky/warm.lut.png  a cube, a volume (texture.h)
 //     Towers/gun.model, gun_fire.animation  a model or its movement, Towers\gun.glb (modelmaker); or the .glb itself
 //     NAME.sounds                           a sound bank beside the program, NAME.msscmp (soundmaker)

@@ -1,5 +1,6 @@
 #include "tools/kzassets/build.h"
 #include "tools/kzassets/cache.h"
+#include "tools/kzassets/modpack.h"
 #include "tools/kzassets/record.h"
 
 #include <cstdio>
@@ -12,11 +13,7 @@ static int MakeRecord(const char* sourceName, const char* fileName) {
         std::fprintf(stderr, "%s\n", error.c_str());
     if (!asset.mErrors.empty())
         return 1;
-    if (!WriteFile(fileName, asset.mBytes)) {
-        std::fprintf(stderr, "%s: cannot be written\n", fileName);
-        return 1;
-    }
-    return 0;
+    return WriteFile(fileName, asset.mBytes) ? 0 : 1;
 }
 
 static int ShowRecord(const char* fileName) {
@@ -39,6 +36,7 @@ static int Explain() {
         "                                 looks for its assets in compiledassets/win32, two folders above;\n"
         "                                 with --packs they lie beside it too, with --reload the running\n"
         "                                 game loads what has changed\n"
+        "kzassets pack CONTENT MOD FOLDER compiles a mod, which may use the game's content, into packs\n"
         "kzassets make RECORD.json FILE   makes the file of one record\n"
         "kzassets show FILE               prints the record of a file as JSON\n",
         stderr);
@@ -67,6 +65,8 @@ int main(int argc, char** argv) {
         return MakeRecord(argv[2], argv[3]);
     if (argc == 3 && command == "show")
         return ShowRecord(argv[2]);
+    if (argc == 5 && command == "pack")
+        return BuildModPack(argv[2], argv[3], argv[4]);
     if (command == "build")
         return Build(argc - 2, argv + 2);
     return Explain();

@@ -1,12 +1,10 @@
 #include "tools/kzassets/packs.h"
 
-#include "engine/fileio/kzfile.h"
 #include "tools/kzassets/bytes.h"
 #include "tools/kzassets/parallel.h"
 
 #include <algorithm>
 #include <cstdio>
-#include <fstream>
 
 #include <zlib.h>
 
@@ -28,27 +26,11 @@ std::string Compress(const std::string& bytes) {
 
 } // namespace
 
-bool WritePacks(const fs::path& programFolder, const fs::path& compiledFolder, const BuiltAssets& assets) {
-    struct File {
-        std::string mName;
-        std::string mBytes;
-        u32 mSize;
-        u64 mTime;
-    };
-    std::vector<File> files;
-    for (const auto& [source, asset] : assets) {
-        if (asset.mClassHash != 0)
-            files.push_back({asset.mName, {}, 0, 0});
-    }
+bool WritePacks(const fs::path& folder, std::vector<PackedAsset> files, bool hasEntries) {
+    std::vector<u32> sizes(files.size());
     ParallelFor(files.size(), [&](size_t i) {
-        File& file = files[i];
-        std::string path = file.mName + "bin";
-        std::replace(path.begin(), path.end(), '\\', '/');
-        std::ifstream stream(compiledFolder / path, std::ios::binary);
-        const std::string bytes(std::istreambuf_iterator<char>(stream), {});
-        file.mSize = static_cast<u32>(bytes.size());
-        file.mBytes = Compress(bytes);
-        KZFile::GetLastWriteTime((compiledFolder / path).c_str(), &file.mTime);
+        sizes[i] = static_cast<u32>(files[i].mBytes.size());
+        files[i].mBytes = Compress(files[i].mBytes);
     });
 
     bool ok = true;
@@ -58,17 +40,23 @@ bool WritePacks(const fs::path& programFolder, const fs::path& compiledFolder, c
     const auto getPackPath = [&](u32 number) {
         char name[16];
         std::snprintf(name, sizeof name, "data%04u.kzz", number);
-        return programFolder / name;
+        return folder / name;
     };
     for (size_t i = 0; i < files.size();) {
         std::string pack;
         std::string fileRecords;
         u16 numFiles = 0;
         for (; i < files.size() && pack.size() < cPackSize && numFiles < 0xFFFF; ++i, ++numFiles) {
-            const File& file = files[i];
+            const PackedAsset& file = files[i];
             AppendText(&fileRecords, file.mName);
+            if (hasEntries) {
+                Append(&fileRecords, file.mClassHash);
+                Append(&fileRecords, static_cast<u32>(file.mDependencies.size()));
+                for (const std::string& dependency : file.mDependencies)
+                    AppendText(&fileRecords, dependency);
+            }
             Append(&fileRecords, static_cast<u32>(file.mBytes.size()));
-            Append(&fileRecords, file.mSize);
+            Append(&fileRecords, sizes[i]);
             Append(&fileRecords, file.mTime);
             pack += file.mBytes;
             newest = std::max(newest, file.mTime);
@@ -86,7 +74,7 @@ bool WritePacks(const fs::path& programFolder, const fs::path& compiledFolder, c
     }
 
     std::string map;
-    Append(&map, u8(0)); // the database beside it tells the classes
+    Append(&map, u8(hasEntries));
     Append(&map, newest);
     Append(&map, numPacks);
     map += records;

@@ -2,7 +2,15 @@
 
 #include "tools/kzassets/cache.h"
 
-// Packs the compiled assets into files beside the program: a map, data0000.kzz, and the packs that it lists.
-// Each is read whole when the game wants one of its assets, so an asset lies beside those of its folder.
-bool WritePacks(const std::filesystem::path& programFolder, const std::filesystem::path& compiledFolder,
-                const BuiltAssets& assets);
+struct PackedAsset {
+    std::string mName;
+    std::string mBytes;
+    u64 mTime = 0; // of two packs that hold the same asset, the game takes the newer one
+    // The database entry. A dependency must be in the game already, or stand earlier in the list.
+    u32 mClassHash = 0;
+    std::vector<std::string> mDependencies;
+};
+
+// Writes a map, data0000.kzz, and the packs that it lists. The game reads a pack whole when it wants one of its
+// assets, so the order of the list is kept. With entries, the map adds its assets to the game's database.
+bool WritePacks(const std::filesystem::path& folder, std::vector<PackedAsset> files, bool hasEntries);

@@ -85,7 +85,8 @@ std::string CompileTexture(const std::filesystem::path& picture, TextureKind kin
     const std::unique_ptr<u8, void (*)(void*)> pixels(stbi_load(picture.c_str(), &width, &height, nullptr, 4),
                                                       &stbi_image_free);
     if (!pixels) {
-        *error = stbi_failure_reason();
+        const char* reason = stbi_failure_reason(); // may be empty, for a file that is cut short
+        *error = std::string("the picture cannot be read: ") + (reason && *reason ? reason : "it is damaged");
         return {};
     }
     const Level whole{static_cast<u32>(width), static_cast<u32>(height),

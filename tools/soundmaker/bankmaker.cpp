@@ -66,7 +66,7 @@ StoredSample MakeSample(const Json::Value& sound, const std::filesystem::path& f
 
     const std::string path = (folder / sound.asString()).string();
     inputs.push_back(path);
-    if (std::filesystem::path(path).extension() == ".wav")
+    if (strcasecmp(std::filesystem::path(path).extension().c_str(), ".wav") == 0)
         return LoadWave(sound, path);
     StoredSample sample;
     sample.isVorbis = true;

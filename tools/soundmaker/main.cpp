@@ -39,9 +39,11 @@ int Play(const char* path, const char* event, const char* wave) {
     std::vector<i16> sound;
     for (bool isPlaying = true; isPlaying && sound.size() < 44100 * 2 * 60;) {
         player->BeginPass();
-        isPlaying = !player->GetInstances().empty();
         player->CompletePass();
-        if (wave) {
+        const std::vector<host::sound::InstanceInfo> instances = player->GetInstances();
+        isPlaying = !instances.empty();
+        const bool isDecoding = isPlaying && instances[0].status == host::sound::Status::Pending;
+        if (wave && !isDecoding) {
             sound.resize(sound.size() + cBlock * 2);
             player->Render(sound.data() + sound.size() - cBlock * 2, cBlock);
         } else {

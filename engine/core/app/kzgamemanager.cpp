@@ -36,6 +36,7 @@
 #include "engine/utilities/kzbuild.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "host/window/messagebox.h"
+#include "host/window/window.h"
 
 #include <algorithm>
 #include <bit>
@@ -86,7 +87,7 @@ u32 KZGameManager::Initialize(const KZManagerInitParams* params) {
     KZManager::Initialize(params);
     mWindow = params->mWindow;
     gArmorLevel = std::min(static_cast<u32>(gpCommandLineArgs->GetInt(KZOption::ArmorLevel)), 4u);
-    mTimeRate = static_cast<f32>(gpCommandLineArgs->GetInt(KZOption::TimeRate)) * 0.01f;
+    mTimeRate = static_cast<f32>(std::max(gpCommandLineArgs->GetInt(KZOption::TimeRate), 0)) * 0.01f;
 
     KZLog::InitializeGlobalLog();
     if (const u32 number = gpLog->GetLogFileNumber())
@@ -94,6 +95,10 @@ u32 KZGameManager::Initialize(const KZManagerInitParams* params) {
     KZLogPrintf(KZLogCategory::General, KZLogLevel::Info, "Game Build %s", GetBuildString().GetUtf8Ptr());
     KZLogPrintf(KZLogCategory::General, KZLogLevel::Info, "Command Line Args: %s",
                 gpCommandLineArgs->GetCommandLineText().GetUtf8Ptr());
+    gpCommandLineArgs->LogFaults();
+    if (!mWindow->GetSDLWindow())
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Info,
+                    "There is no display, so the game runs unseen. Ctrl+C ends it.");
 
     CreateManagers();
     if (!InitializeManagers(params))

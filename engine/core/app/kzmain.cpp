@@ -195,6 +195,13 @@ void HandleTowerRequest(const host::window::Message& message) {
 } // namespace
 
 int KZMain(KZGame* game, int argumentCount, const char* const* arguments) {
+    const auto asksForHelp = [](std::string_view word) {
+        return word == "--help" || word == "-help" || word == "-h";
+    };
+    if (std::any_of(arguments, arguments + argumentCount, asksForHelp)) {
+        KZCommandLineArgs::PrintHelp();
+        return 0;
+    }
     gpAllocTopLevel->Start();
     KZCrashHandler::Install(KZFormat("dump_%s.dmp", cBuildNumber), 2, 1);
     KZCrashHandler::SetBuild(GetBuildString());

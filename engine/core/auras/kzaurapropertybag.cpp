@@ -201,7 +201,6 @@ void KZAuraPropertyBag::Update(f32 deltaTime) {
 void KZAuraPropertyBag::RemoveAuraStacks(const KZString& auraName, f32 stacks) {
     if (auraName.IsEmpty() || stacks <= 0.0f)
         return;
-    MarkDirty();
     const KZAuraDescription* description = GetAuraDescription(auraName);
     const auto found = std::find_if(mAuras.begin(), mAuras.end(), [&](const KZAura* aura) {
         return aura && description && aura->GetDescription() == description;
@@ -212,15 +211,16 @@ void KZAuraPropertyBag::RemoveAuraStacks(const KZString& auraName, f32 stacks) {
                 "Removing aura \"%s\" stacks (%.2f) on message target \"0x%08x\".", auraName.GetUtf8Ptr(),
                 static_cast<f64>(stacks), mOwnerHandle);
     (*found)->RemoveStacks(stacks);
+    MarkDirty(); // afterwards, or a reader on another job could cache the old value again
 }
 
 void KZAuraPropertyBag::RemoveAllAuras() {
-    MarkDirty();
     KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Verbose, "Removing all auras on message target \"0x%08x\".",
                 mOwnerHandle);
     for (KZAura* aura : mAuras)
         if (aura)
             aura->RemoveStacks(aura->GetStacks());
+    MarkDirty();
 }
 
 bool KZAuraPropertyBag::HasStacks() const {

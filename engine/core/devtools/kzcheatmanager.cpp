@@ -3,6 +3,8 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/core/devtools/kzdebugmenu.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/core/devtools/kzmemoryprofiler.h"
 
@@ -30,6 +32,11 @@ void KZCheatManager::ToggleCheat(KZCheat cheat) {
 }
 
 void KZCheatManager::Update(f32 /*deltaTime*/) {
+    KZDebugPrimitiveDrawable* screen =
+        gpGameManager->mShowFrameRate ? gpGraphicsManager->GetDebugScreenDrawable() : nullptr;
+    if (screen)
+        screen->AddScreenText({0.65f, -0.95f}, 0.05f, gpGameManager->GetFrameRateText(), KZColor::cWhite);
+
     const auto isAsked = [](KZBindingId id) { return gpInputBindingTable->WasPressed(id); };
     if (isAsked(KZBindingId::ToggleThreadProfiler))
         gpJobProfiler->Show(!gpJobProfiler->IsShown());

@@ -91,6 +91,7 @@ public:
     void SetVertexShader(KZShader* shader) { SetShader(KZShaderType::Vertex, shader); }
     void SetPixelShader(KZShader* shader) { SetShader(KZShaderType::Pixel, shader); }
     void SetGeometryShader(KZShader* shader) { SetShader(KZShaderType::Geometry, shader); }
+    bool LinkShaders() { return mpContext->LinkShaders(); }
     void SetVertexDeclaration(KZVertexDeclaration* declaration);
     void SetRenderStateSet(KZRenderStateSet* states);
     // Null draws into the back buffer. The set's textures leave the texture slots.

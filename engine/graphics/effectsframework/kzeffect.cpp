@@ -158,6 +158,15 @@ KZShader* KZEffect::GetShader(KZShaderType type, u32 index) const {
     return index < shaders.size() ? shaders[index] : nullptr;
 }
 
+bool KZEffect::LinkShaders(KZGraphicsDeviceContext* immediateContext) const {
+    bool isLinked = true;
+    for (const std::unique_ptr<KZEffectTechnique>& technique : mTechniques) {
+        for (u32 i = 0; technique && i < technique->GetPassCount(); ++i)
+            isLinked = technique->GetPass(i)->LinkShaders(immediateContext) && isLinked;
+    }
+    return isLinked;
+}
+
 u32 KZEffect::BeginTechnique(KZGraphicsDeviceContext* context, i32 index) {
     const u32 count = GetTechniqueCount();
     KZ_ASSERT(static_cast<u32>(index) < count, "Invalid technique index (%d of %d)!", index, count);

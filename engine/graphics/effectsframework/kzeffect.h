@@ -29,6 +29,7 @@ public:
 
     bool Read(KZEffectTechnique* technique, KZStream* stream, bool swap);
     void Apply(KZGraphicsDeviceContext* context);
+    bool LinkShaders(KZGraphicsDeviceContext* context) const;
 
     // -1 for a name that is none of the standard declarations.
     static i32 GetVertexDeclarationIndex(const KZString& name);
@@ -93,6 +94,9 @@ public:
     // Reads a compiled effect from the stream's position. After a failure the techniques that could be read
     // still serve.
     bool Read(const KZString& fileName, KZStream* stream);
+
+    // Links the shaders of every pass, so that no first draw has to. Returns false if any do not link.
+    bool LinkShaders(KZGraphicsDeviceContext* immediateContext) const;
 
     // Drawing, on one context.
     u32 BeginTechnique(KZGraphicsDeviceContext* context, i32 index);

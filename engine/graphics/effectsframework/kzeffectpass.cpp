@@ -108,6 +108,13 @@ void KZEffectPass::Apply(KZGraphicsDeviceContext* context) {
     context->SetRenderStateSet(mRenderStateSet);
 }
 
+bool KZEffectPass::LinkShaders(KZGraphicsDeviceContext* context) const {
+    context->SetVertexShader(mShaders[0]);
+    context->SetPixelShader(mShaders[1]);
+    context->SetGeometryShader(mShaders[2]);
+    return !mShaders[0] || context->LinkShaders();
+}
+
 KZVertexDeclaration* KZEffectPass::GetVertexDeclaration(u32 index) {
     if (!KZ_ASSERT(index < cStandardVertexDeclarationCount, "Invalid vertex declaration: %d", index) ||
         !mShaders[0])

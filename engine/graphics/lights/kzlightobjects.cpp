@@ -4,6 +4,7 @@
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/renderpasses/kzrenderpassshadows.h"
 
 #include <algorithm>
 
@@ -107,10 +108,12 @@ void KZDirectionalLightObject::ComputeShadowMatrix(KZGameCamera* camera, KZMatri
     const f32 radius =
         std::max(std::tan(camera->GetFieldOfView() * cDegreesToRadians) * distance, cLeastRadius);
 
-    // The map moves by whole texels, or the shadows' edges would crawl.
+    // The map moves by whole texels of its blurred copy, or the shadows' edges would crawl.
     const KZVector3& right = GetWorldPlacement().mRight;
     const KZVector3 up = -GetWorldPlacement().mUp; // the sun's own points down
-    const f32 texel = 2 * radius / static_cast<f32>(gpGraphicsManager->GetShadowMapSize());
+    const f32 texel = 2 * radius /
+                      static_cast<f32>(std::min(gpGraphicsManager->GetShadowMapSize(),
+                                                KZRenderPassShadows::cLargestBlurredSize));
     const f32 x = focus.Dot(right) - std::fmod(focus.Dot(right), texel);
     const f32 y = focus.Dot(up) - std::fmod(focus.Dot(up), texel);
 

@@ -152,7 +152,8 @@ void KZRenderPass::BeginRender(KZGraphicsDeviceContext* context) {
     context->SetRenderTargetSet(GetRenderTargetSet());
     if (mClearFlags == 0)
         return;
-    context->Clear(mClearFlags, {mClearColor.r, mClearColor.g, mClearColor.b, mClearColor.a}, 1, 0);
+    const KZColor color = mClearColor.value_or(gpGraphicsManager->GetSettings().mClearColor);
+    context->Clear(mClearFlags, {color.r, color.g, color.b, color.a}, 1, 0);
 }
 
 void KZRenderPass::EndRender(KZGraphicsDeviceContext* context) {

@@ -11,6 +11,7 @@
 #include "engine/graphics/kzbucketrenderable.h"
 
 #include <memory>
+#include <optional>
 
 class KZScreenSegment;
 
@@ -66,7 +67,7 @@ public:
     enum class Depth { None, Own, RenderContext } mDepth = Depth::RenderContext;
 
     u32 mClearFlags = 0;
-    KZColor mClearColor;
+    std::optional<KZColor> mClearColor; // without one, the colour of the graphics settings
     // Leaves a copy of the depths for those who read them (KZGraphicsDeviceContext::GetDepthNormalTexture).
     bool mCopiesDepth = false;
 

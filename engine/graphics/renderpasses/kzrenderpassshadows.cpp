@@ -17,15 +17,13 @@ void KZRenderPassShadows::CreateRenderTargets(KZRenderContext* /*renderContext*/
     if (mBlurred)
         return;
     KZRenderPass::CreateRenderTargets(mSize, mSize, nullptr);
-    // Once blurred, a large map has nothing to show that half its size could not hold.
-    constexpr u32 cLargestBlurred = 2048;
     const auto create = [&](u32 width, u32 height) {
         auto targets = KZRef<KZRenderTargetSet>::Adopt(gpGraphicsDevice->CreateRenderTargetSet());
         targets->SetSize(width, height);
         targets->CreateColorTarget(0, mColorTargets[0].mFormat, 0);
         return targets;
     };
-    const u32 blurredSize = std::min(mSize, cLargestBlurred);
+    const u32 blurredSize = std::min(mSize, cLargestBlurredSize);
     mBlurredAcross = create(blurredSize, mSize);
     mBlurred = create(blurredSize, blurredSize);
 }

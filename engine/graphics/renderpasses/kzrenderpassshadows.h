@@ -6,6 +6,9 @@
 // segments, each in its turn.
 class KZRenderPassShadows : public KZRenderPass {
 public:
+    // Once blurred, a larger map has nothing to show that this size could not hold.
+    static constexpr u32 cLargestBlurredSize = 2048;
+
     explicit KZRenderPassShadows(u32 size);
 
     void CreateRenderTargets(KZRenderContext* renderContext) override;

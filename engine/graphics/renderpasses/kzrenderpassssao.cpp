@@ -13,8 +13,8 @@ KZRenderPassSSAO::KZRenderPassSSAO() : KZRenderPass(KZPass::ScreenSpaceAmbientOc
 
 void KZRenderPassSSAO::CreateRenderTargets(KZRenderContext* renderContext) {
     const u32 divisor = gpGraphicsManager->GetQuality().mSsao == 1 ? 2 : 1;
-    const u32 width = renderContext->mWidth / divisor;
-    const u32 height = renderContext->mHeight / divisor;
+    const u32 width = std::max(renderContext->mWidth / divisor, 1u);
+    const u32 height = std::max(renderContext->mHeight / divisor, 1u);
     KZRenderPass::CreateRenderTargets(width, height, nullptr);
     mBlurTargets = KZRef<KZRenderTargetSet>::Adopt(gpGraphicsDevice->CreateRenderTargetSet());
     mBlurTargets->SetSize(width, height);

@@ -114,6 +114,11 @@ TEST_F(Allocator, ServesAlignedAndZeroFilledBlocks) {
     EXPECT_EQ(reinterpret_cast<std::size_t>(array.data()) % 64, 0u);
     EXPECT_GE(gpAllocTopLevel->GetAllocatedBytes(cCamera), sizeof(Wide));
     delete wide;
+    for (const std::size_t alignment :
+         {1u, 2u, 4u}) // graphics drivers ask for these; the sanitizer sees a wrong write
+        gpAllocTopLevel->FreeAligned(
+            gpAllocTopLevel->AllocateAligned(3, alignment, cCamera, __FILE__, __LINE__), cCamera, __FILE__,
+            __LINE__);
     EXPECT_EQ(gpAllocTopLevel->GetAllocatedBytes(cCamera), 0u);
 
     for (int round = 0; round < 2; ++round) {

@@ -202,4 +202,56 @@ TEST(AssetPipeline, RandomRequestsFromAllJobs) {
     });
 }
 
+TEST(AssetPipeline, CyclesFailAndOutsideNamesAreRefused) {
+    constexpr u32 cBytes = KZBinaryDataAsset::cTypeHash;
+    AssetWorld world;
+    world.Add("hen.bytes", "", cBytes, {1});
+    world.Add("egg.bytes", "", cBytes, {0});
+    world.Add("nest.bytes", "nest", cBytes);
+    world.WriteDatabase();
+    world.Start();
+
+    KZAsset *hen = nullptr, *nest = nullptr;
+    world.InUpdate([&] {
+        gpAssetManager->UpdateRadEntry("nest.bytes", cBytes, {"nest.bytes"}, {cBytes}, false, nullptr);
+        for (const KZString& name :
+             {KZString("../secret"), KZString("/etc/secret"), KZString("secret\0.x", 9)})
+            gpAssetManager->UpdateRadEntry(name, cBytes, {}, {}, false, nullptr);
+        EXPECT_EQ(gpAssetManager->GetNumRadEntries(), 3u);
+        hen = AssetWorld::Request("hen.bytes");
+        nest = AssetWorld::Request("nest.bytes");
+    });
+    EXPECT_TRUE(world.WaitUntil([&] { return hen->GetState() == KZAssetState::Failed && nest->IsLoaded(); }));
+    world.InUpdate([&] {
+        hen->Release();
+        nest->Release();
+    });
+}
+
+// The request falls into every stage of the previous load in turn.
+TEST(AssetPipeline, LoadsWhatIsReleasedAndRequestedAgain) {
+    AssetWorld world;
+    world.Add("icon.bytes", "icon", KZBinaryDataAsset::cTypeHash);
+    world.WriteDatabase();
+    world.Start();
+
+    struct Checker : TestLoader {
+        void OnAssetLoaded(KZAsset* asset, bool success) override {
+            EXPECT_TRUE(success && asset->IsLoaded());
+        }
+    };
+    for (u32 round = 0; round < 200; ++round) {
+        Checker first, second;
+        world.InUpdate([&] { first.Require("icon.bytes"); });
+        world.WaitFrames(round % 4);
+        world.InUpdate([&] {
+            first.StopWaiting();
+            first.mAssets[0]->Release();
+        });
+        world.InUpdate([&] { second.Require("icon.bytes"); });
+        ASSERT_TRUE(world.WaitUntil([&] { return second.IsLoaded(); })) << round;
+        world.InUpdate([&] { second.mAssets[0]->Release(); });
+    }
+}
+
 } // namespace

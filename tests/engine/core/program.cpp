@@ -1,4 +1,5 @@
 #include "engine/assets/kzdataassets.h"
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/graphics/kzenginesettings.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/core/kzglobalsettings.h"
@@ -83,7 +84,10 @@ public:
     KZApplicationMode* CreateMode(KZApplicationModeId id) override {
         return new ScriptedMode(std::to_string(static_cast<u32>(id)), &mNotes, &mScript);
     }
-    void InitializeSystems(const KZManagerInitParams*) override {}
+    void InitializeSystems(const KZManagerInitParams*) override {
+        static const std::vector<const char*> cNames(200, "");
+        gpAudioManager->SetGameCueNames(cNames);
+    }
     void ShutdownSystems() override {}
 
     std::vector<std::string> mNotes;

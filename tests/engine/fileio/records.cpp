@@ -286,6 +286,15 @@ TEST_F(Records, MaterialsAreFoundOnceRead) {
     EXPECT_EQ(sand->GetChannel(2), nullptr);
     EXPECT_EQ(sand->GetChannel(700), nullptr);
     EXPECT_EQ(copy.Find("snow"), nullptr);
+
+    // Setting a member by name completes the record again.
+    const u32 noMaterials = 0;
+    KZStream stream;
+    stream.AttachBuffer(&noMaterials, sizeof noMaterials);
+    KZSerializeContext context;
+    EXPECT_TRUE(copy.SerializeMemberByName(&context, "mMaterials", &stream, false) &&
+                context.PostSerialize(false));
+    EXPECT_EQ(copy.Find("sand"), nullptr);
 }
 
 TEST_F(Records, ClassesAreKnown) {

@@ -190,10 +190,12 @@ TEST_F(DebugChannel, IsOpenToThisMachineOnly) {
         return ok;
     };
     EXPECT_TRUE(isFreeElsewhere());
-    gpDebugChannel->Close();
-    gpCommandLineArgs->SetValue(KZOption::Dev, "1");
-    gpDebugChannel->Initialize();
-    EXPECT_FALSE(isFreeElsewhere());
+    for (const auto& [level, isClosed] : {std::pair{"1", true}, {"2", false}}) {
+        gpDebugChannel->Close();
+        gpCommandLineArgs->SetValue(KZOption::Dev, level);
+        gpDebugChannel->Initialize();
+        EXPECT_EQ(isFreeElsewhere(), isClosed) << level;
+    }
     gpCommandLineArgs->SetValue(KZOption::Dev, "0");
 }
 

@@ -41,10 +41,19 @@ TEST(CommandLineArgs, ReadsOptionsAndTheirValues) {
 
 TEST(CommandLineArgs, GoesOnAfterWhatItDoesNotKnow) {
     KZCommandLineArgs args;
-    EXPECT_THAT(ReportsOf([&] { args.Initialize("stray \"-port 7 -nosuch 5 -dev"); }),
+    EXPECT_THAT(ReportsOf([&] {
+                    args.Initialize("stray \"-port 7 -nosuch 5 -dev");
+                    args.LogFaults();
+                }),
                 HasSubstr("-port 7 -nosuch 5 -dev"));
     EXPECT_FALSE(args.IsSpecified(KZOption::Dev));
-    EXPECT_THAT(ReportsOf([&] { args.Initialize("-port 7 -nosuch 5 -dev"); }), HasSubstr("-nosuch"));
+    EXPECT_THAT(
+        ReportsOf([&] {
+            args.Initialize("-port 7 -nosuch 5 -shadows high -vsync 1 -dev");
+            args.LogFaults();
+        }),
+        testing::AllOf(HasSubstr("Unknown option -nosuch"), HasSubstr("-shadows needs a whole number"),
+                       HasSubstr("-vsync needs true or false")));
     EXPECT_TRUE(args.IsSpecified(KZOption::Dev));
     EXPECT_EQ(args.GetInt(KZOption::Port), 7);
 }

@@ -137,4 +137,17 @@ TEST(RingBuffer, LosesNothingBetweenThreads) {
     }
 }
 
+TEST(SafePtr, CanBeCopiedWhileItsTargetDies) {
+    for (u32 round = 0; round < 300; ++round) {
+        auto* target = new KZSafePtrType;
+        const KZSafePtr<KZSafePtrType> source = target;
+        std::thread killer([target] { delete target; });
+        std::vector<KZSafePtr<KZSafePtrType>> copies;
+        while (source && copies.size() < 5000)
+            copies.push_back(source);
+        killer.join();
+        ASSERT_EQ(std::ranges::count(copies, nullptr, &KZSafePtr<KZSafePtrType>::Get), std::ssize(copies));
+    }
+}
+
 } // namespace

@@ -97,6 +97,16 @@ char GetMainColor(const Picture::Color& color) {
                                                            : '-';
 }
 
+TEST(Effects, AllTechniquesLinkAndEvenOnePixelCanBeDrawn) {
+    for (const char* mode : {"-deferredshading", "-deferredlighting", "-forwardshading"}) {
+        SCOPED_TRACE(mode);
+        DrawScene(
+            {.arguments = mode + std::string(" -shadows 1 -ssao 1"), .width = 1, .height = 1, .finish = [] {
+                 EXPECT_TRUE(gpGraphicsManager->LinkShaders());
+             }});
+    }
+}
+
 TEST(Pictures, ShowLinesAndQuadsWhereTheyBelong) {
     constexpr KZColor cRed = {1, 0, 0, 1}, cGreen = {0, 1, 0, 1}, cBlue = {0, 0, 1, 1};
     constexpr KZVector3 cBehindBox = {-215, 20, 30}, cOnSand = {170, -170, 30};

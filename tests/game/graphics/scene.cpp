@@ -394,7 +394,7 @@ Picture DrawScene(const SceneOptions& options) {
     Picture picture;
     SceneGame game(options, &picture);
     std::istringstream words("scene -skiplauncher -nosound -windowsize " + std::to_string(options.width) +
-                             " " + std::to_string(options.height) + " " + options.arguments);
+                             " " + std::to_string(options.height) + " -debugdx " + options.arguments);
     const std::vector<std::string> arguments{std::istream_iterator<std::string>(words), {}};
     std::vector<const char*> pointers;
     for (const std::string& argument : arguments)

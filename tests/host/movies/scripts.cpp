@@ -121,12 +121,14 @@ TEST_F(MovieTest, EndlessScriptsAreStopped) {
     Play(R"({"name": "hung"}, {"name": "fine"})", R"(
         this.spin = function () { for (;;) { try { for (;;); } catch (e) {} } };
         this.recurse = function () { this.recurse(); };
+        this.hoard = function () { var all = []; while (all.length < 8) all.push(new ArrayBuffer(1e8)); };
         this.fine.frames = 0;
         this.fine.onFrame = function () { ++this.frames; };
         this.hung.onFrame = this.spin;
     )");
     EXPECT_FALSE(root.Invoke("spin"));
     EXPECT_FALSE(root.Invoke("recurse"));
+    EXPECT_FALSE(root.Invoke("hoard"));
     EXPECT_NE(log->errors, "");
     Advance();
     log->errors.clear();

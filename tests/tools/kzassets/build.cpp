@@ -1,4 +1,7 @@
+#include "engine/assets/kzdataassets.h"
+#include "tests/engine/assets/assetworld.h"
 #include "tools/kzassets/build.h"
+#include "tools/kzassets/modpack.h"
 #include "tools/kzassets/record.h"
 
 #include "engine/fileio/kzstream.h"
@@ -76,7 +79,6 @@ protected:
 
     std::string mReport;
 
-private:
     const fs::path mRoot = fs::temp_directory_path() / ("kzbuild" + std::to_string(getpid()));
     const fs::path mProgram = mRoot / "build/bin";
 };
@@ -157,6 +159,56 @@ TEST_F(Build, NamesMakeDependencies) {
     EXPECT_THAT(assets.at("Settings\\two.global"), IsEmpty());
     EXPECT_THAT(assets.at("UI\\menu.gfx"), ElementsAre("UI\\menu.js"));
     EXPECT_THAT(assets.at("UI\\menu.js"), ElementsAre("Settings\\two.global"));
+}
+
+TEST_F(Build, NeverLosesAssetsSilently) {
+    Write("Gameplay/settings.global.json", R"({"class": "KZGlobalSettings"})");
+    Write("a.lua", "good");
+    EXPECT_EQ(Run(), 0);
+    std::ofstream(mRoot / "compiledassets/win32/a.luabin") << "damaged";
+    EXPECT_EQ(Run(), 0);
+    EXPECT_EQ(ReadOutput("a.luabin"), "good");
+
+    Write("cut.PNG", std::string("\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1\x08\6\0\0\0crc!", 33));
+    Write("tower.gltf", "{}");
+    EXPECT_EQ(Run(), 1);
+    EXPECT_THAT(mReport,
+                testing::AllOf(HasSubstr("cut.PNG: the picture cannot be read"), HasSubstr("as .glb")));
+
+    fs::remove_all(mRoot / "content");
+    Write("mod.lua", "");
+    EXPECT_EQ(Run(), 1);
+    EXPECT_THAT(mReport, HasSubstr("kzassets pack"));
+    EXPECT_EQ(ReadOutput("a.luabin"), "good");
+}
+
+TEST_F(Build, ModsBecomePacksThatTheGameCanMount) {
+    Write("base.lua", "base");
+    Write("../mod/a.js", "load('z.lua'); load('base.lua');");
+    Write("../mod/z.lua", "mod");
+    ASSERT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
+
+    AssetWorld world;
+    world.Add("base.lua", "base", KZLuaScriptAsset::cTypeHash);
+    world.WriteDatabase();
+    fs::copy(mRoot / "pack", "pack");
+    world.Start();
+    KZAsset* script = nullptr;
+    world.InUpdate([&] {
+        gpAssetManager->MountPackFiles("pack\\", false);
+        script = AssetWorld::Request("a.js");
+    });
+    ASSERT_TRUE(script && world.WaitUntil([&] { return script->IsLoaded(); }));
+    world.InUpdate([&] {
+        for (const char* name : {"z.lua", "base.lua"}) {
+            KZAsset* dependency = AssetWorld::Request(name);
+            EXPECT_TRUE(dependency->IsLoaded()) << name;
+            dependency->Release();
+        }
+        script->Release();
+    });
+    world.Stop();
+    StartRecords(); // the other tests compile records
 }
 
 } // namespace

@@ -1,0 +1,118 @@
+#include "tools/kzassets/modpack.h"
+
+#include "engine/fileio/kzfile.h"
+#include "tools/kzassets/database.h"
+#include "tools/kzassets/packs.h"
+
+#include <cstdio>
+#include <functional>
+
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::vector<std::string> ListFiles(const fs::path& folder) {
+    std::vector<std::string> names;
+    for (const fs::directory_entry& file : fs::recursive_directory_iterator(folder)) {
+        if (file.is_regular_file())
+            names.push_back(file.path().lexically_relative(folder).string());
+    }
+    return names;
+}
+
+// A temporary tree of links in which the mod lies over the game's content. Sources find the files that they
+// include in either of the two.
+class Overlay {
+public:
+    Overlay(const fs::path& content, const fs::path& mod) : mMod(mod) {
+        for (const fs::path& folder : {mod, content}) {
+            for (const std::string& name : ListFiles(folder)) {
+                fs::create_directories((mRoot / name).parent_path());
+                if (!fs::exists(mRoot / name))
+                    fs::create_symlink(fs::absolute(folder / name), mRoot / name);
+            }
+        }
+    }
+    ~Overlay() {
+        std::error_code ignored;
+        fs::remove_all(mRoot, ignored);
+    }
+
+    const fs::path& GetRoot() const { return mRoot; }
+
+    // Prints a message about a source with the path that its author knows.
+    void Report(std::string text) const {
+        if (text.starts_with(mRoot.string()))
+            text.replace(0, mRoot.string().size(), mMod.string());
+        std::fprintf(stderr, "%s\n", text.c_str());
+    }
+
+private:
+    const fs::path mRoot = fs::temp_directory_path() / ("kzassets-mod" + std::to_string(getpid()));
+    const fs::path mMod;
+};
+
+// Gives the files their database entries, and sorts them so that each follows its dependencies.
+std::vector<PackedAsset> AddEntries(const Database& database, std::map<std::string, PackedAsset> files) {
+    std::vector<PackedAsset> sorted;
+    const std::function<void(const DatabaseAsset&)> add = [&](const DatabaseAsset& entry) {
+        auto file = files.extract(entry.mName);
+        if (!file)
+            return;
+        for (const u32 id : entry.mDependencies) {
+            add(database.mAssets[id]);
+            file.mapped().mDependencies.push_back(database.mAssets[id].mName);
+        }
+        sorted.push_back(std::move(file.mapped()));
+    };
+    for (const DatabaseAsset& entry : database.mAssets)
+        add(entry);
+    return sorted;
+}
+
+} // namespace
+
+int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const fs::path& packFolder) {
+    for (const fs::path& folder : {contentFolder, modFolder}) {
+        if (!fs::is_directory(folder)) {
+            std::fprintf(stderr, "%s: is no folder\n", folder.c_str());
+            return 1;
+        }
+    }
+    const Overlay overlay(contentFolder, modFolder);
+    BuiltAssets assets;
+    for (const std::string& source : ListFiles(contentFolder)) {
+        constexpr u32 cAnyClass = 1; // the game's assets only need to be known by name
+        if (const std::string name = GetAssetName(source); !name.empty() && !IsProgramFile(source))
+            assets[source] = {name, cAnyClass, {}, {}};
+    }
+
+    bool ok = true;
+    std::map<std::string, PackedAsset> files;
+    for (const std::string& source : ListFiles(modFolder)) {
+        const std::string name = GetAssetName(source);
+        if (name.empty())
+            continue;
+        CompiledAsset compiled = CompileAsset(overlay.GetRoot(), source);
+        if (IsProgramFile(source))
+            compiled.mErrors.push_back((modFolder / source).string() +
+                                       ": this kind of file cannot be packed");
+        for (const std::string& error : compiled.mErrors)
+            overlay.Report(error);
+        ok = ok && compiled.mErrors.empty();
+        assets[source] = {name, compiled.mClassHash, std::move(compiled.mReferences), {}};
+        files[name] = {name, std::move(compiled.mBytes), 0, compiled.mClassHash, {}};
+        KZFile::GetLastWriteTime((modFolder / source).c_str(), &files[name].mTime);
+    }
+
+    const Database database = MakeDatabase(overlay.GetRoot(), assets);
+    for (const std::string& warning : database.mWarnings)
+        overlay.Report(warning);
+    const size_t count = files.size();
+    if (!ok || !WritePacks(packFolder, AddEntries(database, std::move(files)), true))
+        return 1;
+    std::fprintf(stderr, "%zu assets packed into %s\n", count, packFolder.c_str());
+    return 0;
+}
