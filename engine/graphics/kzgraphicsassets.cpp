@@ -1,10 +1,15 @@
 #include "engine/graphics/kzgraphicsassets.h"
 
 #include "engine/graphics/device/kzgraphicsdevice.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzlog.h"
 
 void KZGraphicsAsset::Load(bool* loadComplete) {
+    if (!gpGraphicsManager && !gpGraphicsDevice) { // a program that only simulates gets an empty asset
+        SetStream(nullptr);
+        return;
+    }
     if (KZJobQueue::GetCurrentThreadIndex() == KZJobQueue::GetRenderThreadIndex()) {
         mLoadSucceeded = mLoadSucceeded && CreateGraphicsResource();
         return;

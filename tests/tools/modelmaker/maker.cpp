@@ -183,6 +183,8 @@ bone fire_2 like fire_1 later 1 mirror x
     EXPECT_THAT(place(fire, 1.25f, 4), IsAt(2, 2, 0)) << "evenly";
     EXPECT_THAT(place(fire, 0.25f, 5), IsAt(-2, 2, 0)) << "a second later, so still on the way back";
     EXPECT_THAT(place(back, 0.75f, 4), IsAt(2, 2, 0));
+    Write("tower.model", cTower + std::string("backwards"));
+    EXPECT_THAT(place(Make("fire.animation"), 0.5f, 4), IsAt(-2, -3, 0)) << "turned with its model";
     ASSERT_EQ(fire->info.animations[0]->textTrack.size(), 2u);
     EXPECT_STREQ(fire->info.animations[0]->textTrack[1].text, "event_fire");
     ASSERT_EQ(back->info.animations[0]->textTrack.size(), 1u);
