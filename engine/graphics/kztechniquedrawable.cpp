@@ -31,7 +31,7 @@ KZBucketRenderableInfo KZTechniqueDrawable::MakeRenderable(KZEffect* effect, i32
     return info;
 }
 
-void KZTechniqueDrawable::SetTexture(KZEffect* effect, const char* name, KZTexture* texture) {
+void KZTechniqueDrawable::SetTextureParameter(KZEffect* effect, const char* name, KZTexture* texture) {
     if (auto* parameter = mParameters.GetOrAddParameter<KZShaderParameterTexture>(effect, name))
         parameter->SetTexture(texture);
 }

@@ -5,7 +5,7 @@
 //         KZEffect* effect = GetEffectToSubmit(KZStandardEffect::Reticle);
 //         if (!effect)
 //             return false;
-//         SetTexture(effect, "gSamplerBase1", mTexture);
+//         SetTextureParameter(effect, "gSamplerBase1", mTexture);
 //         gpGraphicsManager->AddBucketRenderable(pass, MakeRenderable(effect, effect->FindTechnique(name, true)));
 //         return true;
 //     }
@@ -29,7 +29,7 @@ protected:
     KZEffect* GetEffectToSubmit(KZStandardEffect standardEffect);
     // An item for all screen segments that carries mParameters.
     KZBucketRenderableInfo MakeRenderable(KZEffect* effect, i32 technique);
-    void SetTexture(KZEffect* effect, const char* name, KZTexture* texture);
+    void SetTextureParameter(KZEffect* effect, const char* name, KZTexture* texture);
     // Sorts the item among translucent things by its depth in each camera's view.
     static void SortByDepth(KZBucketRenderableInfo* info, const KZVector3& position);
 

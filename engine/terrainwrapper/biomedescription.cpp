@@ -1,6 +1,7 @@
 #include "engine/terrainwrapper/biomedescription.h"
 
 #include "engine/assets/kzdataassets.h"
+#include "engine/graphics/kzgraphicsassets.h"
 #include "engine/graphics/models/kzmodelinstancedescription.h"
 #include "engine/utilities/kzcheckedcast.h"
 
@@ -18,5 +19,19 @@ bool TDOLayerDescription::OnSerializeComplete(KZSerializeContext*, bool) {
     mTotalProbability = 0.0f;
     for (const TDODescription& object : mObjectDescriptions)
         mTotalProbability += object.mPlacementProbability;
+    return true;
+}
+
+bool BiomeDescription::OnSerializeComplete(KZSerializeContext*, bool isWriting) {
+    if (isWriting)
+        return true;
+    mHeightfield.Request(mHeightfieldName);
+    const TerrainChannel absent;
+    for (u32 i = 0; i < cMaxChannels; ++i) {
+        const TerrainChannel& channel = i < mTerrainChannels.size() ? mTerrainChannels[i] : absent;
+        mChannelAssets[i].mMask.Request(channel.mMaskFileName);
+        mChannelAssets[i].mDiffuse.Request(channel.mDiffuseFilename);
+        mChannelAssets[i].mNormal.Request(channel.mNormalFilename);
+    }
     return true;
 }

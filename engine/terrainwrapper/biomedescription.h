@@ -5,7 +5,9 @@
 #include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
 
+class KZBinaryDataAsset;
 class KZSerializedDataAsset;
+class KZTextureAsset;
 struct KZModelInstanceDescription;
 
 struct TerrainChannel : KZSerializable {
@@ -43,8 +45,8 @@ struct TDOLayerDescription : KZSerializable {
     u32 mRandomSeed = 0;
     f32 mScaleVariation = 0.0f;
 
-    KZAssetReference<KZAsset> mMask; // may still be loading
-    f32 mTotalProbability = 0.0f;    // of all models
+    KZAssetReference<KZBinaryDataAsset> mMask;
+    f32 mTotalProbability = 0.0f; // of all models
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
@@ -53,12 +55,26 @@ struct TDOLayerDescription : KZSerializable {
 };
 
 struct BiomeDescription : KZSerializable {
+    static constexpr u32 cMaxChannels = 5; // further channels are not drawn
+
+    struct ChannelAssets {
+        KZAssetReference<KZBinaryDataAsset> mMask;
+        KZAssetReference<KZTextureAsset> mDiffuse; // a channel without it is absent
+        KZAssetReference<KZTextureAsset> mNormal;
+    };
+
     KZArray<TDOLayerDescription> mDistributionLayers;
     f32 mFeatherContrast = 0.0f;
     KZString mHeightfieldName;
     f32 mHeightScale = 0.0f;
     KZArray<TerrainChannel> mTerrainChannels = KZArray<TerrainChannel>(5); // five unless stored otherwise
     f32 mWorldSize = 0.0f;
+
+    // Requested when the record is read. As its dependencies, they have loaded by then.
+    KZAssetReference<KZBinaryDataAsset> mHeightfield;
+    ChannelAssets mChannelAssets[cMaxChannels];
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
     KZ_RECORD(BiomeDescription, KZSerializable, 0, 0x4D4527EB, mDistributionLayers, mFeatherContrast,
               mHeightfieldName, mHeightScale, mTerrainChannels, mWorldSize)

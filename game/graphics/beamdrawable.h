@@ -1,7 +1,7 @@
 #pragma once
 
 // Energy beams: straight ribbons whose texture runs along them. In every frame the owner adds the segments,
-// commits them and calls Update. Committing no segments clears the beam. One thread uses it at a time.
+// commits them and submits the beam. Committing no segments clears the beam. One thread uses it at a time.
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzfilename.h"
@@ -11,7 +11,7 @@ class KZTextureAsset;
 
 class BeamDrawable : public KZDrawable {
 public:
-    KZFileName mTextureFileName; // requested when the beam is first drawn
+    KZFileName mTextureFileName; // requested at the first Submit
     f32 mWidth = 1.0f;
     f32 mIntensity = 1.0f;
     f32 mTextureCycleDistance = 1.0f; // the length after which the texture repeats
@@ -36,6 +36,7 @@ public:
 
 private:
     KZAssetReference<KZTextureAsset> mTexture;
+    bool mIsTextureRequested = false;
     KZArray<KZVector3> mPendingPoints;
     KZArray<KZVector3> mPoints;
     KZDeque<KZDrawableLineList> mLines; // one for each segment, or they would be drawn joined

@@ -5,7 +5,6 @@
 
 #include "engine/threads/kzframesides.h"
 #include "engine/graphics/kztechniquedrawable.h"
-#include "engine/math/kzrandom.h"
 
 struct LightningBolt {
     KZVector3 mStart;
@@ -40,13 +39,13 @@ public:
                 KZBucketRenderable* item) override;
 
 private:
-    f32 NextRandom() { return static_cast<f32>(mRandom.NextReal()); }
-    void GenerateBolt(LightningBolt bolt, const KZVector3& viewDirection);
+    // Both return false when the strip is full.
+    bool GenerateBolt(LightningBolt bolt, const KZVector3& viewDirection);
     bool AddVertexPair(const KZVector3& first, const KZVector3& second, const KZColor& color);
 
     KZArray<LightningBolt> mBolts;
     KZArray<Vertex> mStrip;
-    KZMersenneTwister mRandom{static_cast<u32>(reinterpret_cast<u64>(this) >> 4)};
+    bool mHasWarned = false;
     KZFrameSides<KZArray<Vertex>> mSubmitted;
     KZRef<KZGraphicsBuffer> mVertexBuffer; // the render thread's
 

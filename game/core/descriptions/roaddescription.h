@@ -6,14 +6,20 @@
 #include "engine/fileio/kzenum.h"
 #include "engine/fileio/kzrecord.h"
 
+class KZGrannyModelAsset;
+
 struct RoadSegment : KZSerializable {
     KZString mModelFileName;
     f32 mWeight = 0.0f; // of a random choice
 
+    KZAssetReference<KZGrannyModelAsset> mModelAsset; // null when it was not loaded before the road
+
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
+
     KZ_RECORD(RoadSegment, KZSerializable, 0, 0xB885750E, mModelFileName, mWeight)
 };
 
-KZ_ENUM(RoadSequenceMode, u8, Random, NeverTwiceInARow, InOrder);
+KZ_ENUM(RoadSequenceMode, u8, Weighted, WeightedNoRepeat, Sequential);
 
 class KZSerializedDataAsset;
 struct KZMaterialListDescription;
@@ -25,6 +31,9 @@ struct RoadDescription : KZSerializable {
 
     // Null when it was not loaded before the road.
     KZMaterialListDescription* GetMaterialList() const;
+    // Whether the materials and the models of all segments are there.
+    bool AreAssetsLoaded() const;
+    bool UsesAsset(u32 assetId) const;
     f32 GetTotalWeight() const { return mTotalWeight; }
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;

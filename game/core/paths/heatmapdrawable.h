@@ -6,16 +6,15 @@
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/threads/kzframesides.h"
-#include "engine/graphics/kztechniquedrawable.h"
+#include "game/core/paths/heatmapsurface.h"
 
 #include <memory>
 #include <optional>
 
 class GameWorld;
-class HeatMapSurface;
-struct HeatMapSnapshot;
 struct KZMessageData_TowerUIOverChanged;
 class KZTextureAsset;
+class Tower;
 struct TowerDescription;
 
 class HeatMapDrawable : public KZTechniqueDrawable {
@@ -36,13 +35,15 @@ public:
 
 private:
     struct DamageSource {
+        bool Reaches(const KZVector3& target) const;
+
         KZVector3 mFirePosition;
         f32 mFireOffset;
         f32 mDamagePerSecond;
         f32 mMinRange;
         f32 mMaxRange;
-        const TowerDescription* mDescription;
-        class Tower* mTower; // null for the preview
+        KZSafePtr<const TowerDescription> mDescription;
+        KZSafePtr<const Tower> mTower; // on its pad
     };
 
     void BuildRoadMesh();
@@ -59,7 +60,7 @@ private:
     // The work waits until something is shown.
     bool mIsSurfaceStale = false;
     bool mIsDamageStale = false;
-    std::unique_ptr<HeatMapSurface> mSurface;
+    HeatMapSurface mSurface;
     std::shared_ptr<const HeatMapSnapshot> mSnapshot;
     KZFrameSides<std::shared_ptr<const HeatMapSnapshot>> mSubmitted;
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "engine/allocator/kzcontainers.h"
-#include "engine/math/kzvector.h"
 #include "engine/utilities/kzsafeptr.h"
 
 class Block;
@@ -10,6 +9,3 @@ class PathGraph;
 // Fills an empty graph from the blocks of a level: a lattice over walkable blocks, a chain along each road, and a
 // one-way ring around each housing. The graph gets no destination.
 void AddBlocksToGraph(PathGraph* graph, const KZArray<KZSafePtr<Block>>& blocks, f32 spacing);
-
-// The middle of a housing's ring. Without the bone that marks it, that is the origin of the world.
-KZVector3 GetHousingRingCenter(Block* housing);

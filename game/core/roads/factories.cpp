@@ -1,3 +1,8 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/core/roads/roadblock.h"
+#include "game/core/roads/roadedge.h"
+#include "game/core/roads/roadedgedrawable.h"
 
-void InstallRoadFactories() {}
+void InstallRoadFactories() {
+    KZClassTypes::InstallFactories<RoadBlock, RoadEdge, RoadEdgeMesh, RoadEdgeDrawable>();
+}

@@ -6,9 +6,13 @@
 
 #include "game/core/blocks/block.h"
 
-class KZSerializedDataAsset;
+#include <optional>
+
 struct RoadDescription;
 class RoadEdge;
+
+// A longer road can be neither made nor stored.
+constexpr u32 cMaxBlocksInRoad = 1000;
 
 // The circular arc with which a road turns at a block.
 struct RoadFillet {
@@ -19,6 +23,7 @@ struct RoadFillet {
 
 class RoadBlock : public Block {
 public:
+    RoadBlock();
     ~RoadBlock() override;
 
     f32 mFilletDistance = 1.0f;    // how far from the block its curve begins, in road widths
@@ -61,6 +66,8 @@ public:
 
     void Initialize() override;
     bool InitializeBlock(BlockDescription* description) override;
+    BlockEditorProperties* CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const override;
+    bool RayTest(KZRayPickResult& ray) override;
     void OnLoadComplete() override;
     void Update(f32 deltaTime) override;
     void HandleMessage(KZMessage* message) override;
@@ -69,12 +76,15 @@ public:
 private:
     friend void ConnectRoadBlocks(RoadBlock* a, RoadBlock* b);
 
+    // From this block's anchor to those of the previous and the next block, when it has both.
+    std::optional<std::pair<KZVector3, KZVector3>> GetLegs() const;
+    void ReleaseRoadDescription();
+
     KZArray<KZSafePtr<RoadEdge>> mRoadEdges;
     KZSafePtr<KZAsset> mRoadDescriptionAsset; // with a reference
-    KZSafePtr<RoadDescription> mRoadDescription;
     bool mIsDescriptionRequested = false;
     bool mRoadEdgesNeedUpdate = false;
-    KZMatrix44 mCachedPlacement; // the local one, when the edges last followed it
+    KZMatrix44 mCachedPlacement; // when the edges last followed it
 
     KZ_CLASS(RoadBlock, Block)
 };

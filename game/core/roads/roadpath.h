@@ -56,3 +56,8 @@ private:
 inline KZVector3 GetLevelDirection(const KZVector3& vector) {
     return KZVector3(vector.x, vector.y, 0.0f).GetNormalized();
 }
+
+// The angle between two directions, seen from above.
+inline f32 GetLevelAngle(const KZVector3& a, const KZVector3& b) {
+    return std::atan2(std::abs(a.x * b.y - a.y * b.x), a.x * b.x + a.y * b.y);
+}

@@ -1,0 +1,207 @@
+#include "game/core/paths/heatmapdrawable.h"
+
+#include "engine/graphics/effectsframework/kzeffectvalues.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/messages/kzpost.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "engine/networking/kzplayers.h"
+#include "engine/threads/kzparallelfor.h"
+#include "game/core/blocks/buildableblock.h"
+#include "game/core/blocks/powercorehousingblock.h"
+#include "game/core/descriptions/gamesettings.h"
+#include "game/core/descriptions/towerdescription.h"
+#include "game/core/paths/pathsystem.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/world/gameworld.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr MessageType cTowerMessages[] = {MessageType::TowerDeployComplete, MessageType::TowerRetractBegin,
+                                          MessageType::BoostTowerDeployComplete,
+                                          MessageType::BoostTowerRetractBegin};
+
+KZVector3 Raise(const KZVector3& position, f32 height) {
+    return position + KZVector3(0.0f, 0.0f, height);
+}
+
+} // namespace
+
+HeatMapDrawable::HeatMapDrawable() = default;
+HeatMapDrawable::~HeatMapDrawable() = default;
+
+void HeatMapDrawable::SetGameWorld(GameWorld* world) {
+    mGameWorld = world;
+    mIsSurfaceStale = true;
+}
+
+void HeatMapDrawable::SetVisible(bool visible) {
+    mIsVisible = visible;
+    KZPost<MessageType::HeatMapVisibilitySet>(GetHandle(), cSubscribers, visible);
+}
+
+void HeatMapDrawable::RegisterMessages() {
+    for (const MessageType type : cTowerMessages)
+        Subscribe(type);
+    Subscribe(MessageType::PathGraphCreationComplete);
+    Subscribe(MessageType::TowerUIOverChanged);
+}
+
+void HeatMapDrawable::HandleMessage(KZMessage* message) {
+    if (const auto* hover = KZRead<MessageType::TowerUIOverChanged>(message)) {
+        SetTowerRangeRing(*hover);
+    } else if (message->mType == MessageType::PathGraphCreationComplete) {
+        mIsSurfaceStale = true;
+        mPreview.reset();
+    } else if (std::ranges::count(cTowerMessages, message->mType) > 0) {
+        mPreview.reset();
+    } else {
+        return;
+    }
+    mIsDamageStale = true;
+}
+
+void HeatMapDrawable::SetTowerRangeRing(const KZMessageData_TowerUIOverChanged& hover) {
+    mRingRadius = 0.0f;
+    mPreview.reset();
+    const auto* pad = dynamic_cast<BuildableBlock*>(gpObjectManager->GetObjectByHandle(hover.mBlockHandle));
+    if (!pad)
+        return;
+    mRingCenter = Raise(pad->GetBuildPosition(), hover.mFireOffset);
+    mRingRadius = hover.mMaxRange;
+    const TowerRingSettings& ring = GetGameSettings().mTowerRingSettings;
+    const KZColor colors[] = {ring.mLevel0Color, ring.mLevel1Color, ring.mLevel2Color};
+    if (hover.mUpgradeLevel < std::size(colors))
+        mRingColor = colors[hover.mUpgradeLevel];
+    mPreview = DamageSource{
+        mRingCenter,
+        hover.mFireOffset,
+        hover.mDamagePerSecond,
+        hover.mMinRange,
+        hover.mMaxRange,
+        gTowerSystem->GetTowerDescription(hover.mTowerTypeName, static_cast<u16>(hover.mUpgradeLevel)),
+        pad->GetOccupantTower()};
+}
+
+void HeatMapDrawable::BuildRoadMesh() {
+    mSurface = {};
+    mSnapshot = nullptr;
+    if (!mGameWorld)
+        return;
+    for (const PowerCoreHousingBlock* housing : mGameWorld->mHousingBlocks) {
+        if (!housing || housing->GetName().IsEmpty())
+            continue;
+        // A client defends the copy of the housing, where the level has one.
+        const PathGraph* graph = GetLocalPlayerId() != 1
+                                     ? gPathSystem->GetPathGraph(KZString("p2_") + housing->GetName())
+                                     : nullptr;
+        if (graph || (graph = gPathSystem->GetPathGraph(housing->GetName())))
+            mSurface.AddGraph(*graph);
+    }
+}
+
+KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const {
+    KZArray<DamageSource> sources;
+    for (Tower* tower : gTowerSystem->GetTowers()) {
+        // The preview of an upgrade takes the place of the tower on its pad.
+        if (!tower || !tower->IsDeployed() || (mPreview && mPreview->mTower == tower))
+            continue;
+        const TowerDescription* description = tower->GetTowerDescription();
+        if (description->mControllerDescriptions.empty() || !description->mControllerDescriptions[0])
+            continue;
+        const TowerControllerDescription& weapon = *description->mControllerDescriptions[0].Get();
+        sources.push_back({Raise(tower->GetWorldPlacement().mPosition, description->mFirePointHeight),
+                           description->mFirePointHeight, description->GetTotalDamagePerSecond(),
+                           weapon.mMinimumRange, weapon.mMaximumRange, description, tower});
+    }
+    return sources;
+}
+
+bool HeatMapDrawable::DamageSource::Reaches(const KZVector3& target) const {
+    const f32 distance = (target - mFirePosition).LengthSquared();
+    return distance >= mMinRange * mMinRange && distance <= mMaxRange * mMaxRange && mDescription &&
+           Tower::IsPosInLOS(mDescription, mFirePosition, mFireOffset, target, mTower);
+}
+
+void HeatMapDrawable::BuildSnapshot() {
+    constexpr f32 cTargetHeight = 8.0f;
+
+    const KZArray<KZVector3>& points = mSurface.GetPoints();
+    KZArray<f32> damages(points.size());
+    // The range ring needs only the surface.
+    if (mIsVisible) {
+        KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Verbose, "Generating tower damage range table");
+        const KZArray<DamageSource> towers = GetDamageSources();
+        const auto isShadowed = [this](const DamageSource& tower, const KZVector3& target) {
+            return mPreview &&
+                   Tower::IsShotBlockedByPreview(tower.mFirePosition, tower.mFireOffset, target,
+                                                 Raise(mPreview->mFirePosition, -mPreview->mFireOffset));
+        };
+        KZParallelFor(points.size(), [&](u32 i) {
+            const KZVector3 target = Raise(points[i], cTargetHeight);
+            for (const DamageSource& tower : towers) {
+                if (tower.Reaches(target) && !isShadowed(tower, target))
+                    damages[i] += tower.mDamagePerSecond;
+            }
+            if (mPreview && mPreview->Reaches(target))
+                damages[i] += mPreview->mDamagePerSecond;
+        });
+    }
+    mIsDamageStale = !mIsVisible;
+    mSnapshot = std::make_shared<HeatMapSnapshot>(mSurface, damages);
+}
+
+void HeatMapDrawable::SubmitTechnique(KZEffect* effect, const char* technique) {
+    KZBucketRenderableInfo info = MakeRenderable(effect, effect->FindTechnique(technique, true));
+    // It lies on the ground, so everything else that is translucent is drawn over it.
+    std::ranges::fill(info.mSortValues, -cMaxFloat);
+    gpGraphicsManager->AddBucketRenderable(KZPass::TranslucentGeometry, info);
+}
+
+bool HeatMapDrawable::Submit() {
+    KZEffect* effect = GetEffectToSubmit(KZStandardEffect::HeatMap);
+    if (!effect)
+        return false;
+    if (!mColorLookup) {
+        mColorLookup.Request("Textures/heatmapcolors.tga");
+        mMask.Request("Textures/heatmap_mask.png");
+    }
+    if (!mIsVisible && !(mRingRadius > 0.0f))
+        return true;
+    if (std::exchange(mIsSurfaceStale, false))
+        BuildRoadMesh();
+    if (!mSnapshot || (mIsVisible && mIsDamageStale))
+        BuildSnapshot();
+    mSubmitted.Update() = mSnapshot;
+
+    const TowerRingSettings& ring = GetGameSettings().mTowerRingSettings;
+    KZTexture* colorLookup = mColorLookup ? mColorLookup->GetTexture() : nullptr;
+    SetTextureParameter(effect, "gSamplerColorLookup", colorLookup);
+    SetTextureParameter(effect, "gSamplerMask", mMask ? mMask->GetTexture() : nullptr);
+    mParameters.Set<KZShaderParameterVector3>(effect, "gTowerPos", mRingCenter);
+    mParameters.Set<KZShaderParameterFloat>(effect, "gTowerRange", mRingRadius);
+    mParameters.Set<KZShaderParameterVector3>(effect, "gTowerRingColor",
+                                              KZVector3(mRingColor.r, mRingColor.g, mRingColor.b));
+    mParameters.Set<KZShaderParameterFloat>(effect, "gTowerRingThickness", ring.mLineThickness);
+    mParameters.Set<KZShaderParameterFloat>(effect, "gTowerRingFeather", ring.mLineFeather);
+    mParameters.Set<KZShaderParameterFloat>(effect, "gTowerRingInnerAlpha", ring.mInnerAlpha);
+    if (mIsVisible && colorLookup)
+        SubmitTechnique(effect, "RenderHeatmap");
+    if (mRingRadius > 0.0f)
+        SubmitTechnique(effect, "RenderTowerRange");
+    return true;
+}
+
+void HeatMapDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, u32 passCount,
+                             KZBucketRenderable* item) {
+    const HeatMapSnapshot& snapshot = *mSubmitted.Render();
+    if (!snapshot.mTexture) {
+        snapshot.mTexture = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
+        snapshot.mTexture->Create2D(HeatMapSnapshot::cTextureSize, HeatMapSnapshot::cTextureSize,
+                                    KZTextureFormat::R8, 0, 1, "Heatmap", snapshot.mTexels.data());
+    }
+    KZEffectValues(context, item->GetEffect()).Set("gSamplerHeatmap", snapshot.mTexture.Get());
+    snapshot.mMesh.Draw(context, item->GetEffect(), passCount);
+}
