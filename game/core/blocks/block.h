@@ -15,23 +15,28 @@
 
 struct BlockEditorProperties;
 struct EventsDescription;
+class EventsSystem;
 struct GameObjectEditorProperties;
 struct KZAnimationSettings;
+class KZGrannyAnimationController;
 class KZSerializedDataAsset;
 
 // The edge of a voxel. A block's position is the centre of its first voxel, and mobs walk on the bottom face.
 constexpr f32 cVoxelSize = 30.0f;
+// No block of a level lies further than this from the origin on any axis.
+constexpr f32 cMaxBlockCoordinate = 20000.0f;
+// The bone on which a pad carries its tower, and around which mobs walk at a housing.
+constexpr const char* cBuildBoneName = "l_buildpos";
 // The name of the keyframe at which a block rests.
 constexpr const char* cHomeKeyframeName = "Keyframe0";
 
 enum class BlockTransformState : u8 { Moving, JustArrived, AtRest };
 
+// Whether editor-only models are shown.
+bool IsEditorModeSelected();
+
 class Block : public KZGameObject3D {
 public:
-    // Makes the object that answers a block's events. It lives on a higher layer, so the game's start-up sets this.
-    static inline KZMessageTarget* (*sCreateEventsSystem)(EventsDescription* events,
-                                                          RuntimeHandle owner) = nullptr;
-
     Block();
     ~Block() override;
 
@@ -49,14 +54,15 @@ public:
     bool IsRoadBlock() const { return HasAttributeFlag(BlockAttributeFlags::Road); }
     bool IsSpawnBlock() const { return HasAttributeFlag(BlockAttributeFlags::Spawn); }
     bool HasPointerTargetFlag() const { return HasAttributeFlag(BlockAttributeFlags::PointerTarget); }
-    // Whether it can move, show effects or animate. Checkpoints store only such blocks.
+    // Whether it can move, show effects, animate or hold something. Checkpoints store only such blocks.
     bool IsDynamic() const;
 
     // Place.
 
     const KZVector3& GetPosition() const { return GetWorldPlacement().mPosition; }
-    // Sets the world and the local placement. The block stays upright.
+    // Both set the world and the local placement. The first leaves the block upright.
     void SetPlacement(const KZVector3& position, const KZVector3& forward);
+    void MoveTo(const KZVector3& position);
     void RotateWorldPlacement(const KZMatrix44& rotation);
     // Does nothing to a road block.
     void RotateLocalPlacement(const KZMatrix44& rotation);
@@ -64,6 +70,8 @@ public:
     void GetVoxelPositions(KZArray<KZVector3>* voxels) const;
     // In world space. Empty for a block without voxels.
     KZBoundingBox GetVoxelBounds() const;
+    // Whether its placement and keyframes are numbers that a level may hold.
+    bool IsWithinLimits();
 
     // Model.
 
@@ -91,6 +99,8 @@ public:
     void PlayAnimationByIndex(i32 index);
     void PlayOnLoadAnimation();
     void StopAnimation();
+    // Null for a model without one.
+    KZGrannyAnimationController* GetAnimationController() const;
     i32 GetAnimationIndex() const { return mAnimationIndex; }
     virtual bool IsAnimating() const { return mAnimationIndex >= 0; }
     // Starting twice runs the effects twice.
@@ -151,11 +161,12 @@ protected:
     // Keeps the pose up to date wherever the camera looks. Needed when the game asks for the bones.
     void RequirePose();
 
-    KZSafePtr<KZMessageTarget> mEventsSystem; // owned
+    KZSafePtr<EventsSystem> mEventsSystem; // owned
 
 private:
     void ApplyEditorProperties(BlockEditorProperties& properties);
     void HandleEditorProperties(KZMessage* message);
+    void PlayAnimationByHandle(i32 handle, KZAnimationLoopState loop);
     void StartBlockTransformation(const KZString& name);
     bool SerializeFields(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
     bool SerializeBlockId(KZSerializeContext* context, KZStream* stream, bool isWriting);

@@ -45,6 +45,7 @@ private:
 
     KZArray<KZSafePtr<KZAsset>> mAssets; // Each holds a reference.
     KZMap<u32, Entry> mEntries;
+    bool mBecomeIdle = false; // It was reset while loading.
 
     KZ_CLASS(BlockContent, KZAssetLoader)
 };

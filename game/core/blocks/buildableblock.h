@@ -50,9 +50,12 @@ public:
 private:
     static constexpr i8 cNone = -1;
     // Stands for an animation that the model lacks. It ends in the next update.
-    static constexpr i8 cMissing = 127;
+    static constexpr i8 cMissing = -2;
+    // Stands for a close animation that has to wait for another animation to end.
+    static constexpr i8 cWaiting = -3;
 
     i8 StartPadAnimation(const char* name);
+    void Close();
     void OnOpened();
     void OnClosed();
 

@@ -7,6 +7,8 @@
 
 class PowerCoreHousingBlock : public Block {
 public:
+    static constexpr u16 cMostCores = 255; // A level that claims more is refused.
+
     u16 mMaxCores = 24;
     u16 mInitialCores = 24;
 

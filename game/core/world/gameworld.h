@@ -69,7 +69,7 @@ public:
     bool RemoveBlock(Block* block, BlockChangeMode mode = BlockChangeMode::Rebuild);
     void DeleteBlocks(bool dynamicOnly);
     void RebuildBlockLists();
-    // Deletes the sun, sky, water, terrain and grid, and stops the updates.
+    // Deletes the sun, sky, water, terrain and grid. The world gets no more updates and no more messages.
     void DestroyWorldObjects();
 
     // Subclasses of the class do not count.
@@ -104,7 +104,8 @@ public:
     void UpdateWorldBounds();
     // Null for a world without blocks.
     const WorldGridPartition* GetWorldGridPartition() const { return mWorldGridPartition.get(); }
-    // Shortens the ray to the nearest hit. The mask holds the BlockAttributeFlags of which a block must have one.
+    // Shortens the ray to the nearest hit. A block must have one of the BlockAttributeFlags in the mask, unless
+    // that is all ones. Unlike the other const functions, this one belongs to the Update job.
     bool RayCast(KZRayPickResult& ray, u32 flags, u32 blockTypeMask = ~0u) const;
     // The boxes that the block's model would fill at the position.
     static KZBoundingBox GetBlockBounds(const Block& block, const KZVector3& position);
@@ -194,10 +195,12 @@ private:
     // A block that can move, and the cells that list it.
     struct DynamicBlockEntry {
         KZSafePtr<Block> mBlock;
+        KZVector3 mFiledPosition;
         KZArray<KZVector3Int<i32>> mCells;
     };
 
     // gameworld.cpp
+    static void AssertInFrameJob(const char* operation);
     void AddToBlockLists(Block* block);
     KZHashSet<const Block*> GetDynamicBlocks() const;
     void ExecuteBlockGroupAnimationFromBucket(
@@ -214,8 +217,8 @@ private:
     // gameworldfile.cpp
     bool SerializeFields(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
     bool ReadCheckpointBlocks(KZSerializeContext* context, KZStream* stream, u32 version);
-    bool CheckBlocks(const KZString& streamName) const;
     void FinishReading();
+    void DefaultCameraExtents();
 
     // gameworldenvironment.cpp
     void CreateEnvironment();
@@ -239,6 +242,7 @@ private:
 
     bool mUpdateEnabled = true;
     bool mIsDuplicated = false;
+    KZVector3 mDuplicateOffset; // It is kept because the copy changes the bounds that it came from.
 
     std::unique_ptr<WorldGridPartition> mWorldGridPartition;
     KZArray<DynamicBlockEntry> mDynamicBlocks;

@@ -34,7 +34,6 @@ public:
     virtual void Unload();
     bool SaveWorld(const KZFileName& name);
 
-    void Initialize() override;
     void OnAssetLoaded(KZAsset* asset, bool success) override;
     // Releases what is left of the previous world.
     void Reset() override;
@@ -64,9 +63,12 @@ protected:
 private:
     enum class LoadSource : u32 { None, AssetManager, Disk };
 
+    void QueueLoad(const KZFileName& name, LoadSource source);
+    void ContinueLoad();
     void LoadFromAssetManager();
+    void KeepAsPreviousAsset(GameWorldAsset* asset);
     void OpenMapFile();
-    void FinishLoadFromDisk();
+    void FinishLoadFromDisk(bool isOpen);
     bool AdoptWorldOf(GameWorldAsset* asset);
     void DeleteOldWorld();
 

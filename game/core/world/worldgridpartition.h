@@ -15,6 +15,7 @@ public:
 
     // The cells grow beyond the given edge when the box would need too many of them.
     WorldGridPartition(const KZBoundingBox& box, f32 cellEdge);
+    ~WorldGridPartition();
 
     // The list, when given, receives every cell that was used.
     void Insert(Block* block, const KZBoundingBox& box, KZArray<Cell>* cells = nullptr);
