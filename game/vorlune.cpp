@@ -3,9 +3,10 @@
 #include "game/assets/gameassetmanager.h"
 #include "game/audio/gameaudiocues.h"
 #include "engine/audio/kzaudiomanager.h"
+#include "game/editormode/editormode.h"
+#include "game/gamesystems.h"
 #include "game/graphics/gamegraphicsmanager.h"
 #include "engine/core/kzplaceholders.h"
-#include "engine/utilities/kzcommandlineargs.h"
 
 KZGraphicsManager* Vorlune::CreateGraphicsManager() {
     return new GameGraphicsManager;
@@ -24,7 +25,7 @@ KZApplicationMode* Vorlune::CreateMode(KZApplicationModeId id) {
         case KZApplicationModeId::Editor:
             return new EditorMode;
         case KZApplicationModeId::Gameplay:
-            return new GameplayMode;
+            return new EditorMode; // until the gameplay mode exists
         case KZApplicationModeId::Example:
             return new ExampleMode;
         case KZApplicationModeId::Launcher:
@@ -37,13 +38,9 @@ KZApplicationMode* Vorlune::CreateMode(KZApplicationModeId id) {
 
 void Vorlune::InitializeSystems(const KZManagerInitParams* /*params*/) {
     gpAudioManager->SetGameCueNames(GetGameAudioCueNames());
-    if (gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
-        gpCommandLineArgs->IsSpecified(KZOption::SkipLauncher))
-        return;
-    // The launcher comes first. It needs no descriptions, and the game starts anew behind it.
-    gpCommandLineArgs->SetValue(KZOption::VSync, "true");
-    gpCommandLineArgs->SetSpecified(KZOption::IgnoreGameplayAssets, true);
-    gpGameManager->SetPendingMode(KZApplicationModeId::Launcher);
+    InitializeGameSystems();
 }
 
-void Vorlune::ShutdownSystems() {}
+void Vorlune::ShutdownSystems() {
+    ShutdownGameSystems();
+}

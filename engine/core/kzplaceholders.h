@@ -174,15 +174,6 @@ class MenuMode : public KZPlaceholderMode {
 class AssetViewMode : public KZPlaceholderMode {
     KZ_CLASS(AssetViewMode, KZApplicationMode)
 };
-class GameWorldMode : public KZPlaceholderMode {
-    KZ_CLASS(GameWorldMode, KZApplicationMode)
-};
-class EditorMode : public GameWorldMode {
-    KZ_CLASS(EditorMode, GameWorldMode)
-};
-class GameplayMode : public GameWorldMode {
-    KZ_CLASS(GameplayMode, GameWorldMode)
-};
 class ExampleMode : public KZPlaceholderMode {
     KZ_CLASS(ExampleMode, KZApplicationMode)
 };

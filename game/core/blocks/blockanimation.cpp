@@ -5,8 +5,7 @@
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
-#include "engine/graphics/particleeffects/kzparticlesystem.h"
-#include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
+#include "engine/core/kzplaceholders.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -79,8 +78,8 @@ void Block::AnimationTextEvent(const KZString& text) {
 
     const auto trigger = [&](const KZString& eventName) {
         KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Verbose,
-                    "Block::AnimationTextEvent(): Event (%s -> %s) Calling TriggerObjectEvent.", text.GetUtf8Ptr(),
-                    eventName.GetUtf8Ptr());
+                    "Block::AnimationTextEvent(): Event (%s -> %s) Calling TriggerObjectEvent.",
+                    text.GetUtf8Ptr(), eventName.GetUtf8Ptr());
         KZPost<MessageType::TriggerObjectEvent>(GetHandle(), cSubscribers, eventName, nullptr, KZVector3());
     };
     bool isMapped = false;
@@ -111,12 +110,13 @@ void Block::StartAttachedParticleEffects() {
         if (boneName.IsEmpty() || effectName.IsEmpty())
             continue;
         // These names come from the map, so a wrong one is bad data and no assertion.
-        KZParticleEffectData* effect = gpParticleSystem ? gpParticleSystem->FindEffectData(effectName) : nullptr;
+        KZParticleEffectData* effect =
+            gpParticleSystem ? gpParticleSystem->FindEffectData(effectName) : nullptr;
         const i32 bone = FindBone(boneName);
         if (!effect)
             KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Error,
-                        "Unable to find attached particle effect (%s) for block id (%d)", effectName.GetUtf8Ptr(),
-                        mDescription->mId);
+                        "Unable to find attached particle effect (%s) for block id (%d)",
+                        effectName.GetUtf8Ptr(), mDescription->mId);
         else if (bone < 0)
             KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Error,
                         "Unable to find bone (%s) for attached particle effect (%s) for block id (%d)",

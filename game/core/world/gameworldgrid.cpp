@@ -75,8 +75,8 @@ KZArray<KZBoundingBox> GameWorld::GetBlockMeshBounds(const Block& block, const K
 
 bool GameWorld::BelongsInGrid(const Block& block) const {
     const BlockDescription* description = block.GetDescription();
-    return description &&
-           (mIsEditorWorld || !(description->mIsEditorOnlyMid || block.HasAttributeFlag(BlockAttributeFlags::EditorOnly)));
+    return description && (mIsEditorWorld || !(description->mIsEditorOnlyMid ||
+                                               block.HasAttributeFlag(BlockAttributeFlags::EditorOnly)));
 }
 
 void GameWorld::UpdateWorldBounds() {
@@ -149,7 +149,8 @@ void GameWorld::DynamicBlockUpdate() {
         for (const WorldGridPartition::Cell& cell : std::exchange(entry.mCells, {}))
             mWorldGridPartition->RemoveFromCell(block, cell);
         entry.mFiledPosition = block->GetPosition();
-        mWorldGridPartition->InsertBoxes(block, GetBlockMeshBounds(*block, entry.mFiledPosition), &entry.mCells);
+        mWorldGridPartition->InsertBoxes(block, GetBlockMeshBounds(*block, entry.mFiledPosition),
+                                         &entry.mCells);
     }
     mDynamicBlockCursor = end == mDynamicBlocks.size() ? 0 : end;
 }
@@ -164,7 +165,8 @@ bool GameWorld::RayCast(KZRayPickResult& ray, u32 flags, u32 blockTypeMask) cons
         KZArray<Block*> candidates;
         mWorldGridPartition->RayQuery(false, ray.mOrigin, ray.mDirection, ray.mDistance, &candidates);
         for (Block* block : candidates) {
-            const bool isOfType = blockTypeMask == ~0u || (static_cast<u32>(block->GetAttributeFlags()) & blockTypeMask);
+            const bool isOfType =
+                blockTypeMask == ~0u || (static_cast<u32>(block->GetAttributeFlags()) & blockTypeMask);
             if (isOfType && (block->mSelectable || !(flags & cRayCast_SelectableOnly)))
                 isHit |= block->RayTest(ray);
         }
@@ -182,6 +184,6 @@ void GameWorld::DrawGridPartitionDebug(KZDebugPrimitiveDrawable* drawable) const
     for (const KZBoundingBox& box : mWorldGridPartition->GetOccupiedCellBoxes()) {
         KZMatrix44 transform;
         transform.SetTranslation(box.GetCenter());
-        drawable->AddBox(transform, (box.mMax - box.mMin) * 0.5f, {0.0f, 0.0f, 1.0f, 0.16f}, 1);
+        drawable->AddBox(transform, (box.mMax - box.mMin) * 0.5f, {0.0f, 0.0f, 1.0f, 0.16f}, cFillSolid);
     }
 }

@@ -3,7 +3,6 @@
 
 #include "game/core/world/gameworld.h"
 
-#include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/core/kzstatsmanager.h"
 #include "engine/messages/kzpost.h"
@@ -25,8 +24,8 @@ void Warn(const char* text) {
 }
 
 void WarnAboutTower(const char* text, const KZMessageData_TowerSpawn& tower) {
-    KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Warning, "%s; tower name = %s, tower level = %d", text,
-                tower.mTowerName.GetUtf8Ptr(), tower.mLevel);
+    KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Warning, "%s; tower name = %s, tower level = %d",
+                text, tower.mTowerName.GetUtf8Ptr(), tower.mLevel);
 }
 
 void WarnAboutPlayer(const char* text, u32 playerId) {
@@ -58,11 +57,10 @@ bool Charge(u32 playerId, f32 price) {
 }
 
 void Refund(u32 playerId, f32 price) {
-    const KZGlobalSettings* global = gGlobalSettings;
-    const auto* settings = global ? dynamic_cast<const GameSettings*>(global->GetGameSettings()) : nullptr;
-    if (settings && price > 0.0f)
-        gpStatsManager->IncrementStatValue(MapPlayerIdToLocal(playerId), KZStat::Resources,
-                                           price * settings->mGeneralGameSettings.mTowerResellMultiplier);
+    if (price > 0.0f)
+        gpStatsManager->IncrementStatValue(
+            MapPlayerIdToLocal(playerId), KZStat::Resources,
+            price * GetGameSettings().mGeneralGameSettings.mTowerResellMultiplier);
 }
 
 // The prices of all the levels that the tower has gone through.
@@ -123,7 +121,8 @@ BuildableBlock* FindBoostedPad(const GameWorld& world, const KZMessageData_Boost
                         : !pad->GetOccupantTower()      ? "No tower on boost block."
                                                         : nullptr;
     if (fault)
-        KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Warning, "HandleRequestBoostAuraSelect() Error: %s", fault);
+        KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Warning,
+                    "HandleRequestBoostAuraSelect() Error: %s", fault);
     if (selection.mAuraName == "")
         Warn("HandleRequestBoostAuraSelect() Warning: Aura name is empty.");
     return fault ? nullptr : pad;
@@ -141,7 +140,8 @@ bool CheckSale(const BuildableBlock& pad, const KZMessageData_TowerSell& request
     }
     if (const BoostTower* boostTower = pad.GetOccupantBoostTower()) {
         if (boostTower->mPlayerId != request.mPlayerId) {
-            WarnAboutPlayer("Tower sell attempted on a single boost tower not owned by player", request.mPlayerId);
+            WarnAboutPlayer("Tower sell attempted on a single boost tower not owned by player",
+                            request.mPlayerId);
             return false;
         }
         const BuildableBlock* top = boostTower->GetBoostBlock();
@@ -157,7 +157,8 @@ bool CheckSale(const BuildableBlock& pad, const KZMessageData_TowerSell& request
 
 void GameWorld::HandleRequestTowerSpawn(KZMessage* message) {
     const auto* request = KZRead<MessageType::RequestTowerSpawn>(message);
-    if (!HasPayload(request, "Failed to cast tower spawn request message") || !IsFromPlayer(*message, request->mPlayerId))
+    if (!HasPayload(request, "Failed to cast tower spawn request message") ||
+        !IsFromPlayer(*message, request->mPlayerId))
         return;
     const BuildableBlock* pad = FindFreePad(*this, *request);
     if (!pad)
@@ -165,7 +166,8 @@ void GameWorld::HandleRequestTowerSpawn(KZMessage* message) {
     if (!(static_cast<u32>(pad->mPlayerPermissions) & request->mPlayerId))
         return WarnAboutPlayer("Tower spawn attempted on block not owned by player", request->mPlayerId);
 
-    const auto* tower = gTowerSystem->GetTowerDescription(request->mTowerName, static_cast<u16>(request->mLevel));
+    const auto* tower =
+        gTowerSystem->GetTowerDescription(request->mTowerName, static_cast<u16>(request->mLevel));
     const auto* boostTower = gTowerSystem->GetBoostTowerDescription(request->mTowerName);
     if ((tower || boostTower) && Charge(request->mPlayerId, tower ? tower->mCost : boostTower->mCost))
         KZPost<MessageType::TowerSpawn>(GetHandle(), cSubscribers, CopyRequest(*request));
@@ -177,7 +179,8 @@ void GameWorld::HandleRequestTowerUpgrade(KZMessage* message) {
         return;
     const BuildableBlock* pad = FindBuildableBlockAt(request->mBuildPos);
     if (!pad)
-        return WarnAboutTower("Tower upgrade attempted on a tower rooted to an invalid buildable block", *request);
+        return WarnAboutTower("Tower upgrade attempted on a tower rooted to an invalid buildable block",
+                              *request);
     if (IsEmpty(*pad))
         return WarnAboutTower("Tower upgrade attempted on block that is empty", *request);
     const Tower* tower = pad->GetOccupantTower();
@@ -187,8 +190,10 @@ void GameWorld::HandleRequestTowerUpgrade(KZMessage* message) {
         return WarnAboutPlayer("Tower upgrade attempted on tower not owned by player", request->mPlayerId);
 
     // A repeated request may arrive while the tower retracts, or when its successor stands already.
-    const auto* next = gTowerSystem->GetTowerDescription(request->mTowerName, static_cast<u16>(request->mLevel));
-    if (next && next != tower->GetTowerDescription() && !tower->IsRetracting() && Charge(request->mPlayerId, next->mCost))
+    const auto* next =
+        gTowerSystem->GetTowerDescription(request->mTowerName, static_cast<u16>(request->mLevel));
+    if (next && next != tower->GetTowerDescription() && !tower->IsRetracting() &&
+        Charge(request->mPlayerId, next->mCost))
         KZPost<MessageType::TowerUpgrade>(GetHandle(), cSubscribers, CopyRequest(*request));
 }
 
@@ -210,7 +215,8 @@ void GameWorld::HandleRequestTowerSell(KZMessage* message) {
 
 void GameWorld::HandleRequestFireSpecialWeapon(KZMessage* message) {
     const auto* request = KZRead<MessageType::RequestFireSpecialWeapon>(message);
-    if (!HasPayload(request, "Failed to cast fire special request message") || !IsFromPlayer(*message, request->mPlayerId))
+    if (!HasPayload(request, "Failed to cast fire special request message") ||
+        !IsFromPlayer(*message, request->mPlayerId))
         return;
     auto* broadcast = KZCreate<KZMessageData_FireSpecialWeapon>();
     broadcast->mPlayerId = request->mPlayerId;
@@ -228,11 +234,13 @@ void GameWorld::HandleRequestBoostAuraSelect(KZMessage* message) {
     if (!pad)
         return;
     if (pad->GetOccupantTower()->mPlayerId != request->mPlayerId)
-        return WarnAboutPlayer("Aura select requested for a boost tower not owned by player", request->mPlayerId);
+        return WarnAboutPlayer("Aura select requested for a boost tower not owned by player",
+                               request->mPlayerId);
 
     const BoostTower& boostTower = *pad->GetAttachedBoostTower();
     const f32 price = GetAuraPrice(boostTower, request->mAuraName);
-    if (price <= 0.0f || boostTower.GetBoostAuraName() == request->mAuraName || !Charge(request->mPlayerId, price))
+    if (price <= 0.0f || boostTower.GetBoostAuraName() == request->mAuraName ||
+        !Charge(request->mPlayerId, price))
         return;
     auto* broadcast = KZCreate<KZMessageData_BoostAuraSelect>();
     broadcast->mBuildPos = request->mBuildPos;
@@ -245,15 +253,17 @@ void GameWorld::HandleRequestBoostAuraSelect(KZMessage* message) {
 
 void GameWorld::HandleTowerSpawn(KZMessage* message) {
     const auto* spawn = KZRead<MessageType::TowerSpawn>(message);
-    BuildableBlock* pad = HasPayload(spawn, "Failed to cast tower spawn message") ? FindFreePad(*this, *spawn) : nullptr;
+    BuildableBlock* pad =
+        HasPayload(spawn, "Failed to cast tower spawn message") ? FindFreePad(*this, *spawn) : nullptr;
     if (!pad)
         return;
     const char* name = spawn->mTowerName.GetUtf8Ptr();
     BoostTower* boostTower = nullptr;
-    if (!gTowerSystem->PlaceTowerOnBlock(spawn->mTowerName, static_cast<u16>(spawn->mLevel), spawn->mPlayerId, pad,
-                                         nullptr, &boostTower)) {
+    if (!gTowerSystem->PlaceTowerOnBlock(spawn->mTowerName, static_cast<u16>(spawn->mLevel), spawn->mPlayerId,
+                                         pad, nullptr, &boostTower)) {
         KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Warning,
-                    "Failed to create tower for spawning; towerName: %s, tower level: %d", name, spawn->mLevel);
+                    "Failed to create tower for spawning; towerName: %s, tower level: %d", name,
+                    spawn->mLevel);
         return;
     }
     if (BuildableBlock* topPad = boostTower ? boostTower->GetBoostBlock() : nullptr) {
@@ -261,8 +271,8 @@ void GameWorld::HandleTowerSpawn(KZMessage* message) {
         topPad->mPlayerPermissions = static_cast<i32>(spawn->mPlayerId);
     }
     mDirty = true;
-    KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Verbose, "Spawned tower ( %s, %d ) at buildable block.", name,
-                spawn->mLevel);
+    KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Verbose,
+                "Spawned tower ( %s, %d ) at buildable block.", name, spawn->mLevel);
 
     KZMessageData_PathSystemTowerData built;
     built.mTowerPos = pad->GetBuildPosition();
