@@ -23,9 +23,9 @@ LAYERS = [
 
 # The upward includes that are allowed: the file, the prefixes that it may include, and the reason.
 EXCEPTIONS = [
-    ("engine/core/kzgameobject3d.cpp", "engine/graphics/ engine/audio/ engine/core/kzplaceholders.",
+    ("engine/core/kzgameobject3d.cpp", "engine/graphics/ engine/audio/",
      "A positioned object answers for its model's bones and plays effects and sounds at them."),
-    ("engine/core/auras/kzaura.cpp", "engine/graphics/ engine/core/kzplaceholders.",
+    ("engine/core/auras/kzaura.cpp", "engine/graphics/",
      "An aura shows particle effects on its target."),
     ("engine/core/kzglobalsettings.cpp", "engine/graphics/kzenginesettings.h",
      "The root of the settings checks the class of the engine settings."),

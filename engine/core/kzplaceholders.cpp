@@ -3,4 +3,3 @@
 KZUIManagerScaleform* gpUIManager = nullptr;
 DebugLogUI* gpDebugLogUI = nullptr;
 KZVideoPlayerDirectShow* gpVideoPlayer = nullptr;
-KZParticleSystem* gpParticleSystem = nullptr;

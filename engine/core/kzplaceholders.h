@@ -12,7 +12,6 @@
 #include "engine/core/kzmanager.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/kzdrawable.h"
-#include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/math/kzshapes.h"
 #include "engine/videoplayer/kzvideoplayer.h"
 
@@ -86,68 +85,6 @@ public:
     void Play(const KZString& /*fileName*/, bool /*loop*/) {}
 };
 
-// Particle effects. None is ever loaded, so none starts.
-
-class KZParticleEffectInstance {
-public:
-    void SetVisible(bool /*visible*/) {}
-};
-
-class KZPositionedParticleInstance : public KZGameObject3D {
-public:
-    void CreateEffect(KZParticleEffectData* /*effect*/, const KZVector3& position, bool /*warmUp*/) {
-        SetPosition(position);
-    }
-    // Lets go of the effect, at once or when it has run out.
-    void Release(bool /*immediate*/) {}
-    void StopEffect() {}
-    // Null once the effect has ended.
-    KZParticleEffectInstance* GetEffectInstance() const { return nullptr; }
-
-    KZ_CLASS(KZPositionedParticleInstance, KZGameObject3D)
-};
-
-class KZAttachedParticleInstance : public KZPositionedParticleInstance {
-public:
-    void Create(KZParticleEffectData* /*effect*/, KZGameObject3D* parent, i32 boneIndex, bool /*warmUp*/) {
-        AttachToParent(parent, boneIndex);
-    }
-    void SetOffset(const KZVector3& /*offset*/) {}
-
-    KZ_CLASS(KZAttachedParticleInstance, KZPositionedParticleInstance)
-};
-
-class KZMovingParticleInstance : public KZPositionedParticleInstance {
-public:
-    void Create(KZParticleEffectData* effect, const KZVector3& position, const KZVector3& velocity,
-                bool warmUp) {
-        CreateEffect(effect, position, warmUp);
-        SetVelocity(velocity);
-    }
-
-    KZ_CLASS(KZMovingParticleInstance, KZPositionedParticleInstance)
-};
-
-class KZParticleSystem : public KZAssetLoader {
-public:
-    void StartUp() { StartLoad(); }
-    void UpdateEffectList() {}
-    void SetPaused(bool /*paused*/) {}
-    void ReleaseAssets() {}
-    // In the Render job.
-    void PrepareRenderData(KZGraphicsDeviceContext* /*context*/) {}
-    void QueueUpdate() {}
-    void PreRender() {}
-    KZParticleEffectData* FindEffectData(const KZString& /*name*/) const { return nullptr; }
-    // A command of the editing tool, with its parameter and all words of its line. Gives what went wrong.
-    KZString HandleRemoteCommand(const KZString& command, const KZString& /*parameter*/,
-                                 const KZArray<KZString>& /*words*/) {
-        return KZFormat("ERROR: The particle system got an unrecognized command: %s", command.GetUtf8Ptr());
-    }
-
-    KZ_CLASS(KZParticleSystem, KZAssetLoader)
-};
-
 // Application modes, for game/.
 
 // Needs what every mode needs: the global settings.
@@ -187,4 +124,3 @@ class ToolMode : public KZPlaceholderMode {
 extern KZUIManagerScaleform* gpUIManager;
 extern DebugLogUI* gpDebugLogUI; // null while there is none
 extern KZVideoPlayerDirectShow* gpVideoPlayer;
-extern KZParticleSystem* gpParticleSystem;

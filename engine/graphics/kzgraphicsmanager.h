@@ -225,7 +225,6 @@ private:
     // As of the last End Frame, for the Render job.
     bool mCanDraw = false;
     std::atomic<bool> mIsLinkingRequested = false;
-    bool mAreParticlesLoaded = false;
     bool mIsScreenshotWanted = false;
 
     u32 mPlaybackFrame = 0;

@@ -111,7 +111,6 @@ void KZGraphicsManager::CopySettings() {
     }
     mFrameSkyTexture = mSkyTexture;
     mCanDraw = IsLoaded();
-    mAreParticlesLoaded = gpGameManager->GetCurrentMode() && gpGameManager->GetCurrentMode()->IsLoaded();
     mIsScreenshotWanted = gpInputBindingTable->WasPressed(KZBindingId::TakeScreenshot);
 }
 
@@ -129,10 +128,6 @@ void KZGraphicsManager::RenderJob(void* manager, void* /*unused*/) {
 }
 
 void KZGraphicsManager::RenderFrame() {
-    if (mAreParticlesLoaded) {
-        gpParticleSystem->PrepareRenderData(mImmediateContext);
-        gpParticleSystem->QueueUpdate();
-    }
     if (!gpGraphicsDevice->CanRender() || !mCanDraw) {
         WaitForPicture();
         return;
@@ -145,7 +140,6 @@ void KZGraphicsManager::RenderFrame() {
     if (mIsLinkingRequested.exchange(false))
         LinkShaders();
     gpLightManager->PreRender();
-    gpParticleSystem->PreRender();
     RenderScreenSegments();
     gpGraphicsDevice->Present();
 }

@@ -1,8 +1,9 @@
 #include "engine/graphics/kzvisualcomponent.h"
 
+#include "engine/core/kzgameobject3d.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 
 KZDrawableVisualComponent::~KZDrawableVisualComponent() {

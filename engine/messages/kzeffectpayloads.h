@@ -4,6 +4,7 @@
 // except for SpawnParticleEffectAtPos.
 
 #include "engine/core/kzeffectactions.h"
+#include "engine/core/kzgameobject3d.h"
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzvector.h"
 #include "engine/messages/kznetworkpayload.h"
@@ -30,7 +31,7 @@ struct KZMessageData_SpawnParticles : KZSerializable {
 
 struct KZMessageData_ParticleSpawned : KZSerializable {
     KZSafePtr<KZMessageData_MsgResults> mpMsgResultsPtr;
-    KZSafePtr<KZTypedClass> mpParticleInstancePtr;
+    KZSafePtr<KZGameObject3D> mpParticleInstancePtr; // a KZPositionedParticleInstance
 
     KZ_RECORD(KZMessageData_ParticleSpawned, KZSerializable, 0, 0xE6F8215D, mpMsgResultsPtr,
               mpParticleInstancePtr)

@@ -1,7 +1,9 @@
 // The game manager's frame: the window's loop on the main thread, and the two jobs that are the game.
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/core/devtools/kzjobgraph.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/messages/kzpost.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
@@ -133,6 +135,8 @@ void KZGameManager::Update(f32 deltaTime) {
     gpGraphicsManager->PostUpdate();
     gpNetworkManager->Update(deltaTime);
     gpDebugChannel->Update();
+    gpParticleSystem->Update(deltaTime, !gpCheatManager->IsCheatOn(KZCheat::DontUpdateParticles),
+                             !gpCheatManager->IsCheatOn(KZCheat::DontRenderParticles));
 }
 
 // The End Frame job. Nothing runs beside it: here objects die and things change hands.

@@ -6,6 +6,7 @@
 #include "engine/audio/kzaudiomanagermiles.h"
 #include "engine/core/app/kzengineclasses.h"
 #include "engine/core/auras/kzaurasystem.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/app/kzmain.h"
@@ -232,7 +233,7 @@ bool KZGameManager::IsLoaded() {
                        [](KZManager* manager) {
                            return manager == gpControlMappingManager || manager->IsLoaded();
                        }) &&
-           gpNetworkManager->IsLoaded();
+           gpNetworkManager->IsLoaded() && gpParticleSystem->IsLoaded();
 }
 
 // Shutdown.

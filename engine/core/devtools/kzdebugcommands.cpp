@@ -9,6 +9,7 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 
 #include <algorithm>
 

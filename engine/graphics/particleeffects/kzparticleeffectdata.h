@@ -4,10 +4,14 @@
 // they look, mostly by curves over time. An effect is a set of emitters, with curves that multiply those of
 // all of them.
 
+#include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzenum.h"
 #include "engine/fileio/kzrecord.h"
-#include "engine/math/kzparticlevalue.h"
+#include "engine/graphics/particleeffects/kzparticlecurves.h"
 #include "engine/math/kzcolor.h"
+
+struct KZParticleEffectData;
+class KZTextureAsset;
 
 // Where particles appear. Flat shapes lie across the shape axis, lines and cylinders along it.
 KZ_ENUM(KZParticleShape, u8, Point, Line, EllipsoidVolume, EllipsoidSurface, BoxVolume, BoxSurface, Disc,
@@ -90,6 +94,18 @@ struct KZParticleEmitterData : KZSerializable {
     f32 mMaxVisibleDistance = 0.0f; // 0: visible from everywhere
     f32 mFadeOutRange = 0.0f;       // the fade ends at the greatest visible distance
 
+    // OnLoadComplete derives these from the rest.
+    KZAssetReference<KZTextureAsset> mTexture;
+    u32 mParticleCount = 1;
+    KZParticleCurves mForcesOverLife; // weight, energy, wind, drag
+    KZParticleCurves mLookOverLife;   // width, height, spin, light intensity
+    KZParticleCurves mColorOverLife;  // red, green, blue, alpha
+
+    void OnLoadComplete(const KZParticleEffectData& effect);
+    bool HasGradientColor() const { return !mRandomColor && !mNextKeyColor; }
+    // The width of one frame in texture coordinates.
+    f32 GetFrameStep() const { return mNumFrames > 0 ? 1.0f / static_cast<f32>(mNumFrames) : 1.0f; }
+
     KZ_RECORD(KZParticleEmitterData, KZSerializable, 0, 0x292794B8, mAlignKeepAligned, mAlphaGradient,
               mAlphaRepeat, mAngle, mAngleAlign, mAngleOffset, mAngleRandom, mAttachedToEmitter,
               mColorGradientB, mColorGradientG, mColorGradientR, mColorRepeat, mDepthBlend, mDisableZTesting,
@@ -128,11 +144,11 @@ struct KZParticleEffectData : KZSerializable {
     KZParticleValue mInitialSpeed, mVelocity, mWeight, mDrag, mWind, mMotionRand, mSpin, mEnergy;
     KZParticleValue mAngle, mSize, mSizeY, mVisibility, mLightIntensity, mZoom;
 
-    bool OnSerializeComplete(KZSerializeContext*, bool isWriting) override {
-        if (!isWriting && mLifeTime <= 0.0)
-            mLifeTime = cMaxFloat;
-        return true;
-    }
+    u32 mVersion = 0; // changes whenever the record is read
+
+    void ReleaseTextures();
+    bool PreSerialize(KZSerializeContext* context, bool isWriting) override;
+    bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
     KZ_RECORD(KZParticleEffectData, KZSerializable, 2, 0x92C38876, mAngle, mDrag, mEmissionAngle,
               mEmissionRange, mEmitterData, mEnergy, mHidden, mInitialSpeed, mLife, mLifeTime,

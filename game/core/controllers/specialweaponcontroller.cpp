@@ -4,7 +4,7 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
-#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/graphics/primitives/kzquaddrawable.h"
 #include "engine/messages/kzpost.h"
 #include "game/core/mobs/mob.h"

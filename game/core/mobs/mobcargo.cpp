@@ -6,7 +6,7 @@
 #include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
-#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/utilities/debug/kzlog.h"

@@ -4,7 +4,8 @@
 
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
-#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
+#include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/messages/kzpost.h"
 #include "game/core/controllers/towercontroller.h"

@@ -2,7 +2,8 @@
 
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/graphics/models/kzgrannyanimationcontroller.h"
-#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
+#include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
 #include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/debug/kzlog.h"
 

@@ -3,7 +3,7 @@
 #include "game/core/weapons/projectile.h"
 
 #include "engine/graphics/models/kzgrannydrawable.h"
-#include "engine/core/kzplaceholders.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/math/kzrandom.h"
 #include "game/core/mobs/mob.h"
 #include "game/core/weapons/targets.h"

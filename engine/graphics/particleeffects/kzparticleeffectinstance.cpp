@@ -1,0 +1,340 @@
+#include "engine/graphics/particleeffects/kzparticleeffectinstance.h"
+
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/particleeffects/kzparticleeffectdrawable.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
+#include "engine/utilities/debug/kzlog.h"
+
+#include <algorithm>
+
+namespace {
+
+// Of a longer warm-up only the end is simulated.
+constexpr f32 cLongestWarmUp = 30.0f;
+
+} // namespace
+
+KZParticleEffectInstance::KZParticleEffectInstance() = default;
+KZParticleEffectInstance::~KZParticleEffectInstance() = default;
+
+void KZParticleEffectInstance::Log(const char* operation) const {
+    KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose, "%s: 0x%08x (%s)", operation,
+                static_cast<u32>(reinterpret_cast<u64>(this)), mEffect ? mEffect->mName.GetUtf8Ptr() : "");
+}
+
+// Setting up.
+
+bool KZParticleEffectInstance::Initialize(KZParticleSystem* system, KZParticleEffectData* effect) {
+    const KZScopedLock lock(mLock);
+    if (!system || !effect)
+        return false;
+    mEffect = effect;
+    mState.mpSystem = system;
+    mState.mUsesInstancing = !gpGraphicsManager || gpGraphicsManager->IsInstancingEnabled();
+    Log("Initialize()");
+    CreateEmitters();
+    return !mEmitters.empty();
+}
+
+void KZParticleEffectInstance::CreateEmitters() {
+    mEffectVersion = mEffect->mVersion;
+    mState.mAge = mTimeWithoutParticles = 0.0;
+    mEmitters.clear();
+    mEmitters.resize(mEffect->mEmitterData.size());
+    u32 capacity = 0;
+    for (std::size_t i = 0; i < mEmitters.size(); ++i) {
+        mEmitters[i].Initialize(&mState, mEffect, &mEffect->mEmitterData[i]);
+        capacity += mEmitters[i].GetParticles().GetCapacity();
+    }
+    mCapacity = capacity;
+}
+
+// The effect keeps its place, its orientation and its scale.
+void KZParticleEffectInstance::SetInitialValues() {
+    Log("SetInitialValues()");
+    mState.mAge = mTimeWithoutParticles = mFadeRate = 0.0;
+    mState.mFadeLevel = mTimeScale = 1.0;
+    mState.mSpawnsParticles = mIsVisible = true;
+    mIsRunning = mIsStopping = mIsFrozen = false;
+    mPendingReset = PendingReset::None;
+    mSingleEmitter.Clear();
+    mLiveCount = mPeakCount = 0;
+    for (KZParticleEmitterInstance& emitter : mEmitters)
+        emitter.Reset();
+}
+
+// Returns false when the effect data is gone. After a reload the old emitters point to data that has moved.
+bool KZParticleEffectInstance::FollowReload() {
+    if (!mEffect) {
+        mIsActive = false;
+        return false;
+    }
+    if (mEffectVersion != mEffect->mVersion) {
+        CreateEmitters();
+        if (mIsRunning)
+            Start(true);
+    }
+    return true;
+}
+
+// Starting and ending.
+
+void KZParticleEffectInstance::Start(bool warmUp) {
+    const KZScopedLock lock(mLock);
+    Log("Start()");
+    if (!FollowReload())
+        return;
+    mIsRunning = true;
+    mState.mPreviousPosition = mState.mPosition;
+    if (!warmUp || !(mEffect->mStartTime > 0.0f))
+        return;
+    const f32 simulated = std::min(mEffect->mStartTime, cLongestWarmUp);
+    mState.mAge += mEffect->mStartTime - simulated;
+    for (f64 left = simulated; left > 0.0; left -= cParticleStep) {
+        const f64 step = std::min<f64>(left, cParticleStep);
+        mState.mAge += step;
+        mLiveCount = UpdateEmitters(step);
+    }
+}
+
+void KZParticleEffectInstance::Stop() {
+    const KZScopedLock lock(mLock);
+    Log("Stop()");
+    mIsStopping = true;
+}
+
+void KZParticleEffectInstance::SetSpawnNewParticles(bool spawn) {
+    const KZScopedLock lock(mLock);
+    Log(spawn ? "SetSpawnNewParticles( 1 )" : "SetSpawnNewParticles( 0 )");
+    mState.mSpawnsParticles = spawn;
+}
+
+void KZParticleEffectInstance::FadeOut(f32 seconds) {
+    const KZScopedLock lock(mLock);
+    Log(KZFormat("FadeOut( %f )", seconds).GetUtf8Ptr());
+    if (seconds > 0.0f)
+        mFadeRate = 1.0 / seconds;
+    else
+        EndFade();
+}
+
+void KZParticleEffectInstance::EndFade() {
+    mState.mFadeLevel = mFadeRate = 0.0;
+    mState.mSpawnsParticles = false;
+    mIsStopping = true;
+}
+
+void KZParticleEffectInstance::Deactivate() {
+    Log("Deactivate()");
+    mIsActive = false;
+}
+
+void KZParticleEffectInstance::Reset(bool restart) {
+    const KZScopedLock lock(mLock);
+    Log("Reset()");
+    if (!KZ_ASSERT(!mIsReleased, "We should not be able to restart an effect after it has been released!"))
+        return;
+    mPendingReset = std::max(mPendingReset, restart ? PendingReset::Restart : PendingReset::Clear);
+    mIsActive = true;
+}
+
+void KZParticleEffectInstance::Release(bool immediate) {
+    const KZScopedLock lock(mLock);
+    Log(immediate ? "Release( 1 )" : "Release( 0 )");
+    mIsReleased = true;
+    mPendingReset = PendingReset::None;
+    if (immediate || !mIsRunning)
+        mIsActive = false;
+}
+
+void KZParticleEffectInstance::StopAndRelease() {
+    const KZScopedLock lock(mLock);
+    Log("StopAndRelease()");
+    mIsStopping = true;
+    mState.mSpawnsParticles = false;
+    Release(false);
+}
+
+// Settings.
+
+void KZParticleEffectInstance::SetVisible(bool visible) {
+    const KZScopedLock lock(mLock);
+    mIsVisible = visible;
+}
+
+void KZParticleEffectInstance::Hide() {
+    const KZScopedLock lock(mLock);
+    mIsVisible = false;
+    mIsFrozen = true;
+}
+
+void KZParticleEffectInstance::SetPosition(const KZVector3& position) {
+    const KZScopedLock lock(mLock);
+    KZ_ASSERT(!std::isnan(position.x) && !std::isnan(position.y) && !std::isnan(position.z), "NaN!");
+    mState.mPosition = position;
+}
+
+// A forward vector that is parallel to the up vector gives way to another one.
+void KZParticleEffectInstance::SetOrientation(const KZVector3& up, const KZVector3& forward) {
+    const KZScopedLock lock(mLock);
+    mState.mUp = up.LengthSquared() > 0.0f ? up.GetNormalized() : KZVector3::cUnitZ;
+    KZVector3 side = forward.Cross(mState.mUp);
+    if (side.LengthSquared() < 1e-8f)
+        side = (std::abs(mState.mUp.z) < 0.5f ? KZVector3::cUnitZ : KZVector3::cUnitY).Cross(mState.mUp);
+    mState.mSide = side.GetNormalized();
+    mState.mForward = mState.mUp.Cross(mState.mSide);
+}
+
+void KZParticleEffectInstance::SetScale(f32 scale) {
+    const KZScopedLock lock(mLock);
+    mState.mScale = scale;
+}
+
+void KZParticleEffectInstance::SetEmissionScale(f32 scale) {
+    const KZScopedLock lock(mLock);
+    mState.mEmissionScale = scale;
+}
+
+void KZParticleEffectInstance::SetTimeScale(f64 scale) {
+    const KZScopedLock lock(mLock);
+    mTimeScale = scale;
+}
+
+void KZParticleEffectInstance::SetSingleEmitter(const KZString& name) {
+    const KZScopedLock lock(mLock);
+    const bool isKnown =
+        mEffect && std::ranges::count(mEffect->mEmitterData, name, &KZParticleEmitterData::mName) > 0;
+    mSingleEmitter = isKnown ? name : KZString();
+}
+
+void KZParticleEffectInstance::SetEmissionShapeCallback(std::function<bool(KZVector3&, f32)> callback) {
+    const KZScopedLock lock(mLock);
+    mState.mEmissionShape = std::move(callback);
+}
+
+void KZParticleEffectInstance::SetSpawnPermissionCallback(std::function<bool(f64)> callback) {
+    const KZScopedLock lock(mLock);
+    mState.mMaySpawn = std::move(callback);
+}
+
+bool KZParticleEffectInstance::IsRunning() const {
+    const KZScopedLock lock(mLock);
+    return mIsRunning;
+}
+
+bool KZParticleEffectInstance::IsVisible() const {
+    const KZScopedLock lock(mLock);
+    return mIsVisible;
+}
+
+KZVector3 KZParticleEffectInstance::GetPosition() const {
+    const KZScopedLock lock(mLock);
+    return mState.mPosition;
+}
+
+f64 KZParticleEffectInstance::GetAge() const {
+    const KZScopedLock lock(mLock);
+    return mState.mAge;
+}
+
+u32 KZParticleEffectInstance::GetLiveParticleCount() const {
+    const KZScopedLock lock(mLock);
+    return mIsActive ? mLiveCount : 0;
+}
+
+u32 KZParticleEffectInstance::GetPeakParticleCount() const {
+    const KZScopedLock lock(mLock);
+    return mPeakCount;
+}
+
+// The frame.
+
+void KZParticleEffectInstance::Update(f64 deltaTime) {
+    const KZScopedLock lock(mLock);
+    if (!mIsActive || !FollowReload())
+        return;
+    if (mEffect->mHidden || mIsFrozen) {
+        if (mIsReleased) // it would never run out
+            Deactivate();
+        return;
+    }
+    if (const PendingReset reset = mPendingReset; reset != PendingReset::None) {
+        Log("Restarting effect");
+        SetInitialValues();
+        if (reset == PendingReset::Restart)
+            Start(true);
+    }
+    if (!mIsRunning)
+        return;
+
+    mState.mFadeLevel -= mFadeRate * deltaTime;
+    if (mFadeRate > 0.0 && mState.mFadeLevel <= 0.0) {
+        Log("Fade out complete");
+        EndFade();
+    }
+    if (mState.mAge >= mEffect->mLifeTime) {
+        Log("Deactivating effect because it has ended");
+        Deactivate();
+        return;
+    }
+
+    const f64 step = mTimeScale * deltaTime;
+    mState.mAge += step;
+    mLiveCount = UpdateEmitters(step);
+    mState.mPreviousPosition = mState.mPosition;
+    mPeakCount = std::max(mPeakCount, mLiveCount);
+    mTimeWithoutParticles = mLiveCount > 0 ? 0.0 : mTimeWithoutParticles + step;
+    if ((mIsStopping && mTimeWithoutParticles > 0.0) ||
+        (mEffect->mStopTime > 0.0 && mTimeWithoutParticles > mEffect->mStopTime)) {
+        KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose,
+                    "Deactivating effect because it has not had any particles for %f seconds: 0x%08x (%s)",
+                    mTimeWithoutParticles, static_cast<u32>(reinterpret_cast<u64>(this)),
+                    mEffect->mName.GetUtf8Ptr());
+        Deactivate();
+    }
+}
+
+bool KZParticleEffectInstance::IsSelected(const KZParticleEmitterInstance& emitter) const {
+    return mSingleEmitter.IsEmpty() ? emitter.GetData().mEnabled : emitter.GetData().mName == mSingleEmitter;
+}
+
+u32 KZParticleEffectInstance::UpdateEmitters(f64 deltaTime) {
+    u32 count = 0;
+    for (KZParticleEmitterInstance& emitter : mEmitters) {
+        if (IsSelected(emitter))
+            count += emitter.Update(deltaTime);
+    }
+    return count;
+}
+
+u32 KZParticleEffectInstance::Submit() {
+    const KZScopedLock lock(mLock);
+    if (!mIsActive || !mIsRunning || !mIsVisible || mIsFrozen || !FollowReload() || mEffect->mHidden)
+        return 0;
+    const auto isShown = [this](const KZParticleEmitterInstance& emitter) {
+        const u32 least = emitter.GetForm() == KZParticleForm::Ribbon ? 2 : 1;
+        return emitter.GetVisibleCount() >= least && IsSelected(emitter) && emitter.IsInRange();
+    };
+    KZSphere bounds;
+    for (const KZParticleEmitterInstance& emitter : mEmitters) {
+        if (isShown(emitter))
+            bounds.Merge(emitter.GetBounds());
+    }
+    const u32 segmentMask =
+        bounds.IsEmpty() ? 0 : gpGraphicsManager->GetScreenSegmentVisibilityMask(bounds, false);
+    if (segmentMask == 0)
+        return 0;
+
+    // The object manager does not know the drawable, or the camera would decide which handles objects get.
+    if (!mDrawable)
+        mDrawable = std::make_unique<KZParticleEffectDrawable>();
+    mDrawable->BeginFrame(*mState.mpSystem, mState.mPosition, segmentMask);
+    u32 count = 0;
+    for (const KZParticleEmitterInstance& emitter : mEmitters) {
+        if (isShown(emitter)) {
+            mDrawable->AddEmitter(emitter, mEffect->mTintColor);
+            count += emitter.GetVisibleCount();
+        }
+    }
+    return mDrawable->Submit() ? count : 0;
+}

@@ -1,0 +1,127 @@
+#pragma once
+
+// One running copy of a particle effect. It comes from KZParticleSystem::CreateInstance, idles until Start, and
+// is deleted by the system at the end of the frame in which it is both released and no longer active.
+//
+// Any job may call its operations. An instance whose effect is reloaded starts again in the same place.
+
+#include "engine/graphics/particleeffects/kzparticleeffectdata.h"
+#include "engine/utilities/kzcriticalsection.h"
+
+#include <functional>
+#include <memory>
+
+class KZParticleEffectDrawable;
+class KZParticleEmitterInstance;
+class KZParticleSystem;
+
+// What the emitters of an instance have in common.
+struct KZParticleEffectState {
+    KZParticleSystem* mpSystem = nullptr;
+    KZVector3 mPosition, mPreviousPosition;
+    // The axes x, y and z of attached emitters. Particles leave along the first unless an emission angle turns them.
+    KZVector3 mUp = KZVector3::cUnitZ, mForward = KZVector3::cUnitY, mSide = KZVector3::cUnitX;
+    f64 mAge = 0.0;
+    f64 mFadeLevel = 1.0;
+    f32 mScale = 1.0f;
+    f32 mEmissionScale = 1.0f;
+    bool mSpawnsParticles = true;
+    bool mUsesInstancing = true;
+
+    // Replaces the emitters' shapes: moves the position, given the effect's age. False ends this update's spawning.
+    std::function<bool(KZVector3& position, f32 time)> mEmissionShape;
+    // Decides for each update whether particles may spawn.
+    std::function<bool(f64 deltaTime)> mMaySpawn;
+
+    KZVector3 ToWorldDirection(const KZVector3& local) const {
+        return mUp * local.x + mForward * local.y + mSide * local.z;
+    }
+};
+
+class KZParticleEffectInstance : public KZSafePtrType {
+public:
+    KZ_MEMORY(Particles);
+
+    KZParticleEffectInstance();
+    ~KZParticleEffectInstance() override;
+
+    // Returns false for an effect without emitters.
+    bool Initialize(KZParticleSystem* system, KZParticleEffectData* effect);
+    KZParticleEffectData* GetEffectData() const { return mEffect; }
+
+    // Warming up simulates the effect's mStartTime at once.
+    void Start(bool warmUp);
+    // Ends the effect as soon as it has no particles. It goes on emitting unless that is switched off too.
+    void Stop();
+    void SetSpawnNewParticles(bool spawn);
+    // New particles grow fainter over the time, and then the effect stops.
+    void FadeOut(f32 seconds);
+    void Deactivate();
+    // Clears the effect at its next update, and with restart starts it again.
+    void Reset(bool restart);
+    // After either of these the caller must forget the instance. Unless immediate, it runs out first.
+    void Release(bool immediate);
+    void StopAndRelease();
+
+    void SetVisible(bool visible);
+    // Makes the effect invisible and freezes it.
+    void Hide();
+    void SetPosition(const KZVector3& position);
+    void SetOrientation(const KZVector3& up, const KZVector3& forward = KZVector3::cUnitY);
+    // Scales the size and the motion of particles.
+    void SetScale(f32 scale);
+    void SetEmissionScale(f32 scale);
+    void SetTimeScale(f64 scale);
+    // Runs only the emitter of this name; an empty name runs all of them again.
+    void SetSingleEmitter(const KZString& name);
+    // See KZParticleEffectState. They are called on a particle job.
+    void SetEmissionShapeCallback(std::function<bool(KZVector3& position, f32 time)> callback);
+    void SetSpawnPermissionCallback(std::function<bool(f64 deltaTime)> callback);
+
+    bool IsActive() const { return mIsActive; }
+    bool IsReleased() const { return mIsReleased; }
+    bool IsRunning() const;
+    bool IsVisible() const;
+    KZVector3 GetPosition() const;
+    f64 GetAge() const;
+    u32 GetLiveParticleCount() const;
+    u32 GetPeakParticleCount() const;
+
+    // For the particle system. Submit returns the number of particles that will be drawn.
+    void Update(f64 deltaTime);
+    u32 Submit();
+    // The number of particles that the emitters have room for.
+    u32 GetCapacity() const { return mCapacity; }
+    // Only for use while no particle job runs.
+    const KZArray<KZParticleEmitterInstance>& GetEmitters() const { return mEmitters; }
+
+private:
+    void SetInitialValues();
+    void CreateEmitters();
+    bool FollowReload();
+    void EndFade();
+    u32 UpdateEmitters(f64 deltaTime);
+    bool IsSelected(const KZParticleEmitterInstance& emitter) const;
+    void Log(const char* operation) const;
+
+    mutable KZCriticalSection mLock{"KZParticleEffectInstance"};
+    KZSafePtr<KZParticleEffectData> mEffect;
+    u32 mEffectVersion = 0;
+    KZParticleEffectState mState;
+    KZArray<KZParticleEmitterInstance> mEmitters;
+    std::unique_ptr<KZParticleEffectDrawable> mDrawable; // made when the effect is first seen
+    KZString mSingleEmitter;
+
+    std::atomic<bool> mIsActive = true;
+    std::atomic<bool> mIsReleased = false;
+    std::atomic<u32> mCapacity = 0;
+    bool mIsRunning = false;
+    bool mIsStopping = false;
+    bool mIsVisible = true;
+    bool mIsFrozen = false;
+    enum class PendingReset : u8 { None, Clear, Restart } mPendingReset = PendingReset::None;
+    f64 mTimeScale = 1.0;
+    f64 mFadeRate = 0.0;
+    f64 mTimeWithoutParticles = 0.0;
+    u32 mLiveCount = 0, mPeakCount = 0;
+};

@@ -1,0 +1,288 @@
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
+
+#include "engine/assets/kzdataassets.h"
+#include "engine/assets/kzassetmanager.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/particleeffects/kzparticlerenderer.h"
+#include "engine/messages/kzeffectpayloads.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzframeclock.h"
+#include "engine/threads/kzframejob.h"
+#include "engine/threads/kzparallelfor.h"
+#include "engine/utilities/debug/kzlog.h"
+
+#include <algorithm>
+
+KZParticleSystem* gpParticleSystem = nullptr;
+
+namespace {
+
+constexpr u32 cInstancesPerSlice = 16;
+constexpr u32 cMostStepsPerFrame = 8;
+constexpr u32 cGustCells[] = {32, 32, 4};
+
+// Effects that never end must not fill the memory. An instance counts as its capacity and a little more.
+constexpr u64 cParticleBudget = 1'000'000;
+constexpr u32 cInstanceOverhead = 32;
+
+// An asset that is being reloaded keeps its object, and is only read in the End Frame job.
+KZParticleEffectData* GetEffectData(const KZAsset* asset) {
+    if (!asset->IsA(KZSerializedDataAsset::cTypeHash) || !(asset->IsLoaded() || asset->IsReloading()))
+        return nullptr;
+    KZSerializable* object = static_cast<const KZSerializedDataAsset*>(asset)->GetObject();
+    return object && object->IsA(KZParticleEffectData::cTypeHash) ? static_cast<KZParticleEffectData*>(object)
+                                                                  : nullptr;
+}
+
+} // namespace
+
+KZParticleSystem::KZParticleSystem() : mRenderer(std::make_unique<KZParticleRenderer>()) {
+    KZParticleRandom random;
+    mGusts.resize(cGustCells[0] * cGustCells[1] * cGustCells[2]);
+    std::ranges::generate(mGusts, [&] { return random.NextRandom(); });
+}
+
+KZParticleSystem::~KZParticleSystem() = default;
+
+// Effects.
+
+void KZParticleSystem::StartUp() {
+    Subscribe(MessageType::AssetAdded);
+    Subscribe(MessageType::SpawnParticleEffectAtPos);
+    AddRequiredAssetsByExtension(&mEffectAssets, "kzx");
+    StartLoad();
+}
+
+void KZParticleSystem::OnLoadComplete() {
+    KZPost<MessageType::ParticleEffectsLoaded>(GetHandle(), cSubscribers);
+}
+
+void KZParticleSystem::ReleaseAssets() {
+    StopWaiting();
+    mActive.clear();
+    mPending.clear();
+    for (const KZAsset* asset : std::exchange(mEffectAssets, {})) {
+        if (KZParticleEffectData* effect = GetEffectData(asset))
+            effect->ReleaseTextures();
+        gpAssetManager->ReleaseAsset(asset->GetRadId());
+    }
+}
+
+KZParticleEffectData* KZParticleSystem::FindEffectData(const KZString& name) const {
+    for (const KZAsset* asset : mEffectAssets) {
+        if (KZParticleEffectData* effect = GetEffectData(asset); effect && effect->mName == name)
+            return effect;
+    }
+    return nullptr;
+}
+
+bool KZParticleSystem::GetEffectNames(KZArray<KZString>* names) const {
+    if (!KZ_ASSERT(names, "Invalid argument!"))
+        return false;
+    for (const KZAsset* asset : mEffectAssets) {
+        if (const KZParticleEffectData* effect = GetEffectData(asset))
+            names->push_back(effect->mName);
+    }
+    return std::ranges::all_of(mEffectAssets, &KZAsset::IsLoaded);
+}
+
+void KZParticleSystem::HandleMessage(KZMessage* message) {
+    if (const auto* added = KZRead<MessageType::AssetAdded>(message)) {
+        const auto& [name, id] = *added;
+        if (name.EndsWith(".kzx") && std::ranges::count(mEffectAssets, id, &KZAsset::GetRadId) == 0) {
+            KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Info, "Found a new particle effect: %s",
+                        name.GetUtf8Ptr());
+            // It is not a required asset, so a damaged one does not end the game.
+            if (KZAsset* asset = gpAssetManager->RequestAssetById(id, nullptr))
+                mEffectAssets.push_back(asset);
+        }
+    } else if (const auto* spawn = KZRead<MessageType::SpawnParticleEffectAtPos>(message)) {
+        KZParticleEffectData* effect =
+            spawn->mEffectName.IsEmpty() ? nullptr : FindEffectData(spawn->mEffectName);
+        if (effect && std::isfinite(spawn->mPos.LengthSquared())) // another player may have sent it
+            PlayEffect(effect, spawn->mPos);
+    }
+    if (!message->IsHandled())
+        KZAssetLoader::HandleMessage(message);
+}
+
+// Instances.
+
+KZParticleEffectInstance* KZParticleSystem::CreateInstance(KZParticleEffectData* effect, bool start) {
+    auto instance = std::make_unique<KZParticleEffectInstance>();
+    if (!instance->Initialize(this, effect))
+        return nullptr;
+    KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose,
+                "CreateInstance() Creating new effect: 0x%08x ( %s )",
+                static_cast<u32>(reinterpret_cast<u64>(instance.get())), effect->mName.GetUtf8Ptr());
+    if (start)
+        instance->Start(true);
+    const KZScopedLock lock(mLock);
+    return mPending.emplace_back(std::move(instance)).get();
+}
+
+void KZParticleSystem::PlayEffect(KZParticleEffectData* effect, const KZVector3& position, f32 scale,
+                                  const KZVector3& up) {
+    if (!KZ_ASSERT(effect, "Can't play an effect with a null effect data pointer!"))
+        return;
+    KZParticleEffectInstance* instance = CreateInstance(effect, false);
+    if (!KZ_ASSERT(instance, "Failed to create a particle effect instance!"))
+        return;
+    instance->SetPosition(position);
+    instance->SetOrientation(up);
+    instance->SetScale(scale);
+    instance->Start(true);
+    instance->Release(false);
+}
+
+void KZParticleSystem::FindInstancesByEffectName(const KZString& name,
+                                                 KZArray<KZParticleEffectInstance*>* instances) const {
+    const KZScopedLock lock(mLock);
+    for (const Instances* list : {&mActive, &mPending}) {
+        for (const auto& instance : *list) {
+            const KZParticleEffectData* effect = instance->GetEffectData();
+            if (effect && KZStrCmp(effect->mName.GetUtf8Ptr(), name.GetUtf8Ptr(), true) == 0)
+                instances->push_back(instance.get());
+        }
+    }
+}
+
+u32 KZParticleSystem::GetInstanceCount() const {
+    const KZScopedLock lock(mLock);
+    return static_cast<u32>(mActive.size() + mPending.size());
+}
+
+// The frame.
+
+// An emitter takes one step at most in an update, and reads its rate only once. A long frame is therefore cut into
+// several updates, or effects would run slowly and short bursts would be lost.
+void KZParticleSystem::Update(f32 deltaTime, bool mayMove, bool mayDraw) {
+    const f32 time = std::min(deltaTime * gTimeScale, cMostStepsPerFrame * cParticleStep);
+    const bool moves = mayMove && !mIsPaused && time > 0.0f;
+    const u32 updateCount = moves ? static_cast<u32>(std::ceil(time / cParticleStep)) : 0;
+    const bool draws = mayDraw && mIsVisible && gpGraphicsManager;
+    if (moves) {
+        UpdateQuality(deltaTime);
+        UpdateWind();
+    }
+
+    std::atomic<u32> liveCount = 0, drawnCount = 0;
+    KZParallelForSlices(mActive.size(), cInstancesPerSlice, [&](u32 first, u32 end) {
+        u32 live = 0, drawn = 0;
+        for (u32 i = first; i < end; ++i) {
+            for (u32 update = 0; update < updateCount; ++update)
+                mActive[i]->Update(static_cast<f64>(time) / updateCount);
+            live += mActive[i]->GetLiveParticleCount();
+            drawn += draws ? mActive[i]->Submit() : 0;
+        }
+        liveCount += live;
+        drawnCount += drawn;
+    });
+    mLiveCount = liveCount;
+    mDrawnCount = drawnCount;
+}
+
+void KZParticleSystem::UpdateQuality(f32 deltaTime) {
+    constexpr f32 cLeastFrameRate = 16.0f;
+    mSmoothedFrameRate = std::lerp(mSmoothedFrameRate, 1.0f / deltaTime, 0.05f);
+    const f32 change = mSmoothedFrameRate > cLeastFrameRate ? 0.5f * deltaTime : -0.5f * deltaTime;
+    mQuality = std::clamp(mQuality * (1.0f + change), 0.15f, 1.0f);
+}
+
+void KZParticleSystem::UpdateWind() {
+    const KZVector3 phase = mWindPhase + mWind * mWindStep;
+    const auto wrap = [&](u32 axis) { return std::fmod(phase[axis], static_cast<f32>(cGustCells[axis])); };
+    mWindPhase = {wrap(0), wrap(1), wrap(2)};
+}
+
+KZVector3 KZParticleSystem::SampleWind(const KZVector3& position) const {
+    if (mWind == KZVector3::cZero)
+        return mWind;
+    const KZVector3 place = position + mWindPhase;
+    u32 cell = 0;
+    for (u32 axis = 0; axis < 3; ++axis)
+        cell = cell * cGustCells[axis] +
+               static_cast<u32>(std::lrint(std::trunc(place[axis]))) % cGustCells[axis];
+    return mWind * (mWindStep + mGusts[cell]);
+}
+
+void KZParticleSystem::UpdateEffectList() {
+    KZ_ASSERT(gFrameJob == KZFrameJob::EndFrame, "%s can only be called from within the End Frame job",
+              "KZParticleSystem::UpdateEffectList");
+    std::ranges::move(mPending, std::back_inserter(mActive));
+    mPending.clear();
+    EnforceBudget();
+    std::erase_if(mActive,
+                  [](const auto& instance) { return !instance->IsActive() && instance->IsReleased(); });
+    UpdateViews();
+}
+
+// Ends the oldest of the effects that nobody holds.
+void KZParticleSystem::EnforceBudget() {
+    u64 used = 0;
+    for (auto instance = mActive.rbegin(); instance != mActive.rend(); ++instance) {
+        if (!(*instance)->IsReleased())
+            continue;
+        used += (*instance)->GetCapacity() + cInstanceOverhead;
+        if (used <= cParticleBudget || !(*instance)->IsActive())
+            continue;
+        const KZParticleEffectData* effect = (*instance)->GetEffectData();
+        if (effect && !std::exchange(mHasReportedBudget, true))
+            KZLogPrintf(
+                KZLogCategory::Particle, KZLogLevel::Warning,
+                "Too many particle effects are playing, so the oldest are ended. Does %s ever run out?",
+                effect->mName.GetUtf8Ptr());
+        (*instance)->Deactivate();
+    }
+}
+
+void KZParticleSystem::UpdateViews() {
+    const u32 segmentCount = gpGraphicsManager ? gpGraphicsManager->GetScreenSegmentCount() : 0;
+    for (u32 segment = 0; segment < std::size(mViews); ++segment) {
+        mViews[segment] = {};
+        KZGameCamera* camera =
+            segment < segmentCount ? gpGraphicsManager->GetScreenSegmentCamera(segment) : nullptr;
+        if (!camera)
+            continue;
+        KZPlacement placement;
+        camera->GetPlacement(placement);
+        mViews[segment] = {placement.mPosition, placement.mForward, placement.mRight, placement.mUp, true};
+    }
+}
+
+// The editing tool.
+
+KZString KZParticleSystem::HandleRemoteCommand(const KZString& command, const KZString& parameter,
+                                               const KZArray<KZString>& words) {
+    if (command == "setsingleemitter") {
+        const bool hasNames = words.size() == 3 || words.size() == 4;
+        ApplyEditorSelection(hasNames ? words[2] : KZString(), words.size() == 4 ? words[3] : KZString());
+    } else if (command == "setpaused") {
+        mIsPaused = parameter == "true";
+    } else if (command == "setvisible") {
+        mIsVisible = parameter == "true";
+    } else if (command == "particleeditorstate") {
+        KZArray<KZString> fields;
+        parameter.Tokenize(",", &fields, true);
+        if (fields.size() > 2) {
+            mIsPaused = fields[0] == "1";
+            mIsVisible = fields[1] == "1";
+            ApplyEditorSelection(fields[2], fields.size() > 3 ? fields[3] : KZString());
+        }
+    } else if (command != "emitterschanged") { // instances notice a reload by themselves
+        return KZFormat("ERROR: The particle system got an unrecognized command: %s", command.GetUtf8Ptr());
+    }
+    return {};
+}
+
+void KZParticleSystem::ApplyEditorSelection(const KZString& effectName, const KZString& emitterName) {
+    if (effectName.IsEmpty()) {
+        for (const auto& instance : mActive)
+            instance->SetSingleEmitter({});
+        return;
+    }
+    KZArray<KZParticleEffectInstance*> instances;
+    FindInstancesByEffectName(effectName, &instances);
+    for (KZParticleEffectInstance* instance : instances)
+        instance->SetSingleEmitter(emitterName);
+}

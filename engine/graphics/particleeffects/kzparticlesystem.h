@@ -1,0 +1,115 @@
+#pragma once
+
+// Loads all particle effects (*.kzx), and owns and updates their running instances.
+//     if (KZParticleEffectData* effect = gpParticleSystem->FindEffectData("explosion"))
+//         gpParticleSystem->PlayEffect(effect, position);
+// For effects that follow something, see KZGameObject3D::PlayEffectOnBone and kzpositionedparticleinstance.h.
+//
+// The Update job and its parallel-fors may find, create and play effects. The instances are updated and submitted in a parallel-for at the end
+// of the Update job. They need no graphics device, and never draw from the game's random stream.
+
+#include "engine/assets/kzassetloader.h"
+#include "engine/graphics/particleeffects/kzparticleeffectinstance.h"
+
+#include <memory>
+
+class KZParticleRenderer;
+
+// A screen segment's camera, as of the last End Frame.
+struct KZParticleView {
+    KZVector3 mPosition;
+    KZVector3 mDirection = KZVector3::cUnitZ;
+    KZVector3 mRight = KZVector3::cUnitX;
+    KZVector3 mUp = KZVector3::cUnitY;
+    bool mHasCamera = false;
+};
+
+class KZParticleSystem : public KZAssetLoader {
+public:
+    KZParticleSystem();
+    ~KZParticleSystem() override;
+
+    void StartUp();
+    void ReleaseAssets();
+
+    // Finds an effect by its mName, whose case counts. Returns null for an unknown name.
+    KZParticleEffectData* FindEffectData(const KZString& name) const;
+    // Appends the names of the loaded effects, and returns false while some are still loading.
+    bool GetEffectNames(KZArray<KZString>* names) const;
+
+    // Plays an effect that removes itself when it has run out.
+    void PlayEffect(KZParticleEffectData* effect, const KZVector3& position, f32 scale = 1.0f,
+                    const KZVector3& up = KZVector3::cUnitZ);
+    // The caller must release the instance. Returns null for a null effect and for one without emitters.
+    KZParticleEffectInstance* CreateInstance(KZParticleEffectData* effect, bool start);
+    // Ignores the case of the name.
+    void FindInstancesByEffectName(const KZString& name, KZArray<KZParticleEffectInstance*>* instances) const;
+
+    // In the Update job.
+    void SetPaused(bool paused) { mIsPaused = paused; }
+    bool IsPaused() const { return mIsPaused; }
+    void SetVisible(bool visible) { mIsVisible = visible; }
+    bool IsVisible() const { return mIsVisible; }
+    void SetDebugRendering(bool enabled) { mIsDebugRendering = enabled; }
+    bool IsDebugRendering() const { return mIsDebugRendering; }
+    // Runs a command of the editing tool, given its parameter and all words of its line. Returns an error text,
+    // or nothing.
+    KZString HandleRemoteCommand(const KZString& command, const KZString& parameter,
+                                 const KZArray<KZString>& words);
+
+    // The counts are those of the last update.
+    u32 GetLiveParticleCount() const { return mLiveCount; }
+    u32 GetDrawnParticleCount() const { return mDrawnCount; }
+    u32 GetInstanceCount() const;
+
+    // What emitters ask for. The quality falls from 1 to 0.15 while the frame rate is low.
+    f32 GetQuality() const { return mQuality; }
+    KZVector3 SampleWind(const KZVector3& position) const;
+    const KZParticleView& GetView(u32 segment) const { return mViews[segment]; }
+    u32 NextSeed() { return ++mSeed; }
+    KZParticleRenderer& GetRenderer() const { return *mRenderer; }
+
+    // The weather, which is calm unless the Update job changes it. Gusts are random cells that drift with the wind.
+    f32 mTimeOfDay = 0.0f;
+    KZVector3 mWind;
+    f32 mWindStep = 0.0f;
+
+    // Moves the instances and submits them. It is the last step of the Update job. The two switches are the cheats'.
+    void Update(f32 deltaTime, bool mayMove = true, bool mayDraw = true);
+    // In the End Frame job: deletes finished instances and admits new ones.
+    void UpdateEffectList();
+
+    void HandleMessage(KZMessage* message) override;
+    void OnLoadComplete() override;
+
+private:
+    using Instances = KZArray<std::unique_ptr<KZParticleEffectInstance>>;
+
+    void UpdateQuality(f32 deltaTime);
+    void UpdateWind();
+    void UpdateViews();
+    void EnforceBudget();
+    void ApplyEditorSelection(const KZString& effectName, const KZString& emitterName);
+
+    mutable KZCriticalSection mLock{"KZParticleSystem"}; // guards the pending instances
+    KZArray<KZAsset*> mEffectAssets;                     // each with a reference
+    Instances mPending;                                  // created since the last End Frame
+    Instances mActive;
+
+    bool mIsPaused = false;
+    bool mIsVisible = true;
+    bool mIsDebugRendering = false;
+    bool mHasReportedBudget = false;
+    f32 mQuality = 1.0f;
+    f32 mSmoothedFrameRate = 60.0f;
+    KZVector3 mWindPhase;
+    KZArray<f32> mGusts;
+    KZParticleView mViews[2];
+    std::atomic<u32> mSeed = 0;
+    u32 mLiveCount = 0, mDrawnCount = 0;
+    std::unique_ptr<KZParticleRenderer> mRenderer;
+
+    KZ_CLASS(KZParticleSystem, KZAssetLoader)
+};
+
+extern KZParticleSystem* gpParticleSystem;

@@ -1,0 +1,76 @@
+#pragma once
+
+// Game objects that carry a particle effect: in one place, on a bone of another object, or flying. The effect
+// starts at the object's first update. KZGameObject3D::PlayEffectOnBone and its siblings make these objects, and
+// delete them when their effects have ended.
+
+#include "engine/core/kzgameobject3d.h"
+#include "engine/graphics/particleeffects/kzparticleeffectinstance.h"
+
+class KZPositionedParticleInstance : public KZGameObject3D {
+public:
+    // The particles that are left run out.
+    ~KZPositionedParticleInstance() override;
+
+    void CreateEffect(KZParticleEffectData* effect, const KZVector3& position, bool warmUp);
+    // Returns null once the effect has ended.
+    KZParticleEffectInstance* GetEffectInstance() const { return mEffect; }
+
+    // Lets go of the effect, at once or when it has run out.
+    void Release(bool immediate);
+    // Ends the emission; the particles live on.
+    void StopEffect();
+    void FadeOut(f32 seconds);
+    // Makes the effect invisible and freezes it.
+    void Hide();
+
+    void SetPosition(const KZVector3& position) override;
+    void Update(f32 deltaTime) override;
+    bool WantsAsyncUpdate() override { return false; }
+
+protected:
+    // Moves the object and its effect. It is called just before the effect starts, and in every update after.
+    virtual void UpdatePlacement(f32 deltaTime);
+
+private:
+    KZSafePtr<KZParticleEffectInstance> mEffect;
+    std::atomic<bool> mIsStopping = false;
+    // It was stopped before it had its effect. That happens to one that was made in a parallel-for, which gets
+    // its effect in the next update.
+    std::atomic<bool> mIsCancelled = false;
+    bool mIsStarted = false;
+    bool mWarmUp = false;
+
+    KZ_CLASS(KZPositionedParticleInstance, KZGameObject3D)
+};
+
+// The effect stands on the bone, and emits along the bone's Y axis, which is where barrels and mobs point.
+class KZAttachedParticleInstance : public KZPositionedParticleInstance {
+public:
+    void Create(KZParticleEffectData* effect, KZGameObject3D* parent, i32 boneIndex, bool warmUp);
+    // The offset is in world axes.
+    void SetOffset(const KZVector3& offset) { mOffset = offset; }
+    // Moves the effect this far towards the first camera, so that the model does not hide it.
+    void SetPullTowardCamera(f32 distance) { mPullDistance = distance; }
+
+protected:
+    void UpdatePlacement(f32 deltaTime) override;
+
+private:
+    KZVector3 mOffset;
+    f32 mPullDistance = 0.0f;
+
+    KZ_CLASS(KZAttachedParticleInstance, KZPositionedParticleInstance)
+};
+
+// The effect flies with the object's velocity.
+class KZMovingParticleInstance : public KZPositionedParticleInstance {
+public:
+    void Create(KZParticleEffectData* effect, const KZVector3& position, const KZVector3& velocity,
+                bool warmUp);
+
+protected:
+    void UpdatePlacement(f32 deltaTime) override;
+
+    KZ_CLASS(KZMovingParticleInstance, KZPositionedParticleInstance)
+};
