@@ -4,6 +4,8 @@
 #include "game/audio/gameaudiocues.h"
 #include "engine/audio/kzaudiomanager.h"
 #include "game/editormode/editormode.h"
+#include "game/gameplaymode/gameplaymode.h"
+#include "game/gameplaymode/menumode.h"
 #include "game/gamesystems.h"
 #include "game/graphics/gamegraphicsmanager.h"
 #include "engine/core/kzplaceholders.h"
@@ -25,7 +27,7 @@ KZApplicationMode* Vorlune::CreateMode(KZApplicationModeId id) {
         case KZApplicationModeId::Editor:
             return new EditorMode;
         case KZApplicationModeId::Gameplay:
-            return new EditorMode; // until the gameplay mode exists
+            return new GameplayMode;
         case KZApplicationModeId::Example:
             return new ExampleMode;
         case KZApplicationModeId::Launcher:

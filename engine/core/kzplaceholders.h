@@ -105,9 +105,6 @@ private:
     KZAsset* mSettings = nullptr;
 };
 
-class MenuMode : public KZPlaceholderMode {
-    KZ_CLASS(MenuMode, KZApplicationMode)
-};
 class AssetViewMode : public KZPlaceholderMode {
     KZ_CLASS(AssetViewMode, KZApplicationMode)
 };

@@ -85,6 +85,8 @@ public:
     void RegisterEndFrameDrawable(KZDrawable* drawable);
     // Null until it has loaded.
     KZEffect* GetEffect(KZStandardEffect effect) const;
+    // While drawing is off, frames show nothing and follow each other as fast as they can. For tests.
+    void SetDrawingEnabled(bool enabled) { mIsDrawingEnabled = enabled; }
     // Makes the next drawn frame link the shaders of all standard effects. Call it while a level loads, so that
     // play does not stall when an effect first appears.
     void RequestShaderLinking() { mIsLinkingRequested = true; }
@@ -224,6 +226,7 @@ private:
 
     // As of the last End Frame, for the Render job.
     bool mCanDraw = false;
+    std::atomic<bool> mIsDrawingEnabled = true;
     std::atomic<bool> mIsLinkingRequested = false;
     bool mIsScreenshotWanted = false;
 

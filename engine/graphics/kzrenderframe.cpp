@@ -122,7 +122,7 @@ void KZGraphicsManager::QueueRenderJobs() {
 
 void KZGraphicsManager::RenderJob(void* manager, void* /*unused*/) {
     auto* self = static_cast<KZGraphicsManager*>(manager);
-    if (!gpGameManager->IsShuttingDown())
+    if (self->mIsDrawingEnabled && !gpGameManager->IsShuttingDown())
         self->RenderFrame();
     self->ResetBuckets();
 }

@@ -186,10 +186,12 @@ void KZMessageManager::DestroyDelayed(Condition&& isMeant) {
     KZArray<KZMessage*> meant;
     {
         KZScopedLock lock(mLock);
-        const auto end = std::stable_partition(mDelayedMessages.begin(), mDelayedMessages.end(),
-                                               [&](const KZMessage* message) { return !isMeant(message); });
-        meant.assign(end, mDelayedMessages.end());
-        mDelayedMessages.erase(end, mDelayedMessages.end());
+        for (KZArray<KZMessage*>* queue : {&mDelayedMessages, &mParkedDelayedMessages}) {
+            const auto end = std::stable_partition(
+                queue->begin(), queue->end(), [&](const KZMessage* message) { return !isMeant(message); });
+            meant.insert(meant.end(), end, queue->end());
+            queue->erase(end, queue->end());
+        }
     }
     for (KZMessage* message : meant)
         delete message;

@@ -1,3 +1,7 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/gameplaymode/gameplaymode.h"
+#include "game/gameplaymode/menumode.h"
 
-void InstallGameplayModeFactories() {}
+void InstallGameplayModeFactories() {
+    KZClassTypes::InstallFactories<GameplayMode, MenuMode>();
+}

@@ -6,6 +6,10 @@ KZAuraContainer::KZAuraContainer() {
     GetAuraPropertyBag().mTargetMask = KZAuraFlags::AuraContainers;
 }
 
+KZAuraContainer::~KZAuraContainer() {
+    sAll.erase(mPlace);
+}
+
 void KZAuraContainer::FixedUpdate(f32 deltaTime) {
     FixedUpdateComponents(deltaTime);
     KZAuraPropertyBag& auras = GetAuraPropertyBag();

@@ -9,7 +9,7 @@
 #include "engine/utilities/kzstringpair.h"
 #include "game/core/descriptions/behaviordescription.h"
 
-KZ_ENUM(MobStrength, u8, Boss = 2);
+KZ_ENUM(MobStrength, u8, Normal, Strong, Boss);
 
 struct MobDescription : KZSerializable {
     KZString mMobName;

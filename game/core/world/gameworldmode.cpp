@@ -18,7 +18,8 @@ constexpr KZLogCategory cLog = KZLogCategory::GameWorldMode;
 
 // The asset comes with a reference. Returns null when the name is not that of a level.
 GameWorldAsset* RequestWorldAsset(const KZFileName& name, KZAssetLoader* loader) {
-    KZAsset* asset = gpAssetManager->FindAssetId(name) == cNoRadId ? nullptr : gpAssetManager->RequestAsset(name, loader);
+    KZAsset* asset =
+        gpAssetManager->FindAssetId(name) == cNoRadId ? nullptr : gpAssetManager->RequestAsset(name, loader);
     if (asset && !asset->IsA(GameWorldAsset::cTypeHash))
         gpAssetManager->ReleaseAsset(std::exchange(asset, nullptr)->GetRadId());
     return static_cast<GameWorldAsset*>(asset);
@@ -32,7 +33,8 @@ void Release(KZSafePtr<GameWorldAsset>& asset) {
 } // namespace
 
 GameWorld* GetCurrentGameWorld() {
-    const auto* mode = gpGameManager ? dynamic_cast<GameWorldMode*>(gpGameManager->GetCurrentMode()) : nullptr;
+    const auto* mode =
+        gpGameManager ? dynamic_cast<GameWorldMode*>(gpGameManager->GetCurrentMode()) : nullptr;
     return mode ? mode->GetGameWorld() : nullptr;
 }
 
@@ -56,7 +58,8 @@ GameWorldAsset* GameWorldMode::GetWorldAsset() const {
 // Loading.
 
 void GameWorldMode::QueueLoadFromAssetManager(const KZFileName& name) {
-    KZLogPrintf(cLog, KZLogLevel::Info, "Queuing game world load from asset manager. ( \"%s\" )", name.GetUtf8Ptr());
+    KZLogPrintf(cLog, KZLogLevel::Info, "Queuing game world load from asset manager. ( \"%s\" )",
+                name.GetUtf8Ptr());
     QueueLoad(name, LoadSource::AssetManager);
 }
 
@@ -75,7 +78,8 @@ void GameWorldMode::LoadBlockFileList(const KZFileName& name) {
     Release(mBlockFileListAsset);
     mBlockFileListAsset = RequestWorldAsset(name, this);
     if (!mBlockFileListAsset)
-        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load block file list GameWorldAsset \"%s\".", name.GetUtf8Ptr());
+        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load block file list GameWorldAsset \"%s\".",
+                    name.GetUtf8Ptr());
 }
 
 bool GameWorldMode::IsWaitingForBlockFileList() const {
@@ -112,7 +116,8 @@ void GameWorldMode::LoadFromAssetManager() {
     OnLoadWorldFromAssetBegin();
     mWorldAsset = RequestWorldAsset(mWorldFileName, this);
     if (!mWorldAsset) {
-        KZLogPrintf(cLog, KZLogLevel::Warning, "Failed to load game world from asset manager. ( \"%s\" )", name);
+        KZLogPrintf(cLog, KZLogLevel::Warning, "Failed to load game world from asset manager. ( \"%s\" )",
+                    name);
         mLoadSource = LoadSource::None;
     }
     OnLoadWorldFromAssetRequested();
@@ -125,7 +130,8 @@ void GameWorldMode::OnAssetLoaded(KZAsset* asset, bool success) {
         if (success && gBlockContent)
             gBlockContent->LoadBlocksForWorld(mBlockFileListAsset->ReadDependentAssets());
         else
-            KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load block file list GameWorldAsset \"%s\".", name);
+            KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load block file list GameWorldAsset \"%s\".",
+                        name);
         KeepAsPreviousAsset(std::exchange(mBlockFileListAsset, nullptr)); // It will be asked for again soon.
     } else if (asset == mWorldAsset && mLoadSource == LoadSource::AssetManager) {
         KZLogPrintf(cLog, KZLogLevel::Verbose, "GameWorld asset loaded: %s", name);
@@ -136,7 +142,8 @@ void GameWorldMode::OnAssetLoaded(KZAsset* asset, bool success) {
 }
 
 void GameWorldMode::OpenMapFile() {
-    KZLogPrintf(cLog, KZLogLevel::Info, "Loading game world from disk. ( \"%s\" )", mWorldFileName.GetUtf8Ptr());
+    KZLogPrintf(cLog, KZLogLevel::Info, "Loading game world from disk. ( \"%s\" )",
+                mWorldFileName.GetUtf8Ptr());
     OnLoadWorldFromDiskBegin();
     KZStream* stream = KZStream::Create();
     stream->AddRef();
@@ -167,7 +174,8 @@ bool GameWorldMode::AdoptWorldOf(GameWorldAsset* asset) {
         DeleteOldWorld();
         return true;
     }
-    KZLogPrintf(cLog, KZLogLevel::Error, "Failed to serialize GameWorldAsset \"%s\".", mWorldFileName.GetUtf8Ptr());
+    KZLogPrintf(cLog, KZLogLevel::Error, "Failed to serialize GameWorldAsset \"%s\".",
+                mWorldFileName.GetUtf8Ptr());
     if (world) {
         world->DestroyWorldObjects();
         gpObjectManager->AddToDeleteList(world);
@@ -195,8 +203,8 @@ void GameWorldMode::Unload() {
         DeleteOldWorld();
         mOldGameWorld = std::exchange(mGameWorld, nullptr);
     }
+    mLoadSource = LoadSource::None; // A load that is queued or under way ends here.
     if (GameWorldAsset* asset = std::exchange(mWorldAsset, nullptr)) {
-        mLoadSource = LoadSource::None; // A load that has begun ends here.
         if (std::exchange(mWorldAssetFromDisk, false))
             gpObjectManager->AddToDeleteList(asset);
         else
@@ -238,8 +246,8 @@ bool GameWorldMode::SaveWorld(const KZFileName& name) {
     OnSaveWorldBegin();
     KZSerializeContext context(name);
     KZStream stream;
-    const bool ok = KZ_ASSERT(mGameWorld, "Attempting to serialize a NULL game world!") && stream.Open(name, true) &&
-                    GameWorldAsset::WriteHeader(&context, &stream, *mGameWorld) &&
+    const bool ok = KZ_ASSERT(mGameWorld, "Attempting to serialize a NULL game world!") &&
+                    stream.Open(name, true) && GameWorldAsset::WriteHeader(&context, &stream, *mGameWorld) &&
                     SerializeWorld(&context, &stream, true) && context.PostSerialize(true) && stream.Close();
     return OnSaveWorldComplete(ok);
 }

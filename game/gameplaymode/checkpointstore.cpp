@@ -1,0 +1,64 @@
+#include "game/gameplaymode/checkpointstore.h"
+
+#include "engine/fileio/kzserialize.h"
+#include "engine/math/kzdigest.h"
+
+namespace {
+
+constexpr u32 cFormatVersion = 1;
+constexpr u64 cResumeFileBudget = 10 * 1024 * 1024;
+
+} // namespace
+
+u32 CheckpointStore::GetIndexBack(i32 count) const {
+    return count > 0 && static_cast<u32>(count) < GetCount() ? GetCount() - count : 0;
+}
+
+bool CheckpointStore::WriteResumeFile(KZStream* stream) const {
+    if (IsEmpty())
+        return false;
+    // The first and the latest checkpoint are always kept, since they serve restarting and resuming.
+    u32 oldest = GetCount();
+    u64 size = mCheckpoints[0].size();
+    while (oldest > 1 && GetCount() - oldest + 1 < cMaxResumeRecords) {
+        size += mCheckpoints[oldest - 1].size();
+        if (size > cResumeFileBudget && oldest < GetCount())
+            break;
+        --oldest;
+    }
+
+    const auto writeNumber = [&](u32 number) { return stream->Write(&number, sizeof number); };
+    const auto writeRecord = [&](const KZArray<u8>& bytes) {
+        return writeNumber(static_cast<u32>(bytes.size())) && stream->Write(bytes.data(), bytes.size());
+    };
+    KZSerializeContext context;
+    bool ok = KZSerializeContext::SerializeVersion(&context, stream, true) && writeNumber(cFormatVersion) &&
+              writeNumber(GetCount() - oldest + 1) && writeRecord(mCheckpoints[0]);
+    for (u32 i = oldest; i < GetCount(); ++i)
+        ok = ok && writeRecord(mCheckpoints[i]);
+    return ok && stream->AppendDigest();
+}
+
+bool CheckpointStore::ReadResumeFile(KZStream* stream) {
+    KZSerializeContext context;
+    u32 version = 0, count = 0;
+    if (!KZSerializeContext::SerializeVersion(&context, stream, false) ||
+        !stream->ReadU32(&version, context.mSwapBytes) || version != cFormatVersion ||
+        !stream->ReadU32(&count, context.mSwapBytes) || count == 0 || count > cMaxResumeRecords)
+        return false;
+
+    KZArray<KZArray<u8>> records(count);
+    for (KZArray<u8>& record : records) {
+        u32 size = 0;
+        if (!stream->ReadU32(&size, context.mSwapBytes) || size > stream->GetBytesLeft())
+            return false;
+        record.resize(size);
+        stream->Read(record.data(), size);
+    }
+    // A file may also end without the digest.
+    if (const u64 rest = stream->GetBytesLeft();
+        rest != 0 && (rest != cDigestSize || !stream->VerifyTrailingDigest()))
+        return false;
+    mCheckpoints = std::move(records);
+    return true;
+}

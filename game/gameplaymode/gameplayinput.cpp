@@ -1,0 +1,237 @@
+#include "game/gameplaymode/gameplayinput.h"
+
+#include "engine/core/kzgamemanager.h"
+#include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/deviceio/kzinputlayer.h"
+#include "engine/graphics/kzgamecamera.h"
+#include "engine/messages/kzpost.h"
+#include "engine/networking/kzplayers.h"
+#include "engine/threads/kzframeclock.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/blocks/buildableblock.h"
+#include "game/core/descriptions/gamesettings.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/mobs/mobsystem.h"
+#include "game/core/paths/heatmapdrawable.h"
+#include "game/core/paths/mobpathdrawable.h"
+#include "game/core/paths/pathsystem.h"
+#include "game/core/towers/boosttower.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/world/gameworld.h"
+#include "game/gameplaymode/gameplaymode.h"
+#include "game/gameplaymode/gameplayview.h"
+#include "game/gameplaymode/playerreticles.h"
+#include "game/graphics/reticleobject.h"
+#include "game/ui/gameui.h"
+
+#include <algorithm>
+
+namespace {
+
+using enum KZBindingId;
+
+// In the order of the bindings BuildTower0 to BuildTower9.
+constexpr const char* cHotKeyTowers[] = {"boost",    "gun",        "inferno", "laser",   "cannon",
+                                         "temporal", "concussion", "meteor",  "missile", "tesla"};
+constexpr f32 cMobInfoRadius = 60.0f;
+constexpr f32 cFastSpeed = 3.0f, cFastestSpeed = 5.0f;
+
+bool IsKiosk() {
+    return gpCommandLineArgs->IsSpecified(KZOption::KioskMode);
+}
+
+bool OffersBuildMenu(BuildableBlock& pad, u32 playerId) {
+    const BoostTower* carrier = pad.GetAttachedBoostTower();
+    return !pad.GetOccupantBoostTower() && (pad.mPlayerPermissions & playerId) &&
+           pad.HasAttributeFlag(BlockAttributeFlags::Buildable) &&
+           !gPathSystem->IsPathBlocked(playerId - 1) && pad.GetBuildState() == BuildState::Free &&
+           (!carrier || carrier->IsDeployed());
+}
+
+} // namespace
+
+KZGameObject3D* GameplayInput::GetTarget() const {
+    return mTarget;
+}
+
+bool GameplayInput::IsAsked(KZBindingId binding) const {
+    return gpInputBindingTable->IsButtonInBinding(mInputCode, binding);
+}
+
+bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
+    if (user == 0) // The device belongs to nobody.
+        return false;
+    if (KZ_ASSERT(user <= 2, "You passed an invalid player ID of %d.", static_cast<int>(user)))
+        mTarget = mMode.GetReticles()->GetTarget(user);
+    mInputCode = inputCode;
+
+    GameplayView* view = mMode.GetView();
+    if (view->IsFlying()) {
+        if (IsAsked(pressed ? GameplayTowerMenu : LeftMouseClick))
+            mMode.EndFollowCurve();
+        return true;
+    }
+    if (IsAsked(GameplayCameraViewOpponent) && IsOnline() && !IsKiosk())
+        view->GetCameraComponent()->SetViewOpponent(pressed);
+    if (!pressed)
+        return false;
+
+    if (!IsKiosk())
+        HandleKeysOutsideKiosk();
+    HandleDisplayKeys();
+    if (IsAsked(GameplayTowerMenu) || IsAsked(LeftMouseClick))
+        Select(user, mTarget);
+    if (IsAsked(KZBindingId::Pause))
+        Pause();
+    if (IsAsked(GameplayActivateMobInfo))
+        ShowMobInfo(user);
+    if (!IsOnline())
+        HandleOfflineKeys();
+    return false;
+}
+
+void GameplayInput::OnGestureEvent(const KZGestureEvent& gesture) {
+    KZGameCamera* camera = mMode.GetCamera();
+    const KZVector3 ray =
+        camera->ScreenToWorld(gesture.mLocation, 1.0f) - camera->ScreenToWorld(gesture.mLocation, -1.0f);
+    KZVector3 hitPoint;
+    if (ray.LengthSquared() >= 0.001f)
+        Select(1, mMode.GetReticles()->Pick(*mMode.GetWorld(), ray.GetNormalized(), &hitPoint));
+}
+
+void GameplayInput::HandleKeysOutsideKiosk() {
+    if (IsAsked(GameplayToggleShowPathEdges))
+        gPathSystem->ToggleShowPathEdges();
+    if (IsAsked(GameplayToggleShowCollapsedPaths))
+        gPathSystem->ToggleShowCollapsedPaths();
+    if (IsAsked(DebugShowWorldGridPartition))
+        mShowGridPartition = !mShowGridPartition;
+    if (IsAsked(TowerSystemDebugLines))
+        gTowerSystem->SetDrawLOS(!gTowerSystem->IsDrawingLOS());
+    if (IsAsked(GameplaySpawnMob) && IsAuthority())
+        SpawnTestMob();
+    if (IsAsked(HideAllUI)) {
+        gpUIManager->mIsRenderingEnabled = !gpUIManager->mIsRenderingEnabled;
+        mMode.GetReticles()->SetVisible(gpUIManager->mIsRenderingEnabled);
+    }
+
+    const MissionSystem* mission = mMode.GetMissionSystem();
+    for (u32 i = 0; i < std::size(cHotKeyTowers); ++i) {
+        const auto binding = static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i);
+        if (IsAsked(binding) && mission && mission->IsTowerAvailable(cHotKeyTowers[i]))
+            mMode.RequestTowerSpawn(1, cHotKeyTowers[i], 0, cNoHandle);
+    }
+}
+
+void GameplayInput::HandleDisplayKeys() {
+    const RuntimeHandle sender = mMode.GetHandle();
+    if (IsAsked(GameplayTogglePathVisibility)) {
+        bool isVisible = false;
+        for (MobPathDrawable* path : mMode.GetPaths().GetPathDrawables()) {
+            isVisible = !path->IsEnabled();
+            path->SetEnabled(isVisible);
+        }
+        KZPost<MessageType::PathVisibilitySet>(sender, cSubscribers, isVisible);
+    }
+    if (IsAsked(GameplayToggleHeatmapVisibility))
+        mMode.GetHeatMap()->SetVisible(!mMode.GetHeatMap()->IsVisible());
+    if (IsAsked(ToggleBuildableBlockAnnotations))
+        KZPost<MessageType::ToggleAnnotationVisibility>(sender, cSubscribers);
+    if (IsAsked(GameplayToggleMobHealthBars))
+        mShowHealthBars = !mShowHealthBars;
+    if (IsAsked(GameplayTogglePIP) && mMode.IsDuplicatedLevel())
+        KZPost<MessageType::PIPVisibilitySet>(sender, cSubscribers,
+                                              mMode.GetView()->TogglePictureInPicture());
+    if (IsAsked(GameplayChangePIPSize))
+        KZPost<MessageType::PIPMinSizeSet>(sender, cSubscribers,
+                                           mMode.GetView()->TogglePictureInPictureSize());
+}
+
+// These keys would change the game for the other machine's player too.
+void GameplayInput::HandleOfflineKeys() {
+    // The game must stand still while a checkpoint loads.
+    if (!IsKiosk() && !mMode.IsLoadingCheckpoint()) {
+        if (IsAsked(IncreaseGameSpeed))
+            gTimeScale = std::min(gTimeScale + 1.0f, cFastestSpeed);
+        if (IsAsked(DecreaseGameSpeed))
+            gTimeScale = std::max(gTimeScale - 1.0f, 0.0f);
+        if (IsAsked(ToggleGameSpeed))
+            gTimeScale = gTimeScale < cFastSpeed ? cFastSpeed : 1.0f;
+    }
+    if (IsAsked(GameplayPauseNoMenu))
+        gpGameManager->RequestEnginePause(!mMode.IsPaused(), false, false);
+    if (IsAsked(GameplayCheckpointBack) && !IsOfflineMultiplayerMission() &&
+        !mMode.GetCheckpoints().IsEmpty())
+        GoBackToCheckpoint();
+}
+
+// Opens the panel that fits the block.
+void GameplayInput::Select(u32 user, KZGameObject3D* target) const {
+    auto* block = dynamic_cast<Block*>(target);
+    if (!block || !gpGameUI)
+        return;
+    const u32 playerId = GetInputPlayerId(user);
+    const i32 panelUser = static_cast<i32>(user);
+    auto* pad = dynamic_cast<BuildableBlock*>(block);
+    if (!pad) {
+        if (block->HasPointerTargetFlag() && (block->mPlayerPermissions & playerId))
+            gpGameUI->ShowMasterKeyPanel(true, panelUser);
+    } else if (const Tower* tower = pad->GetOccupantTower()) {
+        if (tower->mPlayerId == playerId && tower->IsDeployed())
+            gpGameUI->ShowUpgradeUI(true, panelUser, pad->GetHandle(), mMode.GetMissionSystem());
+    } else if (OffersBuildMenu(*pad, playerId)) {
+        gpGameUI->ShowBuildUI(true, panelUser, pad->GetHandle(), mMode.GetMissionSystem());
+    }
+}
+
+void GameplayInput::ShowMobInfo(u32 user) const {
+    if (!gpGameUI)
+        return;
+    const PlayerReticles* reticles = mMode.GetReticles();
+    const KZVector3 position = reticles->Get(reticles->Get(user) ? user : 1)->GetPosition();
+    KZArray<Mob*> mobs;
+    gMobSystem->GetMobsInRadius(position, cMobInfoRadius, mobs);
+    const auto nearest = std::ranges::min_element(mobs, {}, [&](const Mob* mob) {
+        return (mob->GetWorldPlacement().mPosition - position).LengthSquared();
+    });
+    Mob* mob = nearest != mobs.end() ? *nearest : nullptr;
+    gpGameUI->ShowMobInfo(mob != nullptr, static_cast<i32>(user), mob);
+    if (mob)
+        KZPost<MessageType::ShowMobInfoActivated>(mMode.GetHandle(), cSubscribers);
+}
+
+void GameplayInput::SpawnTestMob() const {
+    KZMessageData_MobSpawn spawn;
+    spawn.mMobName = "Walker";
+    spawn.mHealthScale = 1.0f;
+    spawn.mRespawnAllowed = true;
+    spawn.mEntrySpawnName = spawn.mExitSpawnName = "spawn01";
+    KZPost<MessageType::MobSpawn>(mMode.GetHandle(), cSubscribers, spawn);
+    if (!mMode.IsDuplicatedLevel())
+        return;
+    spawn.mEntrySpawnName = spawn.mExitSpawnName = "p2_spawn01";
+    KZPost<MessageType::MobSpawn>(mMode.GetHandle(), cSubscribers, spawn);
+}
+
+void GameplayInput::Pause() const {
+    if (IsKiosk())
+        mMode.ReturnToMenu();
+    else if (!IsOnline())
+        gpGameManager->RequestEnginePause(true, true, true);
+    else if (gpGameUI)
+        gpGameUI->ShowPause(true);
+}
+
+// A quick second press goes one checkpoint further back.
+void GameplayInput::GoBackToCheckpoint() {
+    const f64 now = gGameTime;
+    const bool isRepeated = now - std::exchange(mLastCheckpointBackTime, now) <
+                            GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
+    gTimeScale = 0.0f;
+    if (gpGameUI)
+        gpGameUI->OpenCheckpointLoad(true);
+    // The delay lets the cover appear first.
+    KZPostDelayed<MessageType::CheckpointBack>(-2.0f, mMode.GetHandle(), cSubscribers, isRepeated ? 2 : 1,
+                                               false);
+}

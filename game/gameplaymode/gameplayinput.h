@@ -1,0 +1,43 @@
+#pragma once
+
+// Turns the buttons and taps of a mission into actions. The camera reads its own keys.
+
+#include "engine/utilities/kzsafeptr.h"
+
+class GameplayMode;
+class KZGameObject3D;
+enum class KZBindingId : u32;
+struct KZGestureEvent;
+
+class GameplayInput {
+public:
+    explicit GameplayInput(GameplayMode& mode) : mMode(mode) {}
+
+    // The user is 1 or 2. Returns true when the event must not reach anybody else.
+    bool OnButtonEvent(u32 user, u32 inputCode, bool pressed);
+    void OnGestureEvent(const KZGestureEvent& gesture);
+
+    // What lay under the reticle of the user who last pressed a button.
+    KZGameObject3D* GetTarget() const;
+    bool ShowsHealthBars() const { return mShowHealthBars; }
+    bool ShowsGridPartition() const { return mShowGridPartition; }
+
+private:
+    bool IsAsked(KZBindingId binding) const;
+    void HandleKeysOutsideKiosk();
+    void HandleDisplayKeys();
+    void HandleOfflineKeys();
+
+    void Select(u32 user, KZGameObject3D* target) const;
+    void ShowMobInfo(u32 user) const;
+    void SpawnTestMob() const;
+    void Pause() const;
+    void GoBackToCheckpoint();
+
+    GameplayMode& mMode;
+    u32 mInputCode = 0; // of the event that is being handled
+    KZSafePtr<KZGameObject3D> mTarget;
+    bool mShowHealthBars = false;
+    bool mShowGridPartition = false;
+    f64 mLastCheckpointBackTime = -1e9;
+};

@@ -1,0 +1,159 @@
+#pragma once
+
+// The mode that plays a mission. It owns the mission, the score, the cameras and the reticles, drives the game's
+// systems from the frame, and hands each subject to a class of its own. One object serves all missions.
+// Everything here belongs to the Update job, and lower layers reach it as the GameSession.
+//
+// To start a mission, post RequestLoadMissionAsset and switch to this mode.
+
+#include "game/core/paths/levelpaths.h"
+#include "game/core/world/gamesession.h"
+#include "game/core/world/gameworldmode.h"
+#include "game/gameplaymode/blocktransformations.h"
+#include "game/gameplaymode/checkpointstore.h"
+#include "game/gameplaymode/gameplayinput.h"
+#include "game/gameplaymode/hudfeed.h"
+#include "game/gameplaymode/missionloader.h"
+#include "game/gameplaymode/missionoutcome.h"
+
+#include <memory>
+
+class GameLeaderboards;
+class GameplayView;
+class HeatMapDrawable;
+class KZDebugPrimitiveDrawable;
+class PlayerReticles;
+struct TowerRequest;
+
+class GameplayMode : public GameWorldMode, public GameSession {
+public:
+    GameplayMode();
+    ~GameplayMode() override;
+
+    const MissionLoader& GetLoader() const { return mLoader; }
+    const CheckpointStore& GetCheckpoints() const { return mCheckpoints; }
+    const LevelPaths& GetPaths() const { return mPaths; }
+    GameLeaderboards* GetLeaderboards() const { return mLeaderboards; }
+    // These exist from the time the mode's assets have loaded until it is left.
+    GameplayView* GetView() const { return mView.get(); }
+    PlayerReticles* GetReticles() const { return mReticles.get(); }
+    HeatMapDrawable* GetHeatMap() const { return mHeatMap; }
+
+    // For the loader and the input.
+    MissionSystem* CreateMissionSystem();
+    void EnterLevel();
+    void EndFollowCurve();
+    void ReturnToMenu() const;
+
+    // Checkpoints (gameplaymoderecord.cpp). One is saved when play begins and at each wave.
+
+    void SaveCheckpoint();
+    // A count of 1 returns to the latest checkpoint, and -1 to the first.
+    void GoBackCheckpoints(i32 count, bool pause);
+    // True from the start of a load until the world is ready again.
+    bool IsLoadingCheckpoint() const { return mLoadingCheckpoint; }
+    bool IsResuming() const { return mResumingFromSave; }
+    void FinishCheckpointLoad() { mLoadingCheckpoint = mResumingFromSave = false; }
+    void SaveResume();
+    // Returns false, and changes nothing, when the file is missing or damaged.
+    bool LoadResume();
+    bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
+
+    // GameSession.
+
+    GameWorld* GetWorld() const override { return GetGameWorld(); }
+    MissionSystem* GetMissionSystem() const override;
+    const MissionDescription* GetMissionDescription() const override;
+    ScoreSystem* GetScoreSystem() const override;
+    KZGameCamera* GetCamera() const override;
+    KZGameObject3D* GetTargetBlock() const override { return mInput.GetTarget(); }
+    PowerCoreHousingBlock* FindPowerCoreHousing(const KZString& name) const override;
+    PowerCoreHousingBlock* FindNearestPowerCoreHousing(const KZVector3& position) const override;
+    f32 GetMissionTime() const override;
+    bool IsGamePaused() const override { return IsPaused(); }
+    void SetScoreSystem(ScoreSystem* scoreSystem) override;
+    void StartFollowCurve(const FollowCurveEvent& event) override;
+    void RequestTowerSpawn(u32 player, const KZString& towerName, u16 level, RuntimeHandle pad) override;
+    void RequestTowerUpgrade(u32 player, const KZString& towerName, u16 level, RuntimeHandle pad) override;
+    void RequestTowerSell(u32 player, RuntimeHandle pad, bool sellAll) override;
+    void RequestBoostAuraSelect(u32 player, const KZString& auraName, RuntimeHandle pad) override;
+
+    // KZApplicationMode.
+
+    void Initialize() override;
+    void Activate() override;
+    void OnLoadComplete() override;
+    void Deactivate() override;
+    // Throws the mission away. The mode stays active, and waits for the next one.
+    void Reset() override;
+    void FixedUpdate(f32 deltaTime) override;
+    void Update(f32 deltaTime) override;
+    void HandleMessage(KZMessage* message) override;
+
+    bool OnButtonEvent(u32 player, u32 code, bool pressed) override;
+    bool OnGestureEvent(const KZGestureEvent& gesture) override;
+    void OnPointerEvent(u32 player) override;
+    bool QueryPointer() override;
+    bool QueryLobby() override { return IsReadyForNetworkGame(); }
+    bool QueryNetworkGame() override { return true; }
+    bool IsMissionForTwoPlayers() const override;
+
+protected:
+    bool IsReadyToLoadWorld() const override;
+    void OnWorldLoaded() override;
+
+private:
+    // gameplaymode.cpp
+    bool IsReadyForNetworkGame();
+    bool IsWorldReady() const { return mGameWorldReady && GetWorld(); }
+    bool HandleEditorCommand(const KZArray<KZString>& words);
+    void ResetRun();
+    void ClearGameplayObjects();
+    void UpdateSystems(f32 deltaTime);
+    void SubmitDrawables(f32 deltaTime);
+    TowerRequest MakeTowerRequest(u32 player, RuntimeHandle pad) const;
+
+    // gameplaymodemessages.cpp
+    void SubscribeToLoadRequests();
+    void SetSubscribedToPlay(bool subscribe);
+    void HandleLoadMessage(const KZMessage* message);
+    void HandleCheckpointMessage(const KZMessage* message);
+    void HandleWorldMessage(const KZMessage* message, GameWorld* world);
+    void OnMissionEnded(const KZMessageData_MissionEnded& result);
+
+    // gameplaymoderecord.cpp
+    void BeginCheckpointLoad(u32 index, bool pause);
+    void LoadCheckpoint(i32 index, bool pause);
+    bool SerializeCheckpoint(KZStream* stream, bool isWriting);
+    bool SerializeMission(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
+
+    MissionLoader mLoader{*this};
+    GameplayInput mInput{*this};
+    MissionOutcome mOutcome;
+    BlockTransformations mTransformations;
+    HudFeed mHud;
+    LevelPaths mPaths;
+    std::unique_ptr<GameplayView> mView;
+    std::unique_ptr<PlayerReticles> mReticles;
+
+    // The mode owns these objects.
+    KZSafePtr<MissionSystem> mMissionSystem;
+    KZSafePtr<ScoreSystem> mScoreSystem;
+    GameLeaderboards* mLeaderboards = nullptr;
+    HeatMapDrawable* mHeatMap = nullptr;
+    KZDebugPrimitiveDrawable* mDebugPrimitives = nullptr;
+    KZArray<KZSafePtr<KZAsset>> mSettingsAssets; // each with a reference
+
+    bool mGameWorldReady = false;
+    bool mBasePathGraphReady = false;
+    f32 mMusicIntensity = 0.0f;
+
+    CheckpointStore mCheckpoints;
+    bool mSavingCheckpoint = false;
+    bool mLoadingCheckpoint = false;
+    bool mResumingFromSave = false;
+    i32 mPendingCheckpointBack = 0; // It waits until the world is ready.
+    bool mPendingCheckpointBackPause = false;
+
+    KZ_CLASS(GameplayMode, GameWorldMode)
+};

@@ -1,0 +1,210 @@
+// The gameplay mode's record, and the checkpoints and the resume file that are made of it.
+
+#include "engine/core/auras/kzauracontainer.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzstatsmanager.h"
+#include "engine/fileio/kzserialize.h"
+#include "engine/messages/kzpost.h"
+#include "engine/online/kzonlinemanager.h"
+#include "engine/online/kzuserstorage.h"
+#include "engine/threads/kzframeclock.h"
+#include "game/core/descriptions/missiondescription.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/mobs/mobsystem.h"
+#include "game/core/powercores/powercoresystem.h"
+#include "game/core/progress/itemsystem.h"
+#include "game/core/progress/scoresystem.h"
+#include "game/core/towers/towersystem.h"
+#include "game/gameplaymode/gameplaymode.h"
+#include "game/ui/gameui.h"
+
+namespace {
+
+constexpr u32 cVersion = 7;
+constexpr u32 cMissionStats = 1; // the save option of the statistics that go back in time with the mission
+// The objects that were cleared die at the end of the frame, and what they own one frame later.
+constexpr f32 cCheckpointLoadDelay = -2.0f;
+
+void Log(KZLogLevel level, const KZString& text) {
+    KZLogPrintf(KZLogCategory::GameplayMode, level, "%s", text.GetUtf8Ptr());
+}
+
+// Empty, after an error in the log, when the menus or the mission are missing.
+KZString GetResumeFileName(const MissionDescription* mission) {
+    if (mission && gpGameMenus)
+        return GameUI::MakeResumeFileName(mission->mName, gpGameMenus->GetSelectedGameType(),
+                                          gpGameMenus->GetSelectedDifficulty());
+    Log(KZLogLevel::Error,
+        "Failed to construct file path when trying to load .sav file from user's storage.");
+    return {};
+}
+
+bool SerializeAuraContainers(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    KZArray<KZAuraContainer*> containers;
+    if (isWriting)
+        containers.assign(KZAuraContainer::GetAll().begin(), KZAuraContainer::GetAll().end());
+    return KZSerialize(context, stream, isWriting, &containers);
+}
+
+} // namespace
+
+// The record.
+
+bool GameplayMode::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    const auto values = [&](auto&&... value) {
+        return (KZSerialize(context, stream, isWriting, &value) && ...);
+    };
+    const auto objects = [&](auto*... object) {
+        return (KZSerializeContext::SerializeObject(context, stream, isWriting, object) && ...);
+    };
+    u32 version = cVersion;
+    if (!stream || !values(version) || version < 1 || version > cVersion)
+        return false;
+    if (!isWriting) {
+        ClearGameplayObjects();
+        if (!GetWorld())
+            CreateNewWorld();
+    }
+
+    const bool isCheckpoint = version >= 3 && (mSavingCheckpoint || mLoadingCheckpoint);
+    KZArray<f32> unusedTimes;
+    bool unusedFlags[2] = {};
+    const bool ok =
+        (isCheckpoint ? SerializeWorldCheckpoint(context, stream, isWriting)
+                      : SerializeWorld(context, stream, isWriting)) &&
+        mTransformations.SerializeTest(context, stream, isWriting) &&
+        (version >= 6 ? mTransformations.SerializePendingEvents(context, stream, isWriting)
+                      : values(unusedTimes)) &&
+        SerializeMission(context, stream, isWriting, version) &&
+        values(mOutcome.mMissionEnded, unusedFlags[0], unusedFlags[1], mOutcome.mTimeSinceStart) &&
+        (version < 7 || values(mOutcome.mMissionEndDelay)) &&
+        gpStatsManager->SerializeStats(context, stream, isWriting, cMissionStats) &&
+        values(mMusicIntensity) && objects(gMobSystem, gTowerSystem, gPowerCoreSystem) &&
+        SerializeAuraContainers(context, stream, isWriting) &&
+        mHud.GetScoreTimeline().Serialize(context, stream, isWriting) &&
+        (version < 4 || values(mOutcome.mCreditedPlaytime)) &&
+        (version < 5 || gItemSystem->SerializeActiveItems(context, stream, isWriting));
+    if (!isWriting)
+        mOutcome.mMissionEnded = false; // An end that was saved is found, and announced, again.
+    return ok;
+}
+
+bool GameplayMode::SerializeMission(KZSerializeContext* context, KZStream* stream, bool isWriting,
+                                    u32 version) {
+    bool hasMission = !isWriting || mMissionSystem;
+    if (version >= 2 && !KZSerialize(context, stream, isWriting, &hasMission))
+        return false;
+    if (hasMission && !isWriting)
+        CreateMissionSystem();
+    if (hasMission && !KZSerializeContext::SerializeObject(context, stream, isWriting, mMissionSystem))
+        return false;
+    KZ_ASSERT(version >= 3,
+              "Invalid GameplayMode version encountered in serialization.  Specific Orbital Laser "
+              "serialization no longer supported.");
+    const bool ok = KZSerialize(context, stream, isWriting, &mScoreSystem);
+    SetScoreSystem(mScoreSystem);
+    return ok;
+}
+
+// Checkpoints.
+
+// A record that skips a block, or that ends early, has not restored everything.
+bool GameplayMode::SerializeCheckpoint(KZStream* stream, bool isWriting) {
+    KZSerializeContext context("checkpoint");
+    return KZSerializeContext::SerializeVersion(&context, stream, isWriting) &&
+           Serialize(&context, stream, isWriting) && context.PostSerialize(isWriting) &&
+           (isWriting || (!context.mSkippedBlock && stream->GetBytesLeft() == 0));
+}
+
+void GameplayMode::SaveCheckpoint() {
+    if (!IsWorldReady() || mLoadingCheckpoint)
+        return;
+    KZStream stream;
+    stream.OpenGrowingBuffer();
+    mSavingCheckpoint = true;
+    const bool ok = SerializeCheckpoint(&stream, true);
+    mSavingCheckpoint = false;
+    if (!ok)
+        return Log(KZLogLevel::Warning, "Checkpoint save failed.");
+    mCheckpoints.Add({stream.GetBuffer(), stream.GetPosition()});
+    Log(KZLogLevel::Info,
+        KZFormat("Checkpoint save successful.  Size = %d", static_cast<int>(stream.GetPosition())));
+}
+
+void GameplayMode::GoBackCheckpoints(i32 count, bool pause) {
+    if (mCheckpoints.IsEmpty())
+        return;
+    const u32 index = mCheckpoints.GetIndexBack(count);
+    KZPost<MessageType::CheckpointPreLoad>(GetHandle(), cSubscribers, static_cast<i32>(index));
+    BeginCheckpointLoad(index, pause);
+}
+
+void GameplayMode::BeginCheckpointLoad(u32 index, bool pause) {
+    mLoadingCheckpoint = true;
+    gTimeScale = 0.0f;
+    ClearGameplayObjects();
+    KZPostDelayed<MessageType::CheckpointLoad>(cCheckpointLoadDelay, GetHandle(), cSubscribers,
+                                               static_cast<i32>(index), pause);
+}
+
+void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
+    if (index < 0 || static_cast<u32>(index) >= mCheckpoints.GetCount())
+        return;
+    // No network object can be created until the old ones are gone.
+    if (!mLoadingCheckpoint || gpObjectManager->GetNumNetworkObjects() > 0)
+        return BeginCheckpointLoad(index, pause);
+
+    mLoader.RequestState(GameplayModeState::WorldLoading);
+    KZStream stream;
+    stream.AttachBuffer(mCheckpoints.Get(index).data(), mCheckpoints.Get(index).size());
+    if (SerializeCheckpoint(&stream, false)) {
+        mCheckpoints.DropAfter(index);
+        mHud.RequestRefresh();
+    } else {
+        // Play must not go on in a world that was read halfway.
+        Log(KZLogLevel::Error, "Checkpoint load failed.");
+        KZPost<MessageType::RequestLoadMissionAsset>(GetHandle(), GetHandle(), mLoader.GetMissionAssetName());
+    }
+    // The new objects have not heard of the pause yet.
+    if (pause && gpGameManager->IsEnginePaused())
+        KZPost<MessageType::EnginePause>(GetHandle(), cSubscribers, true, false, false);
+}
+
+// The resume file.
+
+void GameplayMode::SaveResume() {
+    const KZString fileName = GetResumeFileName(GetMissionDescription());
+    if (fileName.IsEmpty())
+        return;
+    SaveCheckpoint();
+    KZStream stream;
+    stream.OpenGrowingBuffer();
+    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
+    if (storage && mCheckpoints.WriteResumeFile(&stream) &&
+        storage->StoreFileRemote(fileName, &stream, nullptr, false, MessageType::CloudUploadSuccess,
+                                 MessageType::CloudUploadFail))
+        Log(KZLogLevel::Info, KZFormat("Saving .sav file to user storage. %s ( %d bytes )",
+                                       fileName.GetUtf8Ptr(), static_cast<int>(stream.GetSize())));
+    else
+        Log(KZLogLevel::Warning, "Failed to save .sav file to user's storage.");
+}
+
+bool GameplayMode::LoadResume() {
+    Log(KZLogLevel::Info, "Resuming from .sav file from user's storage.");
+    const KZString fileName = GetResumeFileName(GetMissionDescription());
+    if (fileName.IsEmpty())
+        return false;
+    KZStream stream;
+    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
+    if (!storage || !storage->RetrieveFileRemote(fileName, &stream)) {
+        Log(KZLogLevel::Warning, "Failed to load .sav file from user's storage.");
+        return false;
+    }
+    if (!mCheckpoints.ReadResumeFile(&stream)) {
+        Log(KZLogLevel::Error, KZFormat("The saved game \"%s\" is damaged.", fileName.GetUtf8Ptr()));
+        return false;
+    }
+    mResumingFromSave = true;
+    GoBackCheckpoints(1, false);
+    return true;
+}

@@ -1,0 +1,129 @@
+#include "game/gameplaymode/hudfeed.h"
+
+#include "engine/core/kzstatsmanager.h"
+#include "engine/networking/kzplayers.h"
+#include "game/core/descriptions/specialweapondescription.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/powercores/powercoresystem.h"
+#include "game/core/progress/scoresystem.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
+#include "game/ui/gameui.h"
+#include "game/ui/hud/hudpanels.h"
+#include "game/ui/hud/hudtowerpanels.h"
+
+namespace {
+
+template <class Panel>
+const Panel* IfOpen(const Panel* panel) {
+    return panel && panel->IsOpen() ? panel : nullptr;
+}
+
+f32 GetResources(u32 user) {
+    return gpStatsManager->GetStatValue(MapPlayerIdToLocal(GetInputPlayerId(user)), KZStat::Resources);
+}
+
+void SetCoreStats(u32 playerId, f32 inHousing, f32 lost, f32 starting) {
+    const u32 id = MapPlayerIdToLocal(playerId);
+    gpStatsManager->SetStatValue(id, KZStat::NumPowerCoresInHousing, inHousing);
+    gpStatsManager->SetStatValue(id, KZStat::NumPowerCoresLost, lost);
+    gpStatsManager->SetStatValue(id, KZStat::NumPowerCoresStarting, starting);
+}
+
+void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
+    panel.SetWaveTime(mission.GetElapsedTime(), step);
+    const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+    if (!weapon || !weapon->GetDescription())
+        return;
+    bool isIdle = false;
+    f32 fraction = 0.0f;
+    KZString timeText;
+    weapon->GetHudProgress(&isIdle, &fraction, &timeText);
+    panel.SetSpecialWeapon(weapon->GetDescription()->mHudIcon);
+    panel.SetSpecialWeaponStatus(isIdle, fraction, timeText);
+}
+
+void UpdateStatusPanel(const HudStatusPanel& panel) {
+    if (IsOfflineMultiplayerMission()) {
+        panel.SetCoopResourceCount(1, static_cast<i32>(GetResources(1)));
+        panel.SetCoopResourceCount(2, static_cast<i32>(GetResources(2)));
+    } else {
+        panel.SetResourceCount(static_cast<i32>(GetResources(1)));
+    }
+    const auto get = [](KZStat stat) { return static_cast<i32>(gpStatsManager->GetStatValue(1, stat)); };
+    panel.SetNumTotalCores(get(KZStat::NumPowerCoresStarting));
+    panel.SetCoreStatus(get(KZStat::NumPowerCoresInHousing), get(KZStat::NumPowerCoresLost));
+}
+
+void UpdatePurchasePanels() {
+    for (const i32 user : {1, 2}) {
+        if (const auto* panel = IfOpen(gpGameUI->GetTowerBuildPanel(user)))
+            panel->SetResources(GetResources(user));
+        if (const auto* panel = IfOpen(gpGameUI->GetTowerUpgradePanel(user)))
+            panel->SetResources(GetResources(user));
+    }
+    if (const auto* panel = IfOpen(gpGameUI->GetMasterKeyPanel()))
+        panel->SetResources(GetResources(panel->GetPlayerFilter()));
+}
+
+} // namespace
+
+void UpdatePowerCoreStats(const GameSession& session) {
+    if (!IsAuthority()) {
+        if (const ScoreSystem* scoreSystem = session.GetScoreSystem()) {
+            const ScoreSystemNetworkObject& host = scoreSystem->GetScoreNetworkObject();
+            SetCoreStats(1, host.mPlayer1NumPowerCoresInHousing, host.mPlayer1NumPowerCoresLost,
+                         host.mPlayer1NumPowerCoresStarting);
+            SetCoreStats(2, host.mPlayer2NumPowerCoresInHousing, host.mPlayer2NumPowerCoresLost,
+                         host.mPlayer2NumPowerCoresStarting);
+        }
+        return;
+    }
+    const bool isForTwo = IsTwoPlayerGame();
+    const u16 starting = gPowerCoreSystem->GetCoreCount(session.IsDuplicatedLevel() && IsOnline());
+    for (u32 playerId = 1; playerId <= (isForTwo ? 2u : 1u); ++playerId)
+        SetCoreStats(playerId, gPowerCoreSystem->CountCoresInPlay(isForTwo ? playerId : ~0u),
+                     gPowerCoreSystem->GetNumCoresExited(playerId), starting);
+}
+
+void HudFeed::Update(MissionSystem* mission, f32 step, bool isPaused) {
+    mIsShown = mIsShown || (gpGameUI && gpGameUI->ShowHud(true));
+    mScoreTimeline.Update(mIsShown ? IfOpen(gpGameUI->GetScorePanel()) : nullptr, mission, step);
+    if (!mIsShown)
+        return;
+
+    mIsReconTurn = !mIsReconTurn;
+    if (const HudReconPanel* recon = IfOpen(gpGameUI->GetReconPanel()); recon && mission) {
+        if (!mWavesPushed && mission->IsLoaded())
+            PushWaves(*recon, *mission);
+        else if (mIsReconTurn && !isPaused)
+            UpdateReconPanel(*recon, *mission, 2.0f * step);
+    }
+    if (const HudStatusPanel* status = IfOpen(gpGameUI->GetStatusPanel()); status && !mIsReconTurn)
+        UpdateStatusPanel(*status);
+    UpdatePurchasePanels();
+}
+
+// The list begins with the wave that is under way.
+void HudFeed::PushWaves(const HudReconPanel& panel, const MissionSystem& mission) {
+    const KZArray<MissionWaveInfo>& waves = mission.GetWaveInfos();
+    panel.Reset();
+    for (u32 i = std::max(mission.GetWaveNumber(), 1u) - 1; i < waves.size(); ++i)
+        panel.PushWaveIcons(waves[i].mStartTime, waves[i].mLabel, waves[i].mIcons);
+    if (mission.GetWaveNumber() != 0)
+        panel.AdvanceWave();
+    if (!waves.empty())
+        panel.SetWaveStatus(0, static_cast<i32>(waves.size()));
+    mWavesPushed = true;
+}
+
+void HudFeed::RequestRefresh() {
+    mWavesPushed = false;
+    mScoreTimeline.RequestRefresh();
+}
+
+void HudFeed::Hide() {
+    if (gpGameUI && mIsShown)
+        gpGameUI->ShowHud(false);
+    *this = {};
+}

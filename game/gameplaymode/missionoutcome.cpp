@@ -1,0 +1,128 @@
+#include "game/gameplaymode/missionoutcome.h"
+
+#include "engine/core/kzstatsmanager.h"
+#include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzpost.h"
+#include "engine/networking/kzplayers.h"
+#include "game/core/descriptions/gamesettings.h"
+#include "game/core/descriptions/missiondescription.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/mobs/mobsystem.h"
+#include "game/core/world/gamesession.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace {
+
+constexpr u32 cNobody = 0, cEverybody = ~0u; // masks of winners
+
+f32 GetStat(u32 playerId, KZStat stat) {
+    return gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), stat);
+}
+
+u32 GetNumPlayers() {
+    return IsTwoPlayerGame() ? 2 : 1;
+}
+
+u32 GetPlayersWithBestScore() {
+    u32 players = cNobody;
+    f32 best = 0.0f;
+    for (u32 playerId = 1; playerId <= GetNumPlayers(); ++playerId) {
+        const f32 score = GetStat(playerId, KZStat::Score);
+        if (score >= best)
+            players = (score == best ? players : cNobody) | playerId;
+        best = std::max(best, score);
+    }
+    return players;
+}
+
+bool IsFieldClear(const MissionSystem* mission) {
+    return mission && mission->IsScriptComplete() && !gMobSystem->HasPendingSpawns() &&
+           std::ranges::none_of(gMobSystem->GetMobs(), [](const Mob* mob) { return mob != nullptr; });
+}
+
+// Nothing while the mission goes on.
+std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
+    const bool isVersus = session.IsDuplicatedLevel();
+    for (u32 playerId = 1; playerId <= GetNumPlayers(); ++playerId) {
+        const f32 starting = GetStat(playerId, KZStat::NumPowerCoresStarting);
+        if (starting != 0.0f && GetStat(playerId, KZStat::NumPowerCoresLost) == starting)
+            return isVersus ? 3 - playerId : cNobody;
+    }
+    if (isTimeUp || IsFieldClear(session.GetMissionSystem()))
+        return isVersus ? GetPlayersWithBestScore() : cEverybody;
+    return std::nullopt;
+}
+
+} // namespace
+
+const char* ChooseMedal(const MissionDescription& mission, f32 score) {
+    const struct {
+        f32 mThreshold;
+        const char* mName;
+        const char* mWord;
+    } medals[] = {{mission.mGoldScoreThreshold, "Gold", "gold"},
+                  {mission.mSilverScoreThreshold, "Silver", "silver"},
+                  {mission.mBronzeScoreThreshold, "Bronze", "bronze"}};
+    for (const auto& medal : medals) {
+        if (score < medal.mThreshold)
+            continue;
+        KZLogPrintf(KZLogCategory::GameplayMode, KZLogLevel::Verbose,
+                    "Congratulations, your score of %.2f earned you a %s medal!", score, medal.mWord);
+        return medal.mName;
+    }
+    KZLogPrintf(KZLogCategory::GameplayMode, KZLogLevel::Verbose,
+                "Sorry, your score of %.2f was not enough to earn a medal.", score);
+    KZLogPrintf(
+        KZLogCategory::GameplayMode, KZLogLevel::Verbose,
+        "You need to score the following in order to earn medals: (bronze: %.2f, silver: %.2f, gold: %.2f)",
+        mission.mBronzeScoreThreshold, mission.mSilverScoreThreshold, mission.mGoldScoreThreshold);
+    return "None";
+}
+
+void MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender) {
+    if (!IsAuthority())
+        return;
+    if (mMissionEnded) {
+        mMissionEndDelay = std::max(mMissionEndDelay - step, 0.0f);
+        return;
+    }
+    const bool isTimeUp =
+        session.IsDuplicatedLevel() && mTimeSinceStart >= GetGameSettings().mVLFighterMaxDuration;
+    const std::optional<u32> winners = FindWinners(session, isTimeUp);
+    if (!winners)
+        return;
+    mMissionEnded = true;
+    auto* result = KZCreate<KZMessageData_MissionEnded>();
+    result->mWinningPlayers = *winners;
+    result->mHostPlayerScore = GetStat(1, KZStat::Score);
+    result->mClientPlayerScore = IsTwoPlayerGame() ? GetStat(2, KZStat::Score) : 0.0f;
+    KZPostDelayed<MessageType::MissionEnded>(isTimeUp ? 0.0f : mMissionEndDelay, sender, cSubscribers,
+                                             result);
+}
+
+bool MissionOutcome::ReadResult(const KZMessageData_MissionEnded& result) {
+    if (!IsAuthority()) {
+        gpStatsManager->SetStatValue(MapPlayerIdToLocal(1), KZStat::Score, result.mHostPlayerScore);
+        gpStatsManager->SetStatValue(MapPlayerIdToLocal(2), KZStat::Score, result.mClientPlayerScore);
+    }
+    return result.mWinningPlayers & GetLocalPlayerId();
+}
+
+void MissionOutcome::AwardMedal(const GameSession& session, RuntimeHandle sender) {
+    const MissionDescription* mission = session.GetMissionDescription();
+    const char* medal = mission && !session.IsDuplicatedLevel()
+                            ? ChooseMedal(*mission, GetStat(GetLocalPlayerId(), KZStat::Score))
+                            : "None";
+    KZPost<MessageType::MissionWon>(sender, cSubscribers, KZString(medal));
+}
+
+void MissionOutcome::AwardPlaytime(f32 missionTime, f32 threshold, RuntimeHandle sender) {
+    const f32 due = missionTime - mCreditedPlaytime;
+    if (due <= threshold)
+        return;
+    const f32 credit = threshold > 0.0f ? threshold : due;
+    mCreditedPlaytime += credit;
+    KZPost<MessageType::AwardPlaytimeCredit>(sender, cSubscribers, 1u, credit);
+}

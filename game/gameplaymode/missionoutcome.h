@@ -1,0 +1,28 @@
+#pragma once
+
+// Decides when a mission is over and who has won, awards the medal, and credits the time played. Only the
+// authority decides. It announces the end with MissionEnded, which every machine then handles.
+
+#include "engine/core/kzruntimehandle.h"
+
+class GameSession;
+struct KZMessageData_MissionEnded;
+struct MissionDescription;
+
+// "Gold", "Silver", "Bronze" or "None".
+const char* ChooseMedal(const MissionDescription& mission, f32 score);
+
+struct MissionOutcome {
+    // Takes one fixed step, and posts MissionEnded once.
+    void CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender);
+    // Takes over the authority's scores, and returns whether this machine's player has won.
+    static bool ReadResult(const KZMessageData_MissionEnded& result);
+    static void AwardMedal(const GameSession& session, RuntimeHandle sender);
+    // Credits the threshold once more than that is due, or everything for a threshold of 0.
+    void AwardPlaytime(f32 missionTime, f32 threshold, RuntimeHandle sender);
+
+    bool mMissionEnded = false;
+    f32 mMissionEndDelay = 5.0f; // between the end and its announcement
+    f32 mTimeSinceStart = -1.0f; // It counts from the message Start on.
+    f32 mCreditedPlaytime = 0.0f;
+};

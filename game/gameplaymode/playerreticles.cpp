@@ -1,0 +1,280 @@
+#include "game/gameplaymode/playerreticles.h"
+
+#include "engine/deviceio/kzdevicemanager.h"
+#include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/deviceio/kzusermanager.h"
+#include "engine/graphics/kzgamecamera.h"
+#include "engine/math/kzrays.h"
+#include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzpost.h"
+#include "engine/networking/kzplayers.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/blocks/buildableblock.h"
+#include "game/core/paths/pathsystem.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
+#include "game/core/world/gameworld.h"
+#include "game/gameplaymode/gameplayview.h"
+#include "game/graphics/reticleobject.h"
+
+#include <algorithm>
+
+namespace {
+
+// The part of the screen that a reticle may enter. The HUD covers the top.
+constexpr f32 cScreenEdge = 0.96f, cScreenTop = 0.78f;
+constexpr f32 cReportPeriod = 0.25f;
+constexpr f32 cSecondReticleOffset = 90.0f; // from the first, at the start
+
+constexpr u32 cPickEverything = 0xFFFF;
+constexpr u32 cPickedBlocks = 0x207; // housings, floor, pads and pointer targets
+
+ReticleObject* CreateReticle(u32 playerId, bool isFirst) {
+    auto* reticle = KZCreate<ReticleObject>();
+    reticle->mPlayerId = reticle->mPlayerPermissions = playerId;
+    reticle->SetReticleSettings(isFirst ? 0 : 1, isFirst);
+    reticle->SetVisible(false);
+    return reticle;
+}
+
+ReticleState GetReticleState(const ReticleObject& reticle, KZGameObject3D* target) {
+    auto* block = dynamic_cast<Block*>(target);
+    if (!block || !(block->mPlayerPermissions & reticle.mPlayerPermissions))
+        return ReticleState::Inactive;
+    auto* pad = dynamic_cast<BuildableBlock*>(block);
+    if (!pad)
+        return block->HasPointerTargetFlag() ? ReticleState::UsableEmpty : ReticleState::Inactive;
+    if (!pad->HasAttributeFlag(BlockAttributeFlags::Buildable))
+        return ReticleState::Inactive;
+    if (gPathSystem->IsPathBlocked(reticle.mPlayerId - 1))
+        return ReticleState::PathBlock;
+    const BuildState state = pad->GetBuildState();
+    const Tower* tower = pad->GetOccupantTower();
+    if (state == BuildState::Occupied && tower && tower->mPlayerId != reticle.mPlayerId)
+        return ReticleState::Inactive;
+    return static_cast<ReticleState>(state); // The two enumerations share their numbers.
+}
+
+} // namespace
+
+PlayerReticles::PlayerReticles(GameplayView& view) : mView(view) {
+    mReticles[0] = CreateReticle(1, true);
+}
+
+PlayerReticles::~PlayerReticles() {
+    for (ReticleObject* reticle : mReticles)
+        gpObjectManager->AddToDeleteList(reticle);
+}
+
+KZGameObject3D* PlayerReticles::GetTarget(u32 user) const {
+    const ReticleObject* reticle = Get(user);
+    return reticle ? dynamic_cast<KZGameObject3D*>(reticle->mPointedObject.Get()) : nullptr;
+}
+
+void PlayerReticles::CreateSecondReticle() {
+    if (!mReticles[1])
+        mReticles[1] = CreateReticle(2, false);
+    if (!IsOfflineMultiplayerMission())
+        return;
+    for (ReticleObject* reticle : mReticles)
+        mView.GetCameraComponent()->AddTrackedObject(reticle, &reticle->GetPosition());
+}
+
+void PlayerReticles::SetUpLocalPlayers() {
+    const bool isShared = IsOfflineMultiplayerMission();
+    gCameraFollowsReticle = !isShared && !gpCommandLineArgs->IsSpecified(KZOption::FreeCamera);
+    while (gpUserManager->GetUserCount() < (isShared ? 2 : 1))
+        gpUserManager->CreateUser();
+
+    // The first of two users keeps keyboard and mouse, and gets a pad only when there is one for each.
+    constexpr u32 cDesk = cKeyboardDevice | cMouseDevice, cFirstPad = 1, cSecondPad = 2;
+    const bool hasTwoPads = gpDeviceManager->GetNumGamepads() >= 2;
+    const u32 sharedDevices[] = {hasTwoPads ? cDesk | cFirstPad : cDesk, hasTwoPads ? cSecondPad : cFirstPad};
+    const GameplayModeCameraComponent* camera = mView.GetCameraComponent();
+    for (const u32 index : {0u, 1u}) {
+        const u32 playerId = index == 0 ? GetLocalPlayerId() : 3 - GetLocalPlayerId();
+        const u32 devices = isShared ? sharedDevices[index] : index == 0 ? cAnyDevice : 0;
+        if (KZUser* user = gpUserManager->GetUser(static_cast<i32>(index))) {
+            user->mPlayerSlot = playerId;
+            user->mDevices = devices;
+        }
+        if (ReticleObject* reticle = mReticles[index]) {
+            reticle->mPlayerId = reticle->mPlayerPermissions = playerId;
+            reticle->SetInputDevices(devices);
+            reticle->Place(
+                camera->GetLookAtPoint() + camera->GetRightAxis() * (index ? cSecondReticleOffset : 0.0f),
+                ReticleState::Inactive);
+        }
+    }
+}
+
+void PlayerReticles::SetVisible(bool visible) {
+    mIsShown = visible;
+    for (ReticleObject* reticle : mReticles) {
+        if (reticle)
+            reticle->SetVisible(visible && reticle != mTargetingReticle);
+    }
+}
+
+void PlayerReticles::ReadInput(u32 user) {
+    ReticleObject* reticle = Get(user);
+    if (!reticle || !mIsShown || (user == 2 && !IsOfflineMultiplayerMission()))
+        return;
+    const GameplayModeCameraComponent* camera = mView.GetCameraComponent();
+    reticle->SetCameraView(camera->GetRightAxis(), camera->GetPitch(), camera->GetTargetZoom());
+    reticle->ReadInput();
+}
+
+// Moving and pointing.
+
+void PlayerReticles::Update(GameWorld* world, f32 deltaTime) {
+    ReticleObject* second = IsOfflineMultiplayerMission() ? mReticles[1] : nullptr;
+    UpdateReticle(world, mReticles[0], second, deltaTime);
+    if (second)
+        UpdateReticle(world, second, mReticles[0], deltaTime);
+    UpdateSpecialWeaponTargeting(world, mReticles[0]);
+    if (second)
+        UpdateSpecialWeaponTargeting(world, second);
+}
+
+bool PlayerReticles::IsOnScreen(const KZVector3& position, KZVector3* screen) const {
+    KZVector3 point;
+    mView.GetMainCamera()->WorldToScreen(position, point);
+    if (screen)
+        *screen = point;
+    return std::abs(point.x) <= cScreenEdge && point.y >= -cScreenEdge && point.y <= cScreenTop;
+}
+
+// Whether scrolling after a reticle that leaves the screen would lose the other player's.
+bool PlayerReticles::WouldPushOtherOut(const ReticleObject& reticle, const KZVector3& next,
+                                       const ReticleObject& other, f32 deltaTime) const {
+    KZVector3 from, to;
+    IsOnScreen(reticle.GetPosition(), &from);
+    IsOnScreen(next, &to);
+    const bool movesInwards = std::abs(from.x) > std::abs(to.x) && std::abs(from.y) > std::abs(to.y);
+    const bool movesAway = (other.GetPosition() - reticle.GetPosition()).Dot(reticle.GetVelocity()) < 0.0f;
+    if (movesInwards || !movesAway || IsOnScreen(other.GetPosition(), &from) ||
+        IsOnScreen(other.GetPosition() - reticle.GetVelocity() * deltaTime, &to))
+        return false;
+    return std::abs(from.x) < std::abs(to.x) || std::abs(from.y) < std::abs(to.y);
+}
+
+// Returns a point on the ray through the reticle's new place. At the edge of the screen the camera scrolls.
+KZVector3 PlayerReticles::Move(const ReticleObject& reticle, const ReticleObject* other,
+                               f32 deltaTime) const {
+    GameplayModeCameraComponent* camera = mView.GetCameraComponent();
+    const KZVector3& position = reticle.GetPosition();
+    const KZVector3 velocity = other ? reticle.GetVelocity() : camera->GetVelocity();
+    KZVector3 next = position + velocity * deltaTime;
+    if (other)
+        next = camera->ClampPointToBounds(next);
+    if (IsOnScreen(next))
+        return next;
+
+    if (other && WouldPushOtherOut(reticle, next, *other, deltaTime))
+        next = position;
+    else if (const KZVector3 inwards = camera->GetLookAtPoint() - position;
+             inwards.x * velocity.x + inwards.y * velocity.y < 0.0f)
+        camera->MoveBy(deltaTime, velocity);
+    KZVector3 screen;
+    if (IsOnScreen(next, &screen))
+        return next;
+    return mView.GetMainCamera()->ScreenToWorld(
+        {KZClamp(screen.x, -cScreenEdge, cScreenEdge), KZClamp(screen.y, -cScreenEdge, cScreenTop)}, 1.0f);
+}
+
+KZGameObject3D* PlayerReticles::Pick(const GameWorld& world, const KZVector3& direction,
+                                     KZVector3* hitPoint) const {
+    KZRayPickResult ray;
+    ray.mOrigin = mView.GetMainCamera()->GetWorldPlacement().mPosition;
+    ray.mDirection = direction;
+    if (world.RayCast(ray, cPickEverything, cPickedBlocks)) {
+        *hitPoint = ray.mHitPoint;
+        return dynamic_cast<KZGameObject3D*>(ray.mObjectHit);
+    }
+    // Over empty space the point lies at height 0, so that the reticle can cross gaps in the level.
+    if (direction.z < 0.0f)
+        *hitPoint = ray.mOrigin - direction * (ray.mOrigin.z / direction.z);
+    return nullptr;
+}
+
+void PlayerReticles::UpdateReticle(GameWorld* world, ReticleObject* reticle, const ReticleObject* other,
+                                   f32 deltaTime) {
+    const KZPlacement& eye = mView.GetMainCamera()->GetWorldPlacement();
+    const KZVector3 direction = gCameraFollowsReticle
+                                    ? eye.mForward
+                                    : (Move(*reticle, other, deltaTime) - eye.mPosition).GetNormalized();
+    KZVector3 position = reticle->GetPosition();
+    KZGameObject3D* target = Pick(*world, direction, &position);
+    reticle->mPointedObject = target;
+    gPathSystem->SetPreviewBlock(target ? target->GetHandle() : cNoHandle, reticle->mPlayerId - 1);
+    reticle->Place(position, GetReticleState(*reticle, target));
+}
+
+void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObject* reticle) {
+    if (mTargetingReticle && mTargetingReticle != reticle)
+        return;
+    const KZArray<KZSafePtr<SpecialWeapon>>& weapons = gTowerSystem->GetSpecialWeapons();
+    const bool isHeld =
+        !weapons.empty() && !mView.IsFlying() &&
+        gpInputBindingTable->IsDown(KZBindingId::GameplayFireSpecialWeapon, reticle->GetInputDevices());
+    const auto isReady = [](const SpecialWeapon* weapon) {
+        return !weapon || weapon->GetState() == SpecialWeaponState::Ready;
+    };
+    if (!isHeld)
+        mTargetingReticle = nullptr;
+    else if (std::ranges::all_of(weapons, isReady))
+        mTargetingReticle = reticle;
+    SetVisible(mIsShown);
+
+    for (SpecialWeapon* weapon : weapons) {
+        if (!weapon)
+            continue;
+        if (isHeld) {
+            weapon->SetGameWorld(world);
+            weapon->SetTargetPosition(reticle->GetPosition());
+            weapon->mPlayerId = reticle->mPlayerId;
+        }
+        weapon->OnAimInput(isHeld);
+    }
+}
+
+// The remote player.
+
+void PlayerReticles::SyncRemotePlayer(const GameWorld& world, f32 deltaTime, RuntimeHandle sender) {
+    mPlayerStateTimer += deltaTime;
+    if (mPlayerStateTimer >= cReportPeriod) {
+        mPlayerStateTimer = 0.0f;
+        auto* state = KZCreate<KZMessageData_PlayerState>();
+        state->mPlayerId = GetLocalPlayerId();
+        state->mCursorBuildStatus = static_cast<u32>(mReticles[0]->GetState());
+        state->mCursorPos = mReticles[0]->GetPosition();
+        KZPost<MessageType::PlayerState>(sender, cSubscribers, state);
+    }
+
+    ReticleObject* remote = mReticles[1];
+    if (!remote)
+        return;
+    // A reticle that has changed to the other copy of the level jumps there.
+    const KZVector3 corner =
+        world.mUseCustomDuplicatePoint ? world.mMapDuplicatePoint : world.mWorldBounds.mMax;
+    const KZVector3 way = mRemoteCursorTarget - remote->GetPosition();
+    const bool glides = mRemoteCursorTime > deltaTime &&
+                        way.LengthSquared() <= (corner - remote->GetPosition()).LengthSquared();
+    remote->Place(remote->GetPosition() + way * (glides ? deltaTime / mRemoteCursorTime : 1.0f),
+                  remote->GetState());
+    mRemoteCursorTime = glides ? mRemoteCursorTime - deltaTime : 0.0f;
+}
+
+void PlayerReticles::OnPlayerState(const KZMessageData_PlayerState& state) {
+    if (state.mPlayerId == GetLocalPlayerId())
+        return;
+    mRemoteCursorTarget = state.mCursorPos;
+    mRemoteCursorTime = cReportPeriod;
+    // The number comes from another machine, and it selects a texture.
+    const bool isKnown = state.mCursorBuildStatus <= static_cast<u32>(ReticleState::UsableOccupied);
+    if (ReticleObject* remote = mReticles[1])
+        remote->Place(remote->GetPosition(),
+                      isKnown ? static_cast<ReticleState>(state.mCursorBuildStatus) : ReticleState::Inactive);
+}

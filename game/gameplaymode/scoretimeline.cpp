@@ -1,0 +1,156 @@
+#include "game/gameplaymode/scoretimeline.h"
+
+#include "engine/core/kzstatsmanager.h"
+#include "engine/fileio/kzserialize.h"
+#include "engine/networking/kzplayers.h"
+#include "game/core/descriptions/missiondescription.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/ui/hud/hudpanels.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 cNumSamples = 30;
+constexpr i32 cLocalColor = 0x2BAFD5, cOtherColor = 0xB53A05;
+
+struct Medal {
+    f32 MissionDescription::*mThreshold;
+    i32 mColor;
+    const char* mImage;
+};
+constexpr Medal cMedals[] = {
+    {&MissionDescription::mBronzeScoreThreshold, 0xCF843A, "UI\\Game\\Images\\Awards\\bronze.tga"},
+    {&MissionDescription::mSilverScoreThreshold, 0xC0C0C0, "UI\\Game\\Images\\Awards\\silver.tga"},
+    {&MissionDescription::mGoldScoreThreshold, 0xFFDF00, "UI\\Game\\Images\\Awards\\gold.tga"},
+};
+
+f32 GetScore(u32 playerId) {
+    return gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), KZStat::Score);
+}
+
+// 1 for 7, and 100 for 250.
+f64 GetLeadingPlace(f32 value) {
+    return value < 1.0f ? 1.0 : std::pow(10.0, std::floor(std::log10(f64{value})));
+}
+
+void ClearGraph(const TimelineGraph& graph) {
+    graph.ClearLineData(1);
+    graph.ClearLineData(2);
+    graph.ClearLinesOfInterest();
+}
+
+void LabelTimeAxis(const TimelineGraph& graph, f32 start) {
+    for (const f32 time : {start, start + cNumSamples}) {
+        KZString label;
+        label.FormatMinutesSeconds(time, false);
+        graph.AddLineOfInterestX(time, false, "bottom", label, "");
+    }
+}
+
+} // namespace
+
+ScoreTimeline::Range ScoreTimeline::GetScoreRange(f32 firstScore, f32 lastScore) {
+    const f64 firstPlace = GetLeadingPlace(firstScore), lastPlace = GetLeadingPlace(lastScore);
+    const f64 low = firstPlace == 1.0 ? 0.0 : std::floor(firstScore / firstPlace) * firstPlace;
+    const f64 high = std::max(std::ceil(lastScore / lastPlace) * lastPlace, 100.0);
+    return {static_cast<i32>(std::min(low, 2e9)), static_cast<i32>(std::min(high, 2e9))};
+}
+
+void ScoreTimeline::Update(const HudScorePanel* panel, const MissionSystem* mission, f32 step) {
+    if (std::exchange(mRefreshPending, false)) {
+        *this = {};
+        mRefreshPending = false;
+    }
+    if (panel && std::exchange(mPanelIsStale, false))
+        ResetPanel(*panel);
+    if (mission && !mission->IsWaitingForTowerBuild())
+        mAccumulator += step;
+
+    if (panel) {
+        panel->SetPlayerScore0(KZFormat("%0.0f", GetScore(GetLocalPlayerId())));
+        if (IsTwoPlayerGame())
+            panel->SetPlayerScore1(KZFormat("%0.0f", GetScore(3 - GetLocalPlayerId())));
+    }
+    if (mAccumulator < 1.0f)
+        return;
+    Sample();
+    if (panel && panel->GetGraph())
+        Draw(*panel->GetGraph(), mission ? mission->GetMissionDescription() : nullptr);
+}
+
+void ScoreTimeline::ResetPanel(const HudScorePanel& panel) {
+    panel.SetPlayerNames("$YOU", IsOnline() ? "$THEM" : IsOfflineMultiplayerMission() ? "$NEXTTOYOU" : "");
+    panel.SetPlayerScores("", "");
+    const TimelineGraph* graph = panel.GetGraph();
+    if (!graph)
+        return;
+    ClearGraph(*graph);
+    graph->SetAxisMarkerSize(8, 4);
+    graph->SetRangeX(0, 31);
+    graph->SetRangeY(0, 101);
+    graph->SetRangeXMarkers(10, 5);
+    graph->SetRangeYMarkers(50, 10);
+    LabelTimeAxis(*graph, 0.0f);
+    graph->AddLineOfInterestY(0.0f, false, "bottom", "0", "");
+    graph->AddLineOfInterestY(100.0f, false, "bottom", "100", "");
+    graph->DrawGraph();
+}
+
+void ScoreTimeline::Sample() {
+    for (const u32 playerId : {1u, 2u}) {
+        KZArray<KZVector2>& samples = mSamples[playerId - 1];
+        if (samples.size() >= cNumSamples)
+            samples.erase(samples.begin());
+        samples.emplace_back(mClock, GetScore(playerId));
+        gpStatsManager->AppendStatArrayValue(MapPlayerIdToLocal(playerId), KZStat::ScoreOverTime,
+                                             samples.back().y);
+    }
+    mAccumulator -= 1.0f;
+    mClock += 1.0f;
+}
+
+void ScoreTimeline::Draw(const TimelineGraph& graph, const MissionDescription* mission) const {
+    const i32 local = static_cast<i32>(GetLocalPlayerId()), other = 3 - local;
+    ClearGraph(graph);
+    graph.SetLineColor(other, cOtherColor);
+    graph.SetLineColor(local, cLocalColor);
+    Range range = {INT32_MAX, INT32_MIN};
+    for (const i32 line : {other, local}) {
+        if (line == other && !IsTwoPlayerGame())
+            continue;
+        const KZArray<KZVector2>& samples = mSamples[line - 1];
+        for (const KZVector2& sample : samples)
+            graph.AddLineData(line, sample.x, sample.y);
+        const Range own = GetScoreRange(samples.front().y, samples.back().y);
+        range = {std::min(range.mMin, own.mMin), std::max(range.mMax, own.mMax)};
+    }
+
+    const f32 start = mSamples[0].front().x;
+    graph.SetRangeX(static_cast<i32>(start), static_cast<i32>(mSamples[0].back().x));
+    graph.SetRangeY(range.mMin, range.mMax);
+    graph.SetRangeYMarkers((range.mMax - range.mMin) / 2, (range.mMax - range.mMin) / 10);
+    LabelTimeAxis(graph, start);
+    for (const i32 score : {range.mMin, range.mMax})
+        graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");
+    for (const Medal& medal : cMedals) {
+        const f32 threshold = mission ? mission->*medal.mThreshold : -1.0f;
+        if (threshold < static_cast<f32>(range.mMin) || threshold > static_cast<f32>(range.mMax))
+            continue;
+        graph.SetLineOfInterestColor(medal.mColor);
+        graph.AddLineOfInterestY(threshold, true, "left", KZFormat("%0.0f", threshold), "");
+        graph.AddLineOfInterestY(threshold, true, "right", "", medal.mImage);
+    }
+    graph.DrawGraph();
+}
+
+bool ScoreTimeline::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    u32 numPlayers = std::size(mSamples);
+    if (!isWriting)
+        *this = {};
+    return KZSerialize(context, stream, isWriting, &numPlayers) && numPlayers == std::size(mSamples) &&
+           KZSerialize(context, stream, isWriting, &mSamples[0]) &&
+           KZSerialize(context, stream, isWriting, &mSamples[1]) &&
+           KZSerialize(context, stream, isWriting, &mClock) &&
+           KZSerialize(context, stream, isWriting, &mAccumulator);
+}
