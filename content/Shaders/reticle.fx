@@ -17,7 +17,7 @@
 */
 #include "globals.hlsl"
 
-// Two pictures that turn against each other, thrown from above onto whatever stands within a cylinder.
+// Two pictures that turn, thrown from above onto whatever stands within a cylinder.
 
 TEXTURE_2D(gSamplerDepth, 0)
 TEXTURE_2D(gSamplerBase1, 1)
@@ -28,10 +28,12 @@ cbuffer ReticleConstants : register(b2) {
     float gReticleRadius;
     float3 gCameraViewDir;
     float gReticleHeight;
+    float2 gLayerAlphas; // 0 for a layer without a texture
     float gReticleDist;
     float gRotationAngle1;
     float gRotationAngle2;
     float gReticleFadeStartHeightRatio;
+    bool gHasDepth; // forward shading keeps no copy of the depths
     bool gIsLocal; // the player's own is drawn stronger
 };
 
@@ -56,8 +58,10 @@ float2 Turn(float2 place, float angle) {
 
 float4 GetPicture(float3 place) {
     float4 first = SAMPLE_LEVEL(gSamplerBase1, Turn(place.xy, gRotationAngle1), 0);
-    float4 second = SAMPLE_LEVEL(gSamplerBase2, Turn(place.xy, -gRotationAngle2), 0);
-    float4 color = lerp(first, second, second.a);
+    float4 second = SAMPLE_LEVEL(gSamplerBase2, Turn(place.xy, gRotationAngle2), 0);
+    first.a *= gLayerAlphas.x;
+    second.a *= gLayerAlphas.y;
+    float4 color = lerp(first, second, second.a / max(first.a * (1 - second.a) + second.a, 0.0001));
     color.a = max(first.a, second.a) * (dot(place.xy, place.xy) < 1 ? 1 : 0) * (gIsLocal ? 1 : 0.6);
     return float4(ToLinear(color.rgb), color.a);
 }
@@ -65,6 +69,10 @@ float4 GetPicture(float3 place) {
 // In radii and heights from the middle.
 float3 GetPlace(Varyings v) {
     float3 world = GetWorldPosition(v.clip.xy / v.clip.w, gSamplerDepth.Load(int3(v.position.xy, 0)).r);
+    if (!gHasDepth) { // then the ground is taken to be level
+        float3 ray = GetWorldPosition(v.clip.xy / v.clip.w, 0.5) - gCameraPosition;
+        world = gCameraPosition + ray * ((gReticlePosition.z - gCameraPosition.z) / ray.z);
+    }
     return (world - gReticlePosition) / float3(gReticleRadius, gReticleRadius, gReticleHeight);
 }
 

@@ -17,7 +17,7 @@ TEXTURE_2D(gSamplerBlend, 10) // the share of the layers 1 to 4; layer 0 has the
 cbuffer TerrainConstants : register(b3) {
     row_major float4x4 gTerrainWorldMatrix;
     float4 gTerrainSkirtParams;
-    float4 gTerrainLODParameters; // for each coarser level the distance and how long the change takes
+    float4 gTerrainLODParameters; // for each coarser level: where it takes over, and how long the morph before is
     float4 gLayer0Parameters;     // how often the texture repeats over the terrain, in x
     float4 gLayer1Parameters;
     float4 gLayer2Parameters;
@@ -35,18 +35,25 @@ struct TerrainVaryings {
     float3 world : TEXCOORD2;
 };
 
+// x is in red and green, y in blue and alpha: each as a whole part and a fraction.
+float3 UnpackNormal(float4 color) {
+    float2 slope = (color.rb + color.ga / 255) * 2 - 1;
+    return float3(slope, sqrt(saturate(1 - dot(slope, slope))));
+}
+
 // The place holds u, v and the height; the morphs lead to the heights of the two coarser levels.
 TerrainVaryings TerrainVertex(float3 place : POSITION, float2 morphs : TEXCOORD0, float4 normal : COLOR0,
                               float4 coarseNormal : COLOR1) {
     TerrainVaryings v;
     float3 position = float3((place.xy - 0.5) * gTerrainSize, place.z);
     float distance = length(mul(float4(position, 1), gTerrainWorldMatrix).xyz - gCameraPosition);
-    float2 levels = saturate((distance - gTerrainLODParameters.xz) / max(gTerrainLODParameters.yw, 0.001));
+    // A morph must be complete at the distance at which the patch changes its level.
+    float2 levels = saturate(1 + (distance - gTerrainLODParameters.xz) / max(gTerrainLODParameters.yw, 0.001));
     position.z += lerp(morphs.x * levels.x, morphs.y, levels.y);
     float4 world = mul(float4(position, 1), gTerrainWorldMatrix);
     v.position = mul(world, gCameraViewProjectionMatrix);
     v.uv = place.xy;
-    v.normal = mul(lerp(normal.xyz, coarseNormal.xyz, levels.x) * 2 - 1, (float3x3)gTerrainWorldMatrix);
+    v.normal = mul(lerp(UnpackNormal(normal), UnpackNormal(coarseNormal), levels.x), (float3x3)gTerrainWorldMatrix);
     v.world = world.xyz;
     return v;
 }
@@ -54,11 +61,14 @@ TerrainVaryings TerrainVertex(float3 place : POSITION, float2 morphs : TEXCOORD0
 #if defined(FEW_LAYERS)
 // Where two layers meet, the higher contrast leaves less of a mixture.
 float GetShare(float weight) {
-    return pow(weight, max(gFeatherContrast, 1));
+    return pow(max(weight, 0.0001), clamp(gFeatherContrast, 1, 8));
 }
 
 Surface GetTerrainSurface(TerrainVaryings v) {
     float4 blend = SAMPLE(gSamplerBlend, v.uv);
+#if FEW_LAYERS
+    blend.ba = 0; // the first layer stands in for these
+#endif
     float rest = saturate(1 - dot(blend, 1));
     float total = 0;
     float3 albedo = 0;
@@ -79,8 +89,8 @@ Surface GetTerrainSurface(TerrainVaryings v) {
     ADD_LAYER(4, blend.a)
 #endif
     Surface surface;
-    surface.albedo = albedo / max(total, 0.001);
-    surface.normal = normalize(normalize(v.normal) + float3(slope / max(total, 0.001), 0));
+    surface.albedo = albedo / total;
+    surface.normal = normalize(normalize(v.normal) + float3(slope / total, 0));
     surface.roughness = 0.9;
     surface.glow = 0;
     surface.shine = 0;

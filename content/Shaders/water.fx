@@ -26,6 +26,7 @@ cbuffer WaterConstants : register(b3) {
     float3 gLightDirection;
     float gLightIntensity;
     float gGlobalTime;
+    bool gHasDepth; // forward shading keeps no copy of the depths
 };
 
 struct Varyings {
@@ -49,7 +50,7 @@ float4 WaterPixel(Varyings v) : SV_Target0 {
     float3 view = normalize(gCameraPosition - v.world);
     float3 mirrored = reflect(-view, normal);
     float3 ground = GetWorldPosition(v.clip.xy / v.clip.w, gSamplerDepth.Load(int3(v.position.xy, 0)).r);
-    float depth = length(ground - v.world);
+    float depth = gHasDepth ? length(ground - v.world) : 50;
 
     float visibility = GetSunVisibility(v.world);
     float3 sun = gLightColor.rgb * (gLightIntensity * visibility);

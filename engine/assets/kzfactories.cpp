@@ -1,3 +1,4 @@
+#include "engine/assets/featurevectorlibrary.h"
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzdlcmanager.h"
 #include "engine/assets/kzfeaturevectorasset.h"
@@ -9,7 +10,7 @@ void InstallAssetFactories() {
     KZClassTypes::InstallFactories<KZBinaryDataAsset, KZLuaScriptAsset, KZXmlAsset, KZMapFileAsset,
                                    KZSerializedDataAsset, KZBehaviorTreeAsset>();
     KZClassTypes::InstallFactories<KZDLCItem>();
-    KZClassTypes::InstallFactories<KZFeatureVectorAsset>();
+    KZClassTypes::InstallFactories<FeatureVectorLibrary, KZFeatureVectorAsset>();
     KZClassTypes::InstallFactories<KZPackFileAsset>();
     KZClassTypes::InstallFactories<KZStringTableAsset>();
 }

@@ -23,5 +23,5 @@ void InstallGraphicsFactories() {
     KZClassTypes::InstallFactories<KZPointLightObject, KZSpotLightObject, KZDirectionalLightObject>();
     KZClassTypes::InstallFactories<KZDebugPrimitiveDrawable>();
     KZClassTypes::InstallFactories<KZDrawableLineList>();
-    KZClassTypes::InstallFactories<KZQuadDrawable>();
+    KZClassTypes::InstallFactories<KZQuadDrawable, KZQuadMesh>();
 }

@@ -6,11 +6,13 @@
 #include "game/graphics/reticledrawable.h"
 #include "game/graphics/reticleobject.h"
 #include "game/graphics/skyboxdrawable.h"
+#include "game/graphics/skyplanedrawable.h"
 #include "game/graphics/skysettings.h"
 
 void InstallGameGraphicsFactories() {
     KZClassTypes::InstallFactories<MobHealthBarDescription, ReticleSettings, TowerRingSettings>();
-    KZClassTypes::InstallFactories<SkySettings, CloudSettings, SkyBoxDrawable, SkyBoxMesh>();
+    KZClassTypes::InstallFactories<SkySettings, CloudSettings, SkyBoxDrawable, SkyBoxMesh,
+                                   SkyPlaneDrawable>();
     KZClassTypes::InstallFactories<BeamDrawable, LightningEffect, ReticleDrawable, ReticleMesh,
                                    ReticleObject>();
     KZClassTypes::InstallFactories<FirstPersonDrawable>();

@@ -46,7 +46,10 @@ bool ReticleDrawable::Submit() {
 
 u32 ReticleDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
                                     KZBucketRenderable* item) {
-    KZEffectValues(context, item->GetEffect()).Set("gSamplerDepth", context->GetDepthNormalTexture());
+    const KZEffectValues values(context, item->GetEffect());
+    KZTexture* depths = context->GetCurrentRenderContext()->mDepthNormalTexture;
+    values.Set("gSamplerDepth", depths);
+    values.Set("gHasDepth", depths != nullptr);
     return KZTechniqueDrawable::BeginTechnique(context, pass, item);
 }
 

@@ -9,6 +9,7 @@
 #include "tools/kzassets/bytes.h"
 #include "tools/kzassets/curve.h"
 #include "tools/kzassets/record.h"
+#include "tools/kzassets/terrain.h"
 #include "tools/kzassets/texture.h"
 #include "tools/modelmaker/maker.h"
 #include "tools/soundmaker/bankmaker.h"
@@ -239,6 +240,10 @@ struct Rule {
 constexpr Rule cRules[] = {
     {".stringtable.json", ".stringtable", KZStringTableAsset::cTypeHash, &CompileStringTable},
     {".curve.json", ".curve", KZBinaryDataAsset::cTypeHash, &CompileCurve},
+    {".heightfield.json", ".heightfield", KZBinaryDataAsset::cTypeHash, &CompileHeightfield},
+    {".heightfield.png", ".heightfield", KZBinaryDataAsset::cTypeHash, &CompileHeightfield},
+    {".mask.json", ".mask", KZBinaryDataAsset::cTypeHash, &CompileMask},
+    {".mask.png", ".mask", KZBinaryDataAsset::cTypeHash, &CompileMask},
     {".json", "", KZSerializedDataAsset::cTypeHash, &CompileRecord},
     {".csv", ".csv", KZFeatureVectorAsset::cTypeHash, &CompileFeatureVectors},
     {".fx", ".fx", KZEffectAsset::cTypeHash, &CompileEffectSource},

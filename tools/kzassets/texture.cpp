@@ -125,3 +125,17 @@ std::string CompileTexture(const std::filesystem::path& picture, TextureKind kin
     }
     return file;
 }
+
+GreyPicture ReadGreyPicture(const std::filesystem::path& picture, std::string* error) {
+    int width = 0;
+    int height = 0;
+    const std::unique_ptr<u16, void (*)(void*)> values(
+        stbi_load_16(picture.c_str(), &width, &height, nullptr, 1), &stbi_image_free);
+    if (!values) {
+        *error = stbi_failure_reason();
+        return {};
+    }
+    return {static_cast<u32>(width),
+            static_cast<u32>(height),
+            {values.get(), values.get() + size_t(width) * size_t(height)}};
+}

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <string>
+#include <vector>
 
 // The texture file of a picture, with its mip levels. Empty, with the reason, for a file that is no picture or does
 // not have the form that the kind asks for:
@@ -11,3 +12,12 @@
 //     a volume   as many squares side by side as each has rows; it has no mip levels
 std::string CompileTexture(const std::filesystem::path& picture, host::graphics::TextureKind kind,
                            std::string* error);
+
+struct GreyPicture {
+    u32 mWidth = 0;
+    u32 mHeight = 0;
+    std::vector<u16> mValues; // the top row first; 65535 is white
+};
+
+// The brightness of a picture with 8 or 16 bits a channel. Empty, with the reason, for a file that is no picture.
+GreyPicture ReadGreyPicture(const std::filesystem::path& picture, std::string* error);

@@ -58,7 +58,10 @@ bool WaterDrawable::Submit() {
 u32 WaterDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
                                   KZBucketRenderable* item) {
     gpLightManager->SetLightingValues(context, item->GetEffect());
-    KZEffectValues(context, item->GetEffect()).Set("gSamplerDepth", context->GetDepthNormalTexture());
+    const KZEffectValues values(context, item->GetEffect());
+    KZTexture* depths = context->GetCurrentRenderContext()->mDepthNormalTexture;
+    values.Set("gSamplerDepth", depths);
+    values.Set("gHasDepth", depths != nullptr);
     return KZTechniqueDrawable::BeginTechnique(context, pass, item);
 }
 

@@ -1,4 +1,5 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/core/blocks/annotationsdrawable.h"
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/blockeditorproperties.h"
 #include "game/core/blocks/buildableblock.h"
@@ -9,6 +10,7 @@
 void InstallBlockFactories() {
     KZClassTypes::InstallFactories<BlockContent, Block, BuildableBlock, LightBlock, PowerCoreHousingBlock,
                                    SpawnBlock>();
+    KZClassTypes::InstallFactories<AnnotationsDrawable>();
     KZClassTypes::InstallFactories<RoadEdgeEditorProperties, BlockParticleEffectEditorProperties,
                                    BlockEditorProperties, BuildableBlockEditorProperties,
                                    LightBlockEditorProperties, PowerCoreHousingBlockEditorProperties,
