@@ -1,5 +1,4 @@
 #include "engine/fileio/kzclasstypes.h"
-#include "game/core/descriptions/achievementtasks.h"
 #include "game/core/descriptions/behaviordescription.h"
 #include "game/core/descriptions/blockdescription.h"
 #include "game/core/descriptions/blocktransform.h"
@@ -23,11 +22,6 @@
 #include "game/core/descriptions/towerdescription.h"
 
 void InstallDescriptionFactories() {
-    KZClassTypes::InstallFactories<
-        SelectableMissionID, CurrentMissionAchievementTask, CompletedMissionsBaseAchievementTask,
-        CompletedMissionsCompletedLevelAchievementTask, CompletedMissionsSurvivedWavesSumAchievementTask,
-        AchievementSelectableTowerType, TowerBaseAchievementTask, MissionTowerUsageAchievementTask,
-        TowerItemsAchievementTask, GameStatAchievementTask>();
     KZClassTypes::InstallFactories<BehaviorDescription, RegenerateBehaviorDescription,
                                    ChargeBehaviorDescription, DrawBeamBehaviorDescription>();
     KZClassTypes::InstallFactories<BlockDescription>();

@@ -31,11 +31,15 @@ struct SpawnGroundMobsEvent : SpawnMobsEvent {
     KZString mEntrySpawnName;
     KZString mExitSpawnName;
 
+    void Execute(RuntimeHandle source, KZMessageData_MsgResults* results) const override;
+
     KZ_RECORD(SpawnGroundMobsEvent, SpawnMobsEvent, 0, 0xCF7822F6, mEntrySpawnName, mExitSpawnName)
 };
 
 struct SpawnFlyingMobsEvent : SpawnMobsEvent {
     KZString mSplineName;
+
+    void Execute(RuntimeHandle source, KZMessageData_MsgResults* results) const override;
 
     KZ_RECORD(SpawnFlyingMobsEvent, SpawnMobsEvent, 0, 0x6A13D59A, mSplineName)
 };

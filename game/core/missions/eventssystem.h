@@ -38,16 +38,12 @@ public:
     RuntimeHandle mOwnerId = cNoHandle; // the source of the events that a TriggerEvent message runs
 
 private:
-    struct HeldAsset {
-        KZSafePtr<KZAsset> mAsset; // with a reference
-        bool mIsTakenIn = false;
-    };
-
-    void TakeIn(KZAsset* asset);
+    void TakeInLoadedAssets();
     void AddEvents(const EventsDescription& description, const KZAsset* asset);
     const Event* FindEvent(const KZString& name) const;
 
-    KZArray<HeldAsset> mEventAssets;
+    KZArray<KZSafePtr<KZAsset>> mEventAssets; // each with a reference
+    size_t mNumTakenIn = 0;
     KZHashMap<KZString, KZSafePtr<Event>> mEvents;
 
     KZ_CLASS(EventsSystem, KZAssetLoader)

@@ -33,6 +33,7 @@ public:
     void HandleMessage(KZMessage* message) override;
 
 private:
+    static void RegisterTowerSaveOptions();
     void ResetPlayerStats(u32 player) const;
     void UpdateGameSpeedStreaks() const;
     void AccumulateTotals() const;

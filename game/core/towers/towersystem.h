@@ -41,6 +41,9 @@ public:
     void GetTowerDescriptionsForLevel(u16 level, KZArray<TowerDescription*>* out) const;
     u32 GetBoostTowerDescriptions(KZArray<BoostTowerDescription*>* out) const;
     const KZArray<TowerDescription*>& GetTowerDescriptions() const { return mTowerDescriptions; }
+    const KZArray<SpecialWeaponDescription*>& GetSpecialWeaponDescriptions() const {
+        return mSpecialWeaponDescriptions;
+    }
     // Adds a description of any of the four kinds, which stays the caller's. Logs and returns false when its
     // key is taken.
     bool AddDescription(KZSerializable* description, const KZString& assetName);
