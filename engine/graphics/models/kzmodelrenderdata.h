@@ -27,6 +27,8 @@ public:
     KZGrannyMeshRenderData(const KZGrannyMesh* mesh, u32 group, KZEffect* effect,
                            const KZMaterialDescription* material,
                            const KZModelInstanceDescription& description);
+    // A copy would point to the parameters of the original.
+    KZGrannyMeshRenderData(KZGrannyMeshRenderData&&) noexcept = default;
 
     // What the mesh and its material ask of a technique.
     KZTechniqueAttributes GetAttributes(bool isInstanced) const;
@@ -84,7 +86,10 @@ struct KZModelRenderData {
         bool operator==(const Key&) const = default;
     };
     struct Level {
-        f32 mMinSquaredDistance;
+        Level() = default;
+        Level(Level&&) noexcept = default;
+
+        f32 mMinSquaredDistance = 0.0f;
         KZAssetReference<KZGrannyModelAsset> mModelAsset;
         KZArray<KZModelRenderMesh> mMeshes;
     };
