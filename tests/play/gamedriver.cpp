@@ -1,0 +1,195 @@
+#include "tests/play/gamedriver.h"
+
+#include "engine/core/app/kzmain.h"
+#include "engine/graphics/device/kzgraphicsdevice.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzjobqueue.h"
+#include "game/core/descriptions/loadoutdescription.h"
+#include "game/core/descriptions/missiondescription.h"
+#include "game/gameclasses.h"
+#include "game/gameplaymode/gameplaymode.h"
+#include "game/ui/gameui.h"
+#include "game/vorlune.h"
+#include "host/graphics/image.h"
+
+#include <optional>
+#include <thread>
+
+namespace {
+
+// For conditions that depend on the disk. Sleeping leaves the processor to the jobs that load.
+Until UntilLoaded(std::function<bool()> condition) {
+    return Until([condition] {
+        if (condition())
+            return true;
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        return false;
+    });
+}
+
+class ScriptedGame : public Vorlune {
+public:
+    ScriptedGame(u32 seed, const std::function<GameScript()>& script) : mSeed(seed), mScript(Run(script)) {}
+
+    void InitializeSystems(const KZManagerInitParams* params) override {
+        Vorlune::InitializeSystems(params);
+        gOpenMainMenuOnMenuStart = false;
+        gpGameManager->SetFixedSeed(mSeed);
+        gpGameManager->SetFixedFrameTime(cFrameTime);
+        gpGraphicsManager->SetDrawingEnabled(false);
+        StepInNextUpdate();
+    }
+
+    void ShutdownSystems() override {
+        mScript.reset(); // A fatal error may have cut it short.
+        Vorlune::ShutdownSystems();
+    }
+
+private:
+    static GameScript Run(const std::function<GameScript()>& script) {
+        co_await UntilLoaded([] { return gpGameManager->IsLoaded() && gpGameUI && gpGameUI->IsLoaded(); });
+        co_await script();
+    }
+
+    void StepInNextUpdate() {
+        gpGameManager->RunInUpdate([this] {
+            if (mScript->Step())
+                gpGameManager->RequestQuit();
+            else
+                StepInNextUpdate();
+        });
+    }
+
+    u32 mSeed;
+    std::optional<GameScript> mScript;
+};
+
+void WriteBackBuffer(void* path, void* /*unused*/) {
+    using namespace host::graphics;
+    const TextureRef& texture = gpGraphicsDevice->GetBackBuffer()->GetTexture();
+    std::vector<u8> pixels = gpGraphicsDevice->GetHostDevice()->ReadTexture(texture);
+    for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4)
+        pixels[alpha] = 255;
+    const std::string& name = static_cast<std::filesystem::path*>(path)->native();
+    KZ_ASSERT(WriteImage(name, ImageFile::Png, texture->GetDescription().width,
+                         texture->GetDescription().height, pixels),
+              "The picture %s cannot be written.", name.c_str());
+}
+
+} // namespace
+
+GameScript::~GameScript() {
+    if (mHandle)
+        mHandle.destroy();
+}
+
+bool GameScript::Step() {
+    const std::function<bool()>*& condition = mHandle.promise().mCondition;
+    if (!mHandle.done() && (!condition || (*condition)())) {
+        condition = nullptr;
+        mHandle.resume();
+    }
+    return mHandle.done();
+}
+
+int RunGame(const GameOptions& options, const std::function<GameScript()>& script) {
+    unsetenv("DISPLAY");
+    unsetenv("WAYLAND_DISPLAY");
+    // The debug channel gets whichever port is free.
+    std::vector<const char*> arguments = {"game", "-skiplauncher", "-nosound", "-debugport", "0"};
+    for (const std::string& argument : options.mArguments)
+        arguments.push_back(argument.c_str());
+    InstallGameFactories();
+    ScriptedGame game(options.mSeed, script);
+    return KZMain(&game, static_cast<int>(arguments.size()), arguments.data());
+}
+
+GameplayMode& GetGameplayMode() {
+    return *static_cast<GameplayMode*>(gpGameManager->GetMode(KZApplicationModeId::Gameplay));
+}
+
+bool IsPlaying() {
+    const GameplayMode& mode = GetGameplayMode();
+    return mode.IsActive() && mode.GetWorld() && !mode.IsLoadingCheckpoint() &&
+           mode.GetLoader().GetState() == GameplayModeState::Playing;
+}
+
+void RequestMission(const MissionChoice& choice) {
+    GameSelections& selections = gpGameUI->mSelections;
+    const KZFileName assetName(choice.mAssetName.c_str());
+    for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
+        if (KZFileName(gpGameUI->GetMissionAssetFileName(mission->mName)) == assetName)
+            selections.mMissionId = mission->mName;
+    }
+    KZArray<const LoadoutDescription*> loadouts;
+    gpGameUI->FindLoadoutsInMission(selections.mMissionId, &loadouts);
+    selections.mModeLoadoutId = loadouts.empty() ? KZString("story") : loadouts[0]->mId;
+    if (!choice.mDifficulty.empty())
+        selections.mDifficultyId = choice.mDifficulty.c_str();
+    if (!choice.mCommander.empty())
+        selections.mCommanderId = choice.mCommander.c_str();
+    selections.mUserLoadoutItemIds.assign(choice.mItems.begin(), choice.mItems.end());
+
+    KZPost<MessageType::RequestLoadMissionAsset>(cNoHandle, cSubscribers,
+                                                 KZString(choice.mAssetName.c_str()));
+    KZPost<MessageType::RequestLoadMissionResume>(cNoHandle, cSubscribers, choice.mResume);
+    gpGameManager->SetPendingMode(KZApplicationModeId::Gameplay);
+}
+
+GameScript StartMission(MissionChoice choice) {
+    RequestMission(choice);
+    co_await PassLoadingScreen();
+}
+
+GameScript PassLoadingScreen() {
+    bool isReady = false;
+    const MessageListener listener({MessageType::GameWorldReadyToPlay},
+                                   [&](const KZMessage*) { isReady = true; });
+    co_await UntilLoaded([&] { return isReady || GetGameplayMode().GetLoader().HasFailed(); });
+    if (!isReady)
+        co_return;
+    gpGameUI->OpenMissionLoad(false);
+    gpGameUI->OpenShellBackground(false);
+    KZPost<MessageType::GameplayModeSetState>(cNoHandle, cSubscribers,
+                                              static_cast<i32>(GameplayModeState::Playing));
+    co_await Until(&IsPlaying);
+}
+
+GameScript LeaveMission() {
+    gpGameUI->ShowMissionSummary(false, 1);
+    gpGameManager->SetPendingMode(KZApplicationModeId::Menu);
+    co_await UntilLoaded([] { return !gpGameSession && gpGameManager->GetCurrentMode()->IsLoaded(); });
+}
+
+GameScript SavePicture(std::filesystem::path path) {
+    gpGraphicsManager->SetDrawingEnabled(true);
+    co_await Frames(3); // Some passes build on the frame before.
+    gpJobQueue->AddJobToThread(cRenderThreadType, &WriteBackBuffer, &path, nullptr);
+    co_await Frames(1);
+    gpGraphicsManager->SetDrawingEnabled(false);
+}
+
+class MessageListener::Target : public KZMessageTarget {
+public:
+    void HandleMessage(KZMessage* message) override {
+        if (mFunction && message->mType != MessageType::EnginePause) // which every target hears
+            mFunction(message);
+    }
+
+    std::function<void(const KZMessage*)> mFunction;
+};
+
+MessageListener::MessageListener(std::initializer_list<MessageType> types,
+                                 std::function<void(const KZMessage*)> function) {
+    auto* target = KZCreate<Target>();
+    target->mFunction = std::move(function);
+    for (const MessageType type : types)
+        target->Subscribe(type);
+    mTarget = target;
+}
+
+MessageListener::~MessageListener() {
+    static_cast<Target*>(mTarget.Get())->mFunction = nullptr;
+    gpObjectManager->AddToDeleteList(mTarget);
+}

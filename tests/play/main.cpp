@@ -1,0 +1,83 @@
+// playthrough: plays a mission by a plan, without a display. plans/README.md describes its use.
+
+#include "tests/play/planplayer.h"
+#include "tests/playerfolder.h"
+
+#include <atomic>
+#include <charconv>
+#include <cstdio>
+
+namespace {
+
+std::atomic<u32> sNumAssertions = 0;
+
+struct Options {
+    std::filesystem::path mPlan;
+    std::filesystem::path mPictureFolder;
+    std::filesystem::path mPlayerFolder;
+    GameOptions mGame;
+};
+
+std::optional<Options> ReadOptions(const std::vector<std::string>& words) {
+    if (words.empty() || words[0].starts_with("-"))
+        return std::nullopt;
+    Options options;
+    options.mPlan = words[0];
+    for (auto word = words.begin() + 1; word != words.end(); ++word) {
+        if (!word->starts_with("--")) {
+            options.mGame.mArguments.push_back(*word);
+            continue;
+        }
+        const std::string& name = *word;
+        if (++word == words.end())
+            return std::nullopt;
+        // The game changes the working folder, so paths must be absolute.
+        if (name == "--pictures")
+            options.mPictureFolder = std::filesystem::absolute(*word);
+        else if (name == "--player-folder")
+            options.mPlayerFolder = std::filesystem::absolute(*word);
+        else if (name != "--seed" ||
+                 std::from_chars(word->data(), word->data() + word->size(), options.mGame.mSeed).ec !=
+                     std::errc())
+            return std::nullopt;
+    }
+    return options;
+}
+
+} // namespace
+
+int main(int argumentCount, char** arguments) {
+    const std::optional<Options> options = ReadOptions({arguments + 1, arguments + argumentCount});
+    if (!options) {
+        std::fputs(
+            "Usage: playthrough PLAN.json [--seed N] [--pictures FOLDER] [--player-folder FOLDER] "
+            "[game options]\n",
+            stderr);
+        return 2;
+    }
+    std::vector<std::string> errors;
+    const std::optional<Plan> plan = ReadPlan(options->mPlan, &errors);
+    if (std::error_code error; !options->mPictureFolder.empty() &&
+                               (std::filesystem::create_directories(options->mPictureFolder, error), error))
+        errors.push_back(options->mPictureFolder.string() + ": " + error.message());
+    for (const std::string& error : errors)
+        std::fprintf(stderr, "%s\n", error.c_str());
+    if (!errors.empty())
+        return 2;
+
+    const TemporaryPlayerFolder temporaryFolder;
+    if (!options->mPlayerFolder.empty())
+        setenv("XDG_DATA_HOME", options->mPlayerFolder.c_str(), 1);
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    KZSetAssertObserver([](const char*, const char*, u32) { ++sNumAssertions; });
+
+    PlayResult result;
+    const int status =
+        RunGame(options->mGame, [&] { return PlayPlan(*plan, options->mPictureFolder, &result); });
+    std::printf(
+        "{\"result\": \"%s\", \"medal\": \"%s\", \"score\": %.0f, \"cores\": %u, \"steps\": %u, "
+        "\"skippedActions\": %u, \"assertions\": %u, \"digest\": \"%s\"}\n",
+        result.mResult.c_str(), result.mMedal.c_str(), result.mScore, result.mCores, result.mSteps,
+        result.mSkippedActions, sNumAssertions.load(), result.mDigest.c_str());
+    return status == 0 && result.mResult == plan->mExpectedResult && sNumAssertions == 0 ? 0 : 1;
+}

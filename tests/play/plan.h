@@ -1,0 +1,30 @@
+#pragma once
+
+// What a player does in one mission. plans/README.md describes the file.
+
+#include "engine/math/kzvector.h"
+#include "tests/play/gamedriver.h"
+
+#include <optional>
+
+struct PlanAction {
+    enum class Kind { Build, Upgrade, Sell, BoostAura, SpecialWeapon, MasterKey, CheckpointBack, Leave };
+
+    Kind mKind = Kind::Build;
+    f32 mTime = 0.0f; // in seconds of play
+    u32 mPlayerId = 1;
+    KZVector2 mPlace = {};
+    std::string mName = {}; // of the tower or the aura
+    i32 mNumber = 0;        // the master key's event, or how many checkpoints to go back
+    bool mSellAll = false;
+    u32 mLine = 0; // in the file
+};
+
+struct Plan {
+    MissionChoice mMission;
+    std::string mExpectedResult = {};
+    std::vector<PlanAction> mActions = {};
+};
+
+// Returns nothing, and an error for each mistake, if the file is no plan.
+std::optional<Plan> ReadPlan(const std::filesystem::path& path, std::vector<std::string>* errors);
