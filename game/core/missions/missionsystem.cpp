@@ -179,7 +179,7 @@ void MissionSystem::Update(f32 deltaTime) {
         return;
     if (!mIsPlaying) {
         if (IsLoaded() && !IsOnline() && !gpCommandLineArgs->IsSpecified(KZOption::Zel))
-            KZPost<MessageType::Start>(GetHandle(), cSubscribers);
+            KZPost<MessageType::Start>(GetHandle(), GetHandle());
         return;
     }
     PlayAmbientSound(); // A resumed mission plays without a Start message.

@@ -175,7 +175,9 @@ void GameLeaderboards::FindOrCreateLeaderboard(u32 playerId, const MissionSystem
     if (!leaderboards || !mission || mission->mChapterId == cLocalUserChapter)
         return;
 
-    const KZString name = missionSystem->GetLeaderboardName();
+    // A mission that was started from the command line has no game type.
+    const KZString name =
+        MakeLeaderboardName(mission->mName, missionSystem->mGameType, missionSystem->mDifficulty);
     if (!leaderboards->FindOrCreateListener(name, cTemplateName, true, GetHandle())) {
         KZLogPrintf(cLog, KZLogLevel::Error,
                     "FindOrCreateLeaderboard(): Failed to create listener for leaderboard: %s",
