@@ -194,8 +194,7 @@ void Mob::SpawnSubMob(const MobSubSpawnInfo& info, bool isOnDeath) {
     const KZString& effectName = mDescription->mMobSpawnParticleEffect;
     if (KZParticleEffectData* effect =
             effectName.IsEmpty() ? nullptr : gpParticleSystem->FindEffectData(effectName))
-        PlayEffectAtPosition(
-            effect, request.mSpawnPos + KZVector3::cUnitZ * mDescription->mMobSpawnParticleEffectHeightOffset,
-            false);
+        gpParticleSystem->PlayEffect(
+            effect, request.mSpawnPos + KZVector3::cUnitZ * mDescription->mMobSpawnParticleEffectHeightOffset);
     KZPost<MessageType::MobSpawn>(GetHandle(), cSubscribers, request);
 }
