@@ -33,8 +33,8 @@ private:
 
 class KZTextureAsset : public KZGraphicsAsset {
 public:
-    // Null until the asset is loaded.
-    KZTexture* GetTexture() const { return IsLoaded() ? mTexture.Get() : nullptr; }
+    // Null until the asset is loaded. During a reload it is the old texture.
+    KZTexture* GetTexture() const { return IsLoaded() || IsReloading() ? mTexture.Get() : nullptr; }
     virtual KZTextureType GetTextureType() const { return KZTextureType::Flat; }
     bool OnLoadFailed() override;
 

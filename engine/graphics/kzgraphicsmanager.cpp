@@ -38,6 +38,7 @@ u32 KZGraphicsManager::Initialize(const KZManagerInitParams* params) {
     gpJobProfiler->RegisterJob(&RenderJob, "Render");
     Subscribe(MessageType::WindowResized);
     LoadEffects();
+    mDefaultSpecularTexture.Request("Textures/tx_spec_default.tga");
     return typeHash;
 }
 
@@ -140,6 +141,7 @@ bool KZGraphicsManager::RenderThreadInitialize(const KZManagerInitParams* params
 }
 
 void KZGraphicsManager::ReleaseAssets() {
+    mDefaultSpecularTexture.Release();
     for (KZSafePtr<KZEffectAsset>& effect : mEffects) {
         if (effect)
             gpAssetManager->ReleaseAsset(effect->GetRadId());

@@ -8,6 +8,7 @@
 // queues the Render job; that draws, shows the picture and empties the buckets, beside the next Update.
 
 #include "engine/graphics/kzgraphicsassets.h"
+#include "engine/assets/kzassetreference.h"
 #include "engine/core/kzmanager.h"
 #include "engine/graphics/kzbucketrenderable.h"
 #include "engine/graphics/kzfullscreenquad.h"
@@ -85,6 +86,10 @@ public:
     void RegisterEndFrameDrawable(KZDrawable* drawable);
     // Null until it has loaded.
     KZEffect* GetEffect(KZStandardEffect effect) const;
+    // The shine of materials that have no control mask.
+    const KZAssetReference<KZTextureAsset>& GetDefaultSpecularTexture() const {
+        return mDefaultSpecularTexture;
+    }
     // While drawing is off, frames show nothing and follow each other as fast as they can. For tests.
     void SetDrawingEnabled(bool enabled) { mIsDrawingEnabled = enabled; }
     // Makes the next drawn frame link the shaders of all standard effects. Call it while a level loads, so that
@@ -217,6 +222,7 @@ private:
     KZRenderContextRequest mContextRequests[cMaxNumScreenSegments];
 
     KZSafePtr<KZEffectAsset> mEffects[cNumStandardEffects]; // each with a reference
+    KZAssetReference<KZTextureAsset> mDefaultSpecularTexture;
     KZFullScreenQuad mFullScreenQuad;
     KZSafePtr<KZDebugPrimitiveDrawable> mDebugDrawable;
     KZSafePtr<KZDebugPrimitiveDrawable> mDebugScreenDrawable;

@@ -78,6 +78,8 @@ KZGrannyMeshRenderData::KZGrannyMeshRenderData(const KZGrannyMesh* mesh, u32 gro
         const auto* channel = material ? material->GetChannel(cTextures[i].mChannel) : nullptr;
         if (channel)
             texture.mAsset = channel->mTexture;
+        if (i == cControlMask && !texture.mAsset)
+            texture.mAsset = gpGraphicsManager->GetDefaultSpecularTexture();
         if (texture.mpParameter && i == cDiffuse && !texture.mAsset)
             texture.mpParameter->SetTexture(KZTexture::sInvalidTexture);
     }
@@ -126,11 +128,10 @@ void KZGrannyMeshRenderData::ApplyLight(KZGraphicsDeviceContext* context, KZEffe
 
 void KZGrannyMeshRenderData::Draw(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount,
                                   f32 clock, std::span<const KZMatrix44> matrices, u32 instanceCount) {
-    // While a texture is being reloaded, the parameter keeps the old one.
+    // An asset that has been reloaded has another texture.
     for (const Texture& texture : mTextures) {
-        if (KZTexture* loaded =
-                texture.mAsset && texture.mpParameter ? texture.mAsset->GetTexture() : nullptr)
-            texture.mpParameter->SetTexture(loaded);
+        if (texture.mAsset && texture.mpParameter)
+            texture.mpParameter->SetTexture(texture.mAsset->GetTexture());
     }
     if (mpGlobalTime)
         mpGlobalTime->mValue = clock;

@@ -13,7 +13,6 @@
 #include "engine/graphics/primitives/kzquaddrawable.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 #include "engine/videoplayer/kzvideoplayer.h"
-#include "host/graphics/image.h"
 #include "tests/game/graphics/scene.h"
 
 #include <gtest/gtest.h>
@@ -34,12 +33,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Written to the folder that the variable KZ_PICTURES names, to be looked at.
 Picture Draw(const std::string& name, const SceneOptions& options) {
     const Picture picture = DrawScene(options);
-    if (const char* folder = std::getenv("KZ_PICTURES"))
-        host::graphics::WriteImage(std::string(folder) + "/" + name + ".png", host::graphics::ImageFile::Png,
-                                   picture.width, picture.height, picture.pixels);
+    ShowPicture(name, picture);
     return picture;
 }
 

@@ -364,27 +364,6 @@ private:
 
 } // namespace
 
-Picture::Color Picture::GetColor(f32 x, f32 y) const {
-    constexpr u32 cReach = 1;
-    const u32 column = static_cast<u32>(x * static_cast<f32>(width));
-    const u32 row = static_cast<u32>(y * static_cast<f32>(height));
-    int sums[3] = {};
-    for (u32 i = row - cReach; i <= row + cReach; ++i)
-        for (u32 j = column - cReach; j <= column + cReach; ++j)
-            for (u32 channel = 0; channel < 3; ++channel)
-                sums[channel] += pixels[(i * width + j) * 4 + channel];
-    return {sums[0] / 9, sums[1] / 9, sums[2] / 9};
-}
-
-Picture ReadBackBuffer() {
-    const host::graphics::TextureRef& texture = gpGraphicsDevice->GetBackBuffer()->GetTexture();
-    Picture picture{texture->GetDescription().width, texture->GetDescription().height,
-                    gpGraphicsDevice->GetHostDevice()->ReadTexture(texture)};
-    for (std::size_t i = 3; i < picture.pixels.size(); i += 4) // the screen has no use for them
-        picture.pixels[i] = 255;
-    return picture;
-}
-
 KZGameObject3D* AddBall(const KZVector3& position) {
     return Place(sBall, position);
 }

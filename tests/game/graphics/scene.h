@@ -5,23 +5,11 @@
 //     const Picture picture = DrawScene("-gfx_quality 0");
 
 #include "engine/core/kzgameobject3d.h"
-#include "host/types.h"
+#include "tests/game/graphics/picture.h"
 
 #include <functional>
 #include <string>
 #include <vector>
-
-struct Picture {
-    u32 width = 0;
-    u32 height = 0;
-    std::vector<u8> pixels; // red, green, blue, 255
-
-    struct Color {
-        int r, g, b;
-    };
-    // The mean around a point, which is given in fractions of width and height from the upper left corner.
-    Color GetColor(f32 x, f32 y) const;
-};
 
 struct SceneOptions {
     std::string arguments = ""; // of the program
@@ -36,9 +24,6 @@ struct SceneOptions {
 
 // Without a display nobody sees it.
 Picture DrawScene(const SceneOptions& options);
-
-// On the render thread.
-Picture ReadBackBuffer();
 
 // One more thing in the scene, for the update function to make and to delete.
 KZGameObject3D* AddBall(const KZVector3& position);

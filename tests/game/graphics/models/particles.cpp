@@ -1,0 +1,109 @@
+#include "engine/core/devtools/kzcheatmanager.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
+#include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
+#include "tests/game/graphics/models/comparing.h"
+#include "tests/game/graphics/models/stage.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+const std::string cOptions = "-debugdx -windowsize 256 160 -ssao 0 -shadows 0 ";
+
+// Plays the effect along X, takes pictures at five ages and lets it end. A trail flies across the stage.
+std::vector<Picture> Film(Stage& stage, const KZString& name) {
+    KZParticleEffectData* effect = gpParticleSystem->FindEffectData(name);
+    const bool flies = name.EndsWith("trail") || name.EndsWith("streamer");
+    const bool isLong = flies || name == "flame_jet";
+    auto* object = KZCreate<KZMovingParticleInstance>();
+    object->Create(effect, {isLong ? -60.0f : 0.0f, 0, 20}, {flies ? 170.0f : 0.0f, 0, 0}, false);
+    if (name.StartsWith("muzzle") || isLong)
+        object->GetEffectInstance()->SetOrientation(KZVector3::cUnitX, KZVector3::cUnitZ);
+    std::vector<Picture> pictures;
+    for (const u32 frames : {1, 0, 2, 4, 6}) {
+        stage.Run(frames);
+        pictures.push_back(stage.TakePicture());
+    }
+    object->Release(true);
+    gpObjectManager->AddToDeleteList(object);
+    return pictures;
+}
+
+u32 CountMostChanges(const std::vector<Picture>& pictures, const Picture& empty) {
+    u32 most = 0;
+    for (const Picture& picture : pictures)
+        most = std::max(most, Difference(picture, empty).GetCount());
+    return most;
+}
+
+// With KZ_PICTURES set, the sheets show every effect of the game.
+TEST(ParticlePictures, ShowInEveryFormAndRenderMode) {
+    for (const std::string mode : {"deferredshading", "deferredlighting", "forwardshading", "noinstancing"}) {
+        RunOnStage(cOptions + "-" + mode, [&](Stage& stage) {
+            stage.LookAt({0, 0, 20}, 170.0f);
+            stage.AddFloor(6);
+            stage.Run();
+            const Picture empty = stage.TakePicture();
+            KZArray<KZString> names = {"muzzle_flash", "explosion_small", "flame_jet",
+                                       "mob_shield_impact_small", "smoke_trail"};
+            if (mode == "deferredshading" && std::getenv("KZ_PICTURES"))
+                gpParticleSystem->GetEffectNames(&names);
+            std::vector<Picture> sheet;
+            for (const KZString& name : names) {
+                const std::vector<Picture> pictures = Film(stage, name);
+                EXPECT_GT(CountMostChanges(pictures, empty), 30u) << name.GetUtf8Ptr() << " with " << mode;
+                sheet.insert(sheet.end(), pictures.begin(), pictures.end());
+            }
+            for (std::size_t first = 0; first < sheet.size(); first += 40)
+                ShowSheet("particles_" + mode + std::to_string(first / 40),
+                          {sheet.begin() + first, sheet.begin() + std::min(first + 40, sheet.size())}, 5);
+            EXPECT_EQ(Difference(stage.TakePicture(), empty).GetCount(), 0u) << "nothing is left";
+        });
+    }
+}
+
+TEST(ParticlePictures, LightsDistortionCheatsAndReloading) {
+    RunOnStage(cOptions, [](Stage& stage) {
+        stage.AddFloor(6);
+        stage.Add(stage.Load("Towers/gun_0.mid"), {0, 40, 0});
+        stage.Run();
+        const Picture empty = stage.TakePicture();
+
+        KZParticleEffectData* explosion = gpParticleSystem->FindEffectData("explosion_large");
+        const auto showEmitter = [&](const char* name) {
+            KZParticleEffectInstance* instance = gpParticleSystem->CreateInstance(explosion, true);
+            instance->SetPosition({0, 0, 40});
+            instance->SetSingleEmitter(name);
+            stage.Run(3);
+            const Difference difference(stage.TakePicture(), empty);
+            instance->Release(true);
+            return difference;
+        };
+        EXPECT_GT(showEmitter("wave").GetCount(), 50u) << "the air bends the picture";
+        const u32 withLight = showEmitter("flash").mBrighter;
+        for (KZParticleEmitterData& emitter : explosion->mEmitterData)
+            emitter.mRenderFlags = KZParticleRenderFlags::Particles;
+        EXPECT_GT(withLight, showEmitter("flash").mBrighter + 200) << "the flash lights the floor";
+
+        KZParticleEffectData* flame = gpParticleSystem->FindEffectData("flame_jet");
+        KZParticleEffectInstance* instance = gpParticleSystem->CreateInstance(flame, true);
+        const u32 version = flame->mVersion;
+        stage.Run(10);
+        gpAssetManager->RequestReload("Effects/flame_jet.kzx");
+        while (flame->mVersion == version)
+            stage.Run();
+        stage.Run(8);
+        EXPECT_LT(instance->GetAge(), 0.35) << "it has started again";
+        EXPECT_GT(Difference(stage.TakePicture(), empty).GetCount(), 100u);
+
+        gpCheatManager->ToggleCheat(KZCheat::DontUpdateParticles);
+        const f64 age = instance->GetAge();
+        EXPECT_GT(Difference(stage.TakePicture(), empty).GetCount(), 100u);
+        EXPECT_EQ(instance->GetAge(), age);
+        gpCheatManager->ToggleCheat(KZCheat::DontRenderParticles);
+        EXPECT_EQ(Difference(stage.TakePicture(), empty).GetCount(), 0u);
+        instance->Release(true);
+    });
+}
+
+} // namespace
