@@ -1,11 +1,11 @@
 #include "game/gameplaymode/checkpointstore.h"
 
-#include "engine/fileio/kzserialize.h"
+#include "engine/fileio/kzstream.h"
 #include "engine/math/kzdigest.h"
 
 namespace {
 
-constexpr u32 cFormatVersion = 1;
+constexpr u32 cStreamVersion = 1, cFormatVersion = 1;
 constexpr u64 cResumeFileBudget = 10 * 1024 * 1024;
 
 } // namespace
@@ -31,8 +31,7 @@ bool CheckpointStore::WriteResumeFile(KZStream* stream) const {
     const auto writeRecord = [&](const KZArray<u8>& bytes) {
         return writeNumber(static_cast<u32>(bytes.size())) && stream->Write(bytes.data(), bytes.size());
     };
-    KZSerializeContext context;
-    bool ok = KZSerializeContext::SerializeVersion(&context, stream, true) && writeNumber(cFormatVersion) &&
+    bool ok = writeNumber(cStreamVersion) && writeNumber(cFormatVersion) &&
               writeNumber(GetCount() - oldest + 1) && writeRecord(mCheckpoints[0]);
     for (u32 i = oldest; i < GetCount(); ++i)
         ok = ok && writeRecord(mCheckpoints[i]);
@@ -40,17 +39,19 @@ bool CheckpointStore::WriteResumeFile(KZStream* stream) const {
 }
 
 bool CheckpointStore::ReadResumeFile(KZStream* stream) {
-    KZSerializeContext context;
-    u32 version = 0, count = 0;
-    if (!KZSerializeContext::SerializeVersion(&context, stream, false) ||
-        !stream->ReadU32(&version, context.mSwapBytes) || version != cFormatVersion ||
-        !stream->ReadU32(&count, context.mSwapBytes) || count == 0 || count > cMaxResumeRecords)
+    const auto readsAs = [&](u32 expected) {
+        u32 number = 0;
+        return stream->ReadU32(&number) && number == expected;
+    };
+    u32 count = 0;
+    if (!readsAs(cStreamVersion) || !readsAs(cFormatVersion) || !stream->ReadU32(&count) || count == 0 ||
+        count > cMaxResumeRecords)
         return false;
 
     KZArray<KZArray<u8>> records(count);
     for (KZArray<u8>& record : records) {
         u32 size = 0;
-        if (!stream->ReadU32(&size, context.mSwapBytes) || size > stream->GetBytesLeft())
+        if (!stream->ReadU32(&size) || size > stream->GetBytesLeft())
             return false;
         record.resize(size);
         stream->Read(record.data(), size);

@@ -1,0 +1,211 @@
+// Starting, leaving, saving and restoring missions.
+
+#include "engine/allocator/kzalloctoplevel.h"
+#include "engine/online/kzonlinemanager.h"
+#include "engine/online/kzuserstorage.h"
+#include "engine/threads/kzframeclock.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/weapons/projectile.h"
+#include "tests/game/gameplaymode/landfall.h"
+#include "tests/reports.h"
+
+#include <malloc.h>
+
+namespace {
+
+using testing::HasSubstr;
+
+template <class List, class Condition>
+bool Any(const List& objects, Condition condition) {
+    return std::ranges::any_of(objects,
+                               [&](const auto& object) { return object && condition(*object.Get()); });
+}
+
+bool IsCoreCarried() {
+    return Any(gMobSystem->GetMobs(), [](const Mob& mob) { return !mob.GetCarriedCores().empty(); });
+}
+
+bool IsShotInFlight() {
+    return Any(gTowerSystem->GetProjectiles(), [](const Projectile& shot) { return shot.IsInFlight(); });
+}
+
+TEST(Loading, PassesEveryStateAndWaitsForThePlayer) {
+    Play([]() -> GameScript {
+        std::vector<i32> states;
+        RequestMission(cLandfall);
+        co_await Until([&] {
+            const i32 state = static_cast<i32>(GetGameplayMode().GetLoader().GetState());
+            if (states.empty() || states.back() != state)
+                states.push_back(state);
+            return !GetGameplayMode().GetCheckpoints().IsEmpty();
+        });
+        EXPECT_THAT(states, testing::ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13));
+        EXPECT_EQ(GetStat(KZStat::Resources), GetLandfall().mStartingResourceCount);
+        EXPECT_EQ(GetStat(KZStat::NumPowerCoresInHousing), GetLandfall().mStartingPowerCoreCount);
+
+        KZPost<MessageType::GameplayModeSetState>(cNoHandle, cSubscribers, 17);
+        co_await Frames(30);
+        EXPECT_EQ(GetGameplayMode().GetLoader().GetState(), GameplayModeState::ReadyToPlay);
+        EXPECT_FALSE(GetSessionMissionSystem()->IsPlaying());
+    });
+}
+
+TEST(Loading, NamesWhatIsMissingAndLetsThePlayerLeave) {
+    Play([]() -> GameScript {
+        LogLines log;
+        const KZString map = GetLandfall().mMapFileName;
+        const struct {
+            const char *mission, *map, *cause;
+        } cases[] = {{"Beta/Nowhere.mission", "", "Beta/Nowhere.mission"},
+                     {"Gameplay/settings.game", "", "is no mission"},
+                     {"Beta/Landfall.mission", "Levels/nowhere.vlw", "nowhere.vlw"},
+                     {"Beta/Landfall.mission", "palette.png", "list of blocks"}};
+        for (const auto& test : cases) {
+            GetLandfall().mMapFileName = test.map;
+            const MissionChoice choice = {test.mission};
+            co_await StartMission(choice);
+            EXPECT_THAT(log.Take(),
+                        testing::ContainsRegex(std::string("cannot be loaded: [^\n]*") + test.cause));
+            KZPost<MessageType::MessageBoxButtonPressed>(cNoHandle, GetGameplayMode().GetHandle(), 0);
+            co_await Within(1, "the menu", [] { return !gpGameSession; });
+        }
+        GetLandfall().mMapFileName = map;
+        co_await StartMission(cLandfall);
+        EXPECT_TRUE(IsPlaying());
+    });
+}
+
+TEST(Loading, FiftyVisitsLeaveNothingBehind) {
+    Play([]() -> GameScript {
+        u32 numObjects = 0;
+        size_t numBytes = 0;
+        for (u32 visit = 1; visit <= 50; ++visit) {
+            co_await StartMission(cLandfall);
+            Build("cannon", 0);
+            SpawnMob("warden", 1.0f);
+            co_await Frames(visit % 10 == 0 ? 600 : 60);
+            co_await LeaveMission();
+            co_await Frames(200); // Effects fade, and screens close.
+            // The caches have filled by the tenth visit.
+            if (visit == 10) {
+                numObjects = gpObjectManager->GetNumLiveObjects();
+                numBytes = mallinfo2().uordblks;
+            }
+        }
+        EXPECT_EQ(gpObjectManager->GetNumLiveObjects(), numObjects);
+        EXPECT_LT(mallinfo2().uordblks, numBytes + 1024 * 1024);
+    });
+}
+
+GameScript GoBack(i32 count, std::string* restoredState) {
+    const MessageListener listener({MessageType::GameWorldReadyToPlay},
+                                   [&](const KZMessage*) { *restoredState = DescribeGameState(); });
+    restoredState->clear();
+    KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, count, false);
+    co_await Within(2, "the checkpoint", [&] { return !restoredState->empty() && IsPlaying(); });
+}
+
+TEST(Checkpoints, RestoreABattle) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        co_await Until([] { return !GetGameplayMode().GetCheckpoints().IsEmpty(); });
+        const std::string start = DescribeGameState();
+        Build("cannon", 0);
+        Build("gun", 1);
+        SpawnMob("brute", 50.0f);
+        co_await Within(200, "a shot while a core is carried",
+                        [] { return IsCoreCarried() && IsShotInFlight(); });
+        GetGameplayMode().SaveCheckpoint();
+        const u32 count = GetGameplayMode().GetCheckpoints().GetCount();
+        const std::string saved = DescribeGameState();
+
+        co_await Within(200, "another wave",
+                        [=] { return GetGameplayMode().GetCheckpoints().GetCount() > count; });
+        EXPECT_NE(DescribeGameState(), saved);
+        std::string restored;
+        co_await GoBack(2, &restored);
+        EXPECT_EQ(restored, saved);
+        EXPECT_EQ(GetGameplayMode().GetCheckpoints().GetCount(), count);
+        co_await Within(200, "the loss of the core", [] { return GetStat(KZStat::NumPowerCoresLost) > 0; });
+
+        co_await GoBack(-1, &restored);
+        EXPECT_EQ(restored, start);
+        EXPECT_EQ(GetStat(KZStat::TowersBuilt), 0.0f);
+        Build("gun", 0);
+    });
+}
+
+// The medal and the end of the game must not come back with a checkpoint, nor get lost through one.
+TEST(Checkpoints, CancelAnEndThatIsOnItsWay) {
+    Play([]() -> GameScript {
+        GetLandfall().mStartingPowerCoreCount = 1;
+        co_await StartMission(cLandfall);
+        u32 numEnds = 0;
+        const MessageListener listener({MessageType::MissionEnded}, [&](const KZMessage*) { ++numEnds; });
+        co_await Frames(10);
+        SpawnMob("glider", 1.0f);
+        co_await Within(200, "the loss of the core", [] { return GetStat(KZStat::NumPowerCoresLost) > 0; });
+        co_await Frames(10);
+
+        // The pause menu asks for the restart while the engine is still paused.
+        gpGameManager->RequestEnginePause(true, false, false);
+        co_await Frames(2);
+        std::string restored;
+        GameScript restart = GoBack(-1, &restored);
+        restart.Step();
+        gpGameManager->RequestEnginePause(false, false, false);
+        co_await restart;
+        co_await Frames(300);
+        EXPECT_EQ(numEnds, 0u);
+    });
+}
+
+void StoreResumeFile(const std::string& bytes) {
+    KZStream stream;
+    stream.AttachBuffer(bytes.data(), bytes.size());
+    EXPECT_TRUE(gpOnlineManager->GetUserStorage()->StoreFileRemote(
+        GameUI::MakeResumeFileName("Landfall", gpGameUI->GetSelectedGameType(),
+                                   gpGameUI->GetSelectedDifficulty()),
+        &stream, nullptr, false, MessageType::CloudUploadSuccess, MessageType::CloudUploadFail));
+}
+
+std::string MakeResumeFile(std::span<const u8> checkpoint) {
+    CheckpointStore store;
+    store.Add(checkpoint);
+    KZStream stream;
+    stream.OpenGrowingBuffer();
+    store.WriteResumeFile(&stream);
+    return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
+}
+
+TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        const std::string fresh = DescribeGameState();
+        Build("gun", 0);
+        SpawnMob("drifter", 10.0f);
+        co_await Frames(300);
+        GetGameplayMode().SaveCheckpoint();
+        const CheckpointStore& store = GetGameplayMode().GetCheckpoints();
+        const std::span<const u8> bytes = store.Get(store.GetCount() - 1);
+
+        // The last three files are whole, but their checkpoint ends early.
+        std::vector<std::pair<std::string, const char*>> cases;
+        cases.emplace_back(MakeResumeFile(bytes).replace(bytes.size() / 2, 4, "oops"), "is damaged");
+        for (const size_t size : {bytes.size() / 10, bytes.size() / 2, bytes.size() - 1})
+            cases.emplace_back(MakeResumeFile(bytes.first(size)), "Checkpoint load failed.");
+        MissionChoice resumed = cLandfall;
+        resumed.mResume = true;
+        LogLines log;
+        for (const auto& test : cases) {
+            co_await LeaveMission();
+            StoreResumeFile(test.first);
+            co_await StartMission(resumed);
+            EXPECT_THAT(log.Take(), HasSubstr(test.second));
+            EXPECT_EQ(DescribeGameState(), fresh);
+        }
+    });
+}
+
+} // namespace
