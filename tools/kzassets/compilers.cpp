@@ -4,10 +4,12 @@
 #include "engine/assets/kzfeaturevectorasset.h"
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/assets/kzstringtableasset.h"
+#include "game/core/world/gameworldasset.h"
 #include "tools/effectcompiler/effectcompiler.h"
 #include "tools/json/jsonsource.h"
 #include "tools/kzassets/bytes.h"
 #include "tools/kzassets/curve.h"
+#include "tools/kzassets/level.h"
 #include "tools/kzassets/record.h"
 #include "tools/kzassets/terrain.h"
 #include "tools/kzassets/texture.h"
@@ -19,6 +21,8 @@
 #include <algorithm>
 #include <charconv>
 #include <fstream>
+#include <mutex>
+#include <shared_mutex>
 #include <sstream>
 
 namespace fs = std::filesystem;
@@ -205,7 +209,11 @@ void CompileFeatureVectors(const fs::path& path, CompiledAsset* asset) {
     asset->mBytes += vectors;
 }
 
+// While a level is compiled, the engine's object manager makes all records, so no other thread may make any.
+std::shared_mutex sRecordMutex;
+
 void CompileRecord(const fs::path& path, CompiledAsset* asset) {
+    const std::shared_lock lock(sRecordMutex);
     JsonSource source;
     if (!source.Read(path, &asset->mErrors))
         return;
@@ -234,6 +242,9 @@ struct Rule {
     std::string_view mAssetEnding;
     u32 mClassHash; // 0 for files that make no asset
     void (*mCompile)(const fs::path& path, CompiledAsset* asset);
+    // In place of mCompile, for sources that need others of the tree.
+    void (*mCompileInTree)(const fs::path& contentFolder, const fs::path& path,
+                           CompiledAsset* asset) = nullptr;
 };
 
 // The first ending that fits decides, in upper or lower case.
@@ -257,6 +268,8 @@ constexpr Rule cRules[] = {
     {".bmp", ".bmp", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
     {".dds", ".dds", KZTextureAsset::cTypeHash, &CompileDds},
     {".gltf", ".gltf", KZBinaryDataAsset::cTypeHash, &RefuseTextModel},
+    {".level", ".vlw", GameWorldAsset::cTypeHash, nullptr, &CompileLevel},
+    {".vlw", ".vlw", GameWorldAsset::cTypeHash, nullptr, &CompileMapFile},
     {".sounds", ".msscmp", 0, &CompileSoundBank},
     {".model", ".glb", cModelAssetHash, &CompileModelSource},
     {".animation", ".glb", cModelAssetHash, &CompileModelSource},
@@ -282,7 +295,7 @@ const Rule& FindRule(std::string source) {
 
 std::string GetAssetName(const std::string& source) {
     const Rule& rule = FindRule(source);
-    if (!rule.mCompile || fs::path(source).filename().string().starts_with("."))
+    if ((!rule.mCompile && !rule.mCompileInTree) || fs::path(source).filename().string().starts_with("."))
         return {};
     std::string name = source;
     if (rule.mAssetEnding != rule.mEnding)
@@ -300,7 +313,12 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
     CompiledAsset asset;
     asset.mClassHash = rule.mClassHash;
     try {
-        rule.mCompile(contentFolder / source, &asset);
+        if (rule.mCompile) {
+            rule.mCompile(contentFolder / source, &asset);
+        } else {
+            const std::unique_lock lock(sRecordMutex);
+            rule.mCompileInTree(contentFolder, contentFolder / source, &asset);
+        }
     } catch (const std::exception& problem) { // of a library; one source must not end the build of the others
         asset.mErrors.push_back((contentFolder / source).string() + ": " + problem.what());
     }

@@ -9,6 +9,7 @@
 //     Sky/day.cubdds.png, Sky/warm.lut.png  a cube, a volume (texture.h)
 //     Towers/gun.model, gun_fire.animation  a model or its movement, Towers\gun.glb (modelmaker); or the .glb itself
 //     Terrain/a.heightfield.png, a.mask.json  heights or weights, from a picture or a recipe (content/terrain.md)
+//     Levels/landfall.level, or a .vlw      a level, Levels\landfall.vlw (content/levels.md)
 //     NAME.sounds                           a sound bank beside the program, NAME.msscmp (soundmaker)
 //     UI/Game/Menu.gfx, Menu.js             themselves; what they name is looked for from their own folder
 //     DLC/Dusk/manifest.xml, x.lua          themselves

@@ -63,7 +63,7 @@ void ReadLines(const std::filesystem::path& path, std::vector<std::string>& erro
         }
         const std::string indent = text.substr(0, text.find_first_not_of(" \t"));
         blank = blank || indent.empty() ? blank : indent[0];
-        Line line(static_cast<u32>(indent.size()), std::move(words));
+        Line line(number, static_cast<u32>(indent.size()), std::move(words));
         try {
             if (indent.find_first_not_of(blank) != indent.npos) {
                 throw Mistake{"tabs and blanks are mixed before this line and those above it"};

@@ -21,8 +21,10 @@ struct Mistake {
 
 class Line {
 public:
-    Line(u32 indent, std::vector<std::string> words) : mIndent(indent), mWords(std::move(words)) {}
+    Line(u32 number, u32 indent, std::vector<std::string> words)
+        : mNumber(number), mIndent(indent), mWords(std::move(words)) {}
 
+    u32 GetNumber() const { return mNumber; }
     u32 GetIndent() const { return mIndent; }
     bool IsAtEnd() const { return mNext == mWords.size(); }
     bool IsNextNumber() const;
@@ -31,6 +33,7 @@ public:
     Float4 Point(const char* what); // three numbers
 
 private:
+    u32 mNumber;
     u32 mIndent;
     std::vector<std::string> mWords;
     size_t mNext = 0;

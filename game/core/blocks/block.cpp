@@ -17,7 +17,8 @@
 namespace {
 
 void Rotate(KZPlacement& placement, const KZMatrix44& rotation) {
-    placement.SetOrientation(rotation.TransformCoord(placement.mForward), rotation.TransformCoord(placement.mUp));
+    placement.SetOrientation(rotation.TransformCoord(placement.mForward),
+                             rotation.TransformCoord(placement.mUp));
 }
 
 } // namespace
@@ -79,9 +80,10 @@ bool Block::InitializeBlock(BlockDescription* description) {
 
 bool Block::InitializeAs(BlockDescription* description, BlockAttributeFlags flag, const char* kind) {
     if (description && !KZHasAny(description->mAttributeFlags, flag)) {
-        KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Error,
-                    "Attempting to initialize a %s from a BlockDescription that is not flagged as a %s block.",
-                    GetClassType()->mName, kind);
+        KZLogPrintf(
+            KZLogCategory::BlockContent, KZLogLevel::Error,
+            "Attempting to initialize a %s from a BlockDescription that is not flagged as a %s block.",
+            GetClassType()->mName, kind);
         return false;
     }
     if (Block::InitializeBlock(description))
@@ -110,7 +112,8 @@ bool Block::HasAttributeFlag(BlockAttributeFlags flag) const {
 bool Block::IsDynamic() const {
     const KZModelInstanceDescription* model = GetModelDescription();
     // Stored towers and cores refer to the block that holds them, so it has to be stored with them.
-    return !mTransforms.empty() || !mAttachedParticleEffects.empty() || (model && model->GetAnimationCount() > 0) ||
+    return !mTransforms.empty() || !mAttachedParticleEffects.empty() ||
+           (model && model->GetAnimationCount() > 0) ||
            HasAttributeFlag(BlockAttributeFlags::Buildable | BlockAttributeFlags::PowerCoreHousing);
 }
 
@@ -144,7 +147,8 @@ void Block::GetVoxelPositions(KZArray<KZVector3>* voxels) const {
         return;
     const KZPlacement& placement = GetWorldPlacement();
     for (const KZVector3& voxel : mDescription->mGridVoxels)
-        voxels->push_back(placement.mRight * voxel.x + placement.mForward * voxel.y + placement.mUp * voxel.z);
+        voxels->push_back(placement.mRight * voxel.x + placement.mForward * voxel.y +
+                          placement.mUp * voxel.z);
 }
 
 KZBoundingBox Block::GetVoxelBounds() const {
@@ -200,9 +204,10 @@ void Block::RequirePose() {
 
 KZMatrix44 Block::GetModelMatrix() const {
     const KZMatrix44& world = GetWorldPlacement().mMatrix;
-    if (!mDrawable || mParentTransform == KZMatrix44::GetIdentity())
+    const KZModelInstanceDescription* model = GetModelDescription();
+    if (!model || mParentTransform == KZMatrix44::GetIdentity())
         return world;
-    const KZVector3 centre = world.TransformCoord(mDrawable->GetBoundingSphere().mCenter);
+    const KZVector3 centre = world.TransformCoord(model->GetBoundingSphere().mCenter);
     KZMatrix44 toCentre, fromCentre;
     toCentre.SetTranslation(-centre);
     fromCentre.SetTranslation(centre);
@@ -234,13 +239,13 @@ bool Block::HasSeparateDrawMeshes() const {
 }
 
 bool Block::RayTest(KZRayPickResult& ray) {
-    if (!mDrawable || !IsVisible() || !mDrawable->IsEnabled())
+    if (!mDrawable || !GetModelDescription() || !IsVisible() || !mDrawable->IsEnabled())
         return false;
     // The model may not have been drawn since the block was placed or moved.
     KZPlacement placement;
     placement.SetFromMatrix(GetModelMatrix());
     mDrawable->SetPlacement(placement);
-    const KZSphere sphere = mDrawable->GetBoundingSphere();
+    const KZSphere sphere = GetModelDescription()->GetBoundingSphere();
     if (!RayIntersectsSphere(ray.mOrigin, ray.mDirection, placement.mMatrix.TransformPoint(sphere.mCenter),
                              placement.GetScaledDistance(sphere.mRadius), ray.mDistance) ||
         !mDrawable->HitTest(ray))
