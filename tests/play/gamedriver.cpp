@@ -5,6 +5,7 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzpost.h"
 #include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/gameclasses.h"
@@ -34,7 +35,8 @@ public:
 
     void InitializeSystems(const KZManagerInitParams* params) override {
         Vorlune::InitializeSystems(params);
-        gOpenMainMenuOnMenuStart = false;
+        // A kiosk starts its mission from there, and everything else needs no main menu.
+        gOpenMainMenuOnMenuStart = gpCommandLineArgs->IsSpecified(KZOption::KioskMode);
         gpGameManager->SetFixedSeed(mSeed);
         gpGameManager->SetFixedFrameTime(cFrameTime);
         gpGraphicsManager->SetDrawingEnabled(false);

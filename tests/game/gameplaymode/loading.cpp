@@ -1,6 +1,6 @@
 // Starting, leaving, saving and restoring missions.
 
-#include "engine/allocator/kzalloctoplevel.h"
+#include "engine/fileio/kzstream.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/online/kzuserstorage.h"
 #include "engine/threads/kzframeclock.h"
