@@ -6,10 +6,10 @@
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzinputlayermanager.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "engine/utilities/debug/kzinputrecorder.h"
 
 namespace {

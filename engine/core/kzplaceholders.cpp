@@ -1,5 +1,3 @@
 #include "engine/core/kzplaceholders.h"
 
-KZUIManagerScaleform* gpUIManager = nullptr;
-DebugLogUI* gpDebugLogUI = nullptr;
 KZVideoPlayerDirectShow* gpVideoPlayer = nullptr;

@@ -27,55 +27,6 @@ public:
     }
 };
 
-// A screen, as the input layers see it.
-class KZUISceneScaleform : public KZMessageTarget {
-public:
-    virtual bool IsVisible() const { return false; }
-    virtual bool IsForPlayer(u32 /*playerMask*/) const { return false; }
-    virtual bool IsBlockingDebugLayer() const { return false; }
-    virtual bool HandleNavigation(u32 /*direction*/, bool /*isPressed*/) { return false; }
-    virtual bool HandleClick(u32 /*button*/, bool /*isPressed*/) { return false; }
-    virtual bool HandleButton(u32 /*inputCode*/, bool /*isPressed*/) { return false; }
-    virtual void OnNotify(f32 /*deltaTime*/) {}
-    const KZString& GetFilePath() const { return mFilePath; }
-
-protected:
-    KZString mFilePath;
-
-    KZ_CLASS(KZUISceneScaleform, KZMessageTarget)
-};
-
-class DebugLogUI : public KZUISceneScaleform {
-public:
-    void Toggle() {}
-
-    KZ_CLASS(DebugLogUI, KZUISceneScaleform)
-};
-
-class KZUIManagerScaleform : public KZPlaceholderManager {
-public:
-    void HandleKeyMessage(u32 /*message*/, u64 /*wParam*/, i64 /*lParam*/) {}
-    // Whether the player writes into a text field, which then has the keys.
-    virtual bool IsTyping() const { return false; }
-    virtual void StopTyping() {}
-    // Offer what no screen of the layer has taken to the root movie.
-    virtual bool SendNavigationToLayer(u32 /*player*/, u32 /*direction*/, const KZString& /*layer*/,
-                                       bool /*isPressed*/) {
-        return false;
-    }
-    virtual bool SendClickToLayer(u32 /*button*/, const KZString& /*layer*/, bool /*isPressed*/) {
-        return false;
-    }
-    void ToggleFocusDisplay() {}
-    void ReleaseRenderer() {}
-    // On the render thread.
-    void Render(KZGraphicsDeviceContext* /*context*/) {}
-    void PrepareDeviceReset() {}
-    void RestoreDeviceReset() {}
-
-    KZ_CLASS(KZUIManagerScaleform, KZManager)
-};
-
 // Services.
 
 class KZVideoPlayerDirectShow : public KZVideoPlayer {
@@ -118,6 +69,4 @@ class ToolMode : public KZPlaceholderMode {
     KZ_CLASS(ToolMode, KZApplicationMode)
 };
 
-extern KZUIManagerScaleform* gpUIManager;
-extern DebugLogUI* gpDebugLogUI; // null while there is none
 extern KZVideoPlayerDirectShow* gpVideoPlayer;

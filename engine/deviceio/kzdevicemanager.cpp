@@ -147,6 +147,10 @@ std::shared_ptr<const CursorImage> KZDeviceManager::GetOverrideCursor() {
 
 void KZDeviceManager::PollDevices() {
     host::window::Cursor& cursor = mWindow->GetCursor();
+    const auto position = [this] {
+        KZScopedLock lock(mCursorLock);
+        return std::exchange(mRequestedCursorPosition, std::nullopt);
+    }();
     if (!mIsActive) {
         cursor.Capture(false);
         cursor.Unclip();
@@ -158,6 +162,13 @@ void KZDeviceManager::PollDevices() {
     cursor.SetLook(mCursorShape, GetOverrideCursor());
     cursor.Show(mCursorMode == 1 || (mCursorMode == 0 && mShow));
     cursor.Capture(mCaptureMouse);
+    if (position)
+        cursor.MoveTo(position->first, position->second);
+}
+
+void KZDeviceManager::RequestCursorPosition(i32 x, i32 y) {
+    KZScopedLock lock(mCursorLock);
+    mRequestedCursorPosition = {x, y};
 }
 
 KZCursorParams KZDeviceManager::GetCursorParams() {

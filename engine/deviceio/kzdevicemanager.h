@@ -15,6 +15,7 @@
 #include "host/window/cursor.h"
 
 #include <atomic>
+#include <optional>
 #include <span>
 
 class KZTexture;
@@ -44,6 +45,9 @@ public:
     // The picture that its file carries for the processor becomes the cursor, with the middle as its point;
     // null, or a texture without one, gives back the system's. From any thread.
     void SetCursorFromTexture(const KZTexture* texture);
+
+    // Moves the cursor to a pixel of the window soon, unless it is captured then. From any thread.
+    void RequestCursorPosition(i32 x, i32 y);
 
     // On the main thread, in each turn of the window's loop.
     void PollDevices();
@@ -77,6 +81,7 @@ private:
     KZCriticalSection mCursorLock{"Mouse Cursor Override"}; // guards the rest
     KZCursorParams mClip;                                   // only what it says about clipping
     std::shared_ptr<const host::window::CursorImage> mOverrideCursor;
+    std::optional<std::pair<i32, i32>> mRequestedCursorPosition;
 
     KZ_CLASS(KZDeviceManager, KZManager)
 };

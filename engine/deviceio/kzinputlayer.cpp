@@ -1,9 +1,10 @@
 #include "engine/deviceio/kzinputlayer.h"
 
 #include "engine/core/kzgamemanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzinputlayermanager.h"
+#include "engine/ui/debuglogui.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>

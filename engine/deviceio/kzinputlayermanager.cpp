@@ -1,10 +1,10 @@
 #include "engine/deviceio/kzinputlayermanager.h"
 
-#include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>

@@ -11,6 +11,7 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "engine/utilities/debug/kzinputrecorder.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/kzcommandlineargs.h"

@@ -12,6 +12,10 @@ public:
     virtual bool IsServer() const { return false; }
     // The members of the current lobby, 0 without one.
     virtual i32 GetNumLobbyMembers() const { return 0; }
+    virtual u32 GetNumConnections() const { return 0; }
+    // Tells the other machines that the game is over, and then leaves their session.
+    virtual void Reset() {}
+    virtual void Clear(bool /*maintainConnection*/) {}
     // Whether this machine decides what happens. Game code asks through kzplayers.h.
     bool IsAuthority() const { return GetNumLobbyMembers() < 2 || IsServer(); }
 

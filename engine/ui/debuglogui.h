@@ -22,7 +22,7 @@ public:
 private:
     void AddLogLine(KZLogCategory category, KZLogLevel level, const char* text);
     void ShowPendingLines();
-    void UpdateCursor();
+    void UpdateInteractive();
     void StopListening();
     void SaveSettings() const;
     void LoadSettings() const;
@@ -31,6 +31,7 @@ private:
     KZDeque<KZLogLine> mPendingLines;
     bool mIsInteractive = false;
     bool mWasInteractive = false;
+    bool mWasShown = false; // the settings cannot have changed before that
     f64 mSecondsAddingLines = 0.0;
 
     KZ_CLASS(DebugLogUI, KZUISceneScaleform)

@@ -1,7 +1,8 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "engine/ui/debuglogui.h"
 #include "engine/ui/kzuilists.h"
 
 void InstallUIFactories() {
     KZClassTypes::InstallFactories<KZUISceneListItem, KZUISceneList, KZUIFontMapping, KZUIFontListItem,
-                                   KZUIFontList>();
+                                   KZUIFontList, KZUISceneScaleform, DebugLogUI>();
 }

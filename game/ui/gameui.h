@@ -49,6 +49,7 @@ public:
     bool OpenMissionSelect(bool open, const KZString& campaignId, const KZString& chapterId);
     bool OpenMissionMode(bool open);
     bool OpenMultiplayerJoinQueue(bool open, bool withFriend);
+    bool OpenAchievements(bool open) { return Toggle(open, "Achievements"); }
     bool OpenAlienEncyclopedia(bool open) { return Toggle(open, "AlienEncyclopedia"); }
     bool OpenCheckpointLoad(bool open) { return Toggle(open, "CheckpointLoad", "Game"); }
     bool OpenCredits(bool open) { return Toggle(open, "Credits"); }
@@ -171,15 +172,16 @@ private:
     bool Toggle(bool open, const char* sceneName, const char* layerName = "System", u32 value = 0);
     bool ToggleOverBackground(bool open, const char* sceneName, u32 value = 0);
     bool Hold(HeldScene* scene, bool open, const char* sceneName, const char* layerName, u32 value = 0);
-    bool ShowTowerPanel(HeldScene PlayerPanels::*panel, const char* sceneName, bool show, i32 player,
+    void ShowTowerPanel(HeldScene PlayerPanels::*panel, const char* sceneName, bool show, i32 player,
                         RuntimeHandle pad, MissionSystem* missionSystem);
+    void ClearCatalogue();
     void WarnIfNotLoaded(const char* operation) const;
 
     KZFlashValue mGameInterface;
     KZArray<KZAsset*> mAssets; // each with a reference
     KZAsset* mCursorTexture = nullptr;
 
-    bool mHasCatalogue = false;
+    bool mHasCatalogue = false; // GameMenus is const, and IsLoaded is not
     KZArray<const CampaignDescription*> mCampaigns;
     KZArray<const ChapterDescription*> mChapters;
     KZArray<const MissionDescription*> mMissions;

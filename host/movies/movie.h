@@ -42,7 +42,8 @@ public:
     static std::unique_ptr<Movie> Create(const Services& services, const std::string& url);
     ~Movie();
 
-    // The stage is stretched to fill the viewport.
+    // The stage is stretched to fill the viewport. If the movie keeps its proportions, the stage grows wider or
+    // taller instead, and the root clip hears onResize.
     void SetViewport(u32 width, u32 height);
 
     // Finishes the loads that scripts asked for earlier, lets time pass, and publishes a new draw list if

@@ -261,6 +261,15 @@ duk_ret_t EscapeMarkup(duk_context* context) {
     return 1;
 }
 
+// Gives the text that a text field would show, so that it can be joined with others.
+duk_ret_t Translate(duk_context* context) {
+    std::string text = duk_safe_to_string(context, 0);
+    if (std::string translated; GetStage(context).Translate(text, translated))
+        text = std::move(translated);
+    duk_push_lstring(context, text.data(), text.size());
+    return 1;
+}
+
 duk_ret_t SetFocus(duk_context* context) {
     GetStage(context).SetFocus(duk_to_int(context, 0), GetDisplayObject(context, 1));
     return 0;
@@ -311,7 +320,7 @@ constexpr TypeEntry cTypes[] = {{Type::Clip, cClipMethods},
 constexpr duk_function_list_entry cGlobalFunctions[] = {
     {"define", Define, 2},     {"log", WriteLog, 1},          {"escapeMarkup", EscapeMarkup, 1},
     {"setFocus", SetFocus, 2}, {"getFocus", GetFocus, 1},     {"navigate", Navigate, 4},
-    {"isTyping", IsTyping, 0}, {"stopTyping", StopTyping, 0}, {nullptr, nullptr, 0}};
+    {"isTyping", IsTyping, 0}, {"stopTyping", StopTyping, 0}, {"translate", Translate, 1}, {nullptr, nullptr, 0}};
 
 // What of it needs no C++. The removed functions could forge the interpreter's hidden names.
 constexpr const char cPrelude[] = R"(
@@ -415,10 +424,15 @@ void AddDescribed(duk_context* context, duk_idx_t clip, duk_idx_t description) {
             duk_dup(context, -2);
             const bool isCommon = duk_has_prop(context, -5);
             if (name == "type" || name == "name" || name == "children" || name == "draw" ||
-                (isComponent && isCommon == isOwn))
+                (isComponent && isCommon == isOwn)) {
                 duk_pop_2(context);
-            else
-                duk_put_prop(context, index);
+                continue;
+            }
+            // Any object may be given event handlers.
+            if (!duk_is_function(context, -1) && !duk_has_prop_lstring(context, index, name.data(), name.size()))
+                parent.stage.GetMachine().GetLog().LogMessage(LogParse | LogWarning, "%s \"%s\" has no member %s",
+                                                              typeName.c_str(), object.name.c_str(), name.data());
+            duk_put_prop(context, index);
         }
         duk_pop_n(context, 4);
     };

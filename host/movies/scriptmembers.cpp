@@ -325,6 +325,7 @@ Figure ReadFigure(duk_context* context, duk_idx_t index) {
     } else if (const std::vector<f32> arc = ReadNumbers(context, index, "arc"); arc.size() == 5) {
         // Centre, radius, and the angles between which it runs, clockwise from the top.
         figure.kind = Figure::Kind::Line;
+        figure.centre = Point{arc[0], arc[1]};
         const u32 steps = u32(std::clamp(std::abs(arc[4] - arc[3]) / 4.0f, 1.0f, 90.0f));
         for (u32 i = 0; i <= steps; ++i) {
             const f32 angle = (arc[3] + (arc[4] - arc[3]) * f32(i) / f32(steps) - 90.0f) * f32(M_PI) / 180.0f;

@@ -182,7 +182,25 @@ std::vector<Point> Figure::GetOutline(const Matrix& matrix) const {
     return outline;
 }
 
+// A sector of more than half a circle is not convex, so it is a fan around its centre.
+void Figure::AddSector(const Matrix& matrix, Mesh& mesh) const {
+    const u32 first = u32(mesh.vertices.size());
+    const auto addVertex = [&](Point point) {
+        const Point pixel = matrix.Apply(point);
+        mesh.vertices.push_back({pixel.x, pixel.y, cPlain, cPlain, *fill});
+    };
+    addVertex(*centre);
+    for (u32 i = 0; i < points.size(); ++i) {
+        addVertex(points[i]);
+        if (i > 0)
+            mesh.indices.insert(mesh.indices.end(), {first, first + i, first + i + 1});
+    }
+    mesh.FinishPart(nullptr);
+}
+
 void Figure::BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const {
+    if (centre && fill)
+        AddSector(matrix, mesh);
     if (kind == Kind::Rectangle) {
         const Box box(*this, matrix);
         if (box.IsEmpty())

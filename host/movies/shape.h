@@ -20,6 +20,7 @@ struct Figure {
 
     Kind kind = Kind::Rectangle;
     std::vector<Point> points;
+    std::optional<Point> centre; // of a line that is an arc; its fill is the sector
     f32 radius = 0.0f;   // of a rectangle's corners
     f32 softness = 0.0f; // how wide the edge fades, for shadows and glows
     std::optional<u32> fill;
@@ -33,6 +34,7 @@ struct Figure {
 
 private:
     struct Box;
+    void AddSector(const Matrix& matrix, Mesh& mesh) const;
     void AddFrame(const Box& box, f32 thickness, u32 from, u32 to, Atlas& atlas, Mesh& mesh) const;
 };
 

@@ -32,7 +32,7 @@ Stage::~Stage() {
 
 bool Stage::Load(const std::string& url) {
     mUrl = url;
-    return LoadInto(mRootValue, url);
+    return LoadInto(mRootValue, url) != LoadResult::Missing;
 }
 
 void Stage::SetViewport(u32 width, u32 height) {
@@ -42,9 +42,19 @@ void Stage::SetViewport(u32 width, u32 height) {
     mPixelHeight = height;
     mAtlas.Clear();
     Changed(true);
+    if (!mKeepsProportions)
+        return;
+    const f32 scale = GetViewMatrix().a;
+    mRoot->width = f32(width) / scale;
+    mRoot->height = f32(height) / scale;
+    Send(*mRoot, "onResize");
 }
 
 Matrix Stage::GetViewMatrix() const {
+    if (mKeepsProportions) {
+        const f32 scale = std::min(mPixelWidth / mWidth, mPixelHeight / mHeight);
+        return {scale, 0.0f, 0.0f, scale, 0.0f, 0.0f};
+    }
     return {mPixelWidth / mWidth, 0.0f, 0.0f, mPixelHeight / mHeight, 0.0f, 0.0f};
 }
 
@@ -54,11 +64,12 @@ bool Stage::Translate(const std::string& text, std::string& translated) {
 
 // Movies
 
-bool Stage::LoadInto(const Value& clip, const std::string& url) {
+Stage::LoadResult Stage::LoadInto(const Value& clip, const std::string& url) {
     Json::Value document;
     const std::optional<File> file = OpenDocument(*mServices.files, *mServices.log, url, document);
     if (!file)
-        return false;
+        return LoadResult::Missing;
+    bool isComplete = true;
     const auto getNumber = [](const Json::Value& value, f32 fallback) {
         return value.isNumeric() ? std::max(value.asFloat(), 1.0f) : fallback;
     };
@@ -68,13 +79,14 @@ bool Stage::LoadInto(const Value& clip, const std::string& url) {
             mWidth = getNumber(size[0], mWidth);
             mHeight = getNumber(size[1], mHeight);
         }
+        mKeepsProportions = document["keepProportions"] == true;
         mRoot->width = mWidth;
         mRoot->height = mHeight;
     }
     for (const Json::Value& library : document["libraries"]) {
         const std::string path = ResolvePath(url, library.isString() ? library.asString() : "");
         if (mLibraries.insert(path).second)
-            RunScript(path, {});
+            isComplete &= RunScript(path, {});
     }
 
     duk_context* context = mMachine->GetContext();
@@ -94,6 +106,7 @@ bool Stage::LoadInto(const Value& clip, const std::string& url) {
             mMachine->Push(child);
             AddDescribed(context, -2, -1);
         });
+        isComplete &= isAdded;
         if (!isAdded)
             mServices.log->LogMessage(LogParse | LogError, "%s: child %u is incomplete, see above",
                                       url.c_str(), i);
@@ -101,17 +114,17 @@ bool Stage::LoadInto(const Value& clip, const std::string& url) {
     if (DisplayObject* object = Find(clip))
         object->isMovie = true;
     if (const Json::Value& script = document["script"]; script.isString())
-        RunScript(ResolvePath(url, script.asString()), clip);
-    return true;
+        isComplete &= RunScript(ResolvePath(url, script.asString()), clip);
+    return isComplete ? LoadResult::Complete : LoadResult::Damaged;
 }
 
-void Stage::RunScript(const std::string& url, const Value& self) {
+bool Stage::RunScript(const std::string& url, const Value& self) {
     const std::optional<File> file = mServices.files->OpenFile(url);
     if (!file) {
         mServices.log->LogMessage(LogGeneral | LogError, "%s: no such script", url.c_str());
-        return;
+        return false;
     }
-    mMachine->Run([&] {
+    return mMachine->Run([&] {
         mMachine->PushScript(file->GetText(), url);
         mMachine->Push(self);
         duk_call_method(mMachine->GetContext(), 0);
@@ -130,8 +143,9 @@ void Stage::FinishLoads() {
         const DisplayObject* clip = Find(load.clip);
         if (!clip || !clip->onStage)
             continue;
-        const Value isLoaded = LoadInto(load.clip, load.path);
-        load.done.Call({&isLoaded, 1});
+        const LoadResult result = LoadInto(load.clip, load.path);
+        const Value arguments[] = {result != LoadResult::Missing, result == LoadResult::Complete};
+        load.done.Call(arguments);
     }
 }
 
@@ -257,7 +271,7 @@ void Stage::AdvanceTweens(f32 seconds) {
             continue;
         }
         tween->elapsed += seconds;
-        const f32 rest = 1.0f - std::min(tween->elapsed / std::max(tween->seconds, 1e-6f), 1.0f);
+        const f32 rest = tween->elapsed < tween->seconds ? 1.0f - tween->elapsed / tween->seconds : 0.0f;
         const f32 share = 1.0f - rest * rest * rest; // quick at first, then settling
         const std::vector<Change> changes = tween->changes;
         for (const Change& change : changes)

@@ -83,8 +83,10 @@ private:
         bool isStopped = false;
     };
 
-    bool LoadInto(const Value& clip, const std::string& url);
-    void RunScript(const std::string& url, const Value& self);
+    enum class LoadResult { Missing, Damaged, Complete };
+
+    LoadResult LoadInto(const Value& clip, const std::string& url);
+    bool RunScript(const std::string& url, const Value& self);
     void FinishLoads();
     void AdvanceTweens(f32 seconds);
     void RunFrame();
@@ -105,8 +107,9 @@ private:
 
     Services mServices;
     std::string mUrl;
-    f32 mWidth = 1280.0f;
+    f32 mWidth = 1280.0f; // as the movie declares it; the root clip has the real size
     f32 mHeight = 720.0f;
+    bool mKeepsProportions = false;
     f32 mFrameRate = 60.0f;
     u32 mPixelWidth = 1280;
     u32 mPixelHeight = 720;

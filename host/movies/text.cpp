@@ -13,6 +13,7 @@ namespace host::movies {
 namespace {
 
 constexpr char32_t cEllipsis = 0x2026;
+constexpr char32_t cImageCharacter = 0xFFFC;
 
 bool AllowsBreakAfter(char32_t character) {
     return character == ' ' || character == '-' || character >= 0x2E80; // the last: Chinese, Japanese, Korean
@@ -191,6 +192,10 @@ void TextObject::ReadMarkup(std::string_view text) {
             continue;
         }
         flush();
+        if (tag.starts_with("img")) {
+            AddImage(tag, open.back().style);
+            continue;
+        }
         if (tag.starts_with('/')) {
             if (open.size() > 1)
                 open.pop_back();
@@ -228,6 +233,20 @@ void TextObject::AddLetters(std::string_view text, u32 style) {
         mLetters.push_back({character, style, glyph});
         last = character;
     }
+}
+
+void TextObject::AddImage(std::string_view tag, u32 surroundingStyle) {
+    Style style = mStyles[surroundingStyle];
+    style.image = stage.GetImage(std::string(GetAttribute(tag, "src")));
+    if (!style.image || style.image->GetHeight() == 0)
+        return;
+    style.imageHeight = style.size * 1.4f;
+    const std::string_view wanted = GetAttribute(tag, "height");
+    std::from_chars(wanted.data(), wanted.data() + wanted.size(), style.imageHeight);
+    style.imageHeight = std::fmin(std::fmax(style.imageHeight, 1.0f), 500.0f);
+    const f32 imageWidth = style.imageHeight * f32(style.image->GetWidth()) / f32(style.image->GetHeight());
+    mLetters.push_back({cImageCharacter, u32(mStyles.size()), {.advance = imageWidth / style.size}});
+    mStyles.push_back(std::move(style));
 }
 
 void TextObject::BreakLines() {
@@ -400,6 +419,22 @@ void TextObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
         writer.Add(letter.glyph, {start.x + letter.x, start.y}, style.size, style.color);
     }
     writer.Finish();
+
+    // Images come last, so that the letters stay in one batch. Each is centred on the height of a capital.
+    for (const Letter& letter : mLetters) {
+        const Style& style = mStyles[letter.style];
+        if (!style.image || letter.character != cImageCharacter)
+            continue;
+        start = GetLineStart(letter.line);
+        const f32 left = start.x + letter.x;
+        const f32 right = left + letter.glyph.advance * style.size;
+        const f32 top = start.y - style.size * 0.36f - style.imageHeight / 2.0f;
+        const f32 bottom = top + style.imageHeight;
+        mesh.AddQuad({matrix.Apply({left, top}), matrix.Apply({right, top}), matrix.Apply({right, bottom}),
+                      matrix.Apply({left, bottom})},
+                     {0.0f, 0.0f}, {1.0f, 1.0f}, cWhite);
+        mesh.FinishPart(style.image);
+    }
 }
 
 InputObject::InputObject(Stage& owner) : TextObject(owner, cType) {

@@ -3,7 +3,8 @@
 // Text on the stage: markup, line breaks and alignment, and the field that players type into.
 //
 // Lines break at the same words at every resolution, since widths are those of the unscaled face. Markup is
-//     <font color="#F2A33C" size="20" face="title">, <b>, <i>, <br> and the entities &lt; &gt; &amp; &quot;.
+//     <font color="#F2A33C" size="20" face="title">, <b>, <i>, <br>, <img src="..." height="20"> and the
+// entities &lt; &gt; &amp; &quot;.
 
 #include "host/movies/displayobject.h"
 #include "host/movies/fonts.h"
@@ -44,6 +45,8 @@ protected:
         Face* face;
         f32 size;
         u32 color;
+        std::shared_ptr<const Image> image = nullptr; // drawn in place of a letter
+        f32 imageHeight = 0.0f;
     };
     struct Letter {
         char32_t character;
@@ -69,6 +72,7 @@ protected:
 private:
     void ReadMarkup(std::string_view text);
     void AddLetters(std::string_view text, u32 style);
+    void AddImage(std::string_view tag, u32 style);
     void BreakLines();
     void Shorten();
     u32 AddStyle(const std::string& face, f32 fontSize, u32 fontColor, bool bold, bool italic);

@@ -87,6 +87,11 @@ void Cursor::ClipToRect(const Rect& rect) {
     mIsClipped = true;
 }
 
+void Cursor::MoveTo(i32 x, i32 y) {
+    if (mWindow && !mIsCaptured)
+        SDL_WarpMouseInWindow(mWindow, x, y);
+}
+
 void Cursor::Unclip() {
     if (!std::exchange(mIsClipped, false))
         return;

@@ -42,6 +42,8 @@ public:
     void ClipToWindow();
     void ClipToRect(const Rect& rect);
     void Unclip();
+    // To a pixel of the window.
+    void MoveTo(i32 x, i32 y);
 
 private:
     SDL_Window* mWindow = nullptr;

@@ -203,6 +203,9 @@ void Window::UpdateSize() {
     Size size;
     SDL_GetWindowSize(mpWindow, &size.mWidth, &size.mHeight);
     mSize = size;
+    Point position;
+    SDL_GetWindowPosition(mpWindow, &position.mX, &position.mY);
+    mPosition = position;
 }
 
 void Window::Post(u32 id, u64 wParam) {
@@ -248,6 +251,7 @@ void Window::TranslateWindowEvent(const SDL_WindowEvent& event) {
         case SDL_WINDOWEVENT_CLOSE:
             return Post(cDestroy);
         case SDL_WINDOWEVENT_MOVED:
+            UpdateSize();
             return Post(cMove);
         case SDL_WINDOWEVENT_SIZE_CHANGED:
             UpdateSize();

@@ -86,6 +86,7 @@ public:
 
     void Show();
     Size GetSize() const { return mSize; } // inside the frame; from any thread
+    Point GetPosition() const { return mPosition; } // of the inside, on the desktop; from any thread
     Size GetDesktopSize() const;
     // Happens with one of the next messages; from any thread.
     void RequestSize(Size size) { mRequestedSize = size; }
@@ -114,6 +115,7 @@ private:
 
     SDL_Window* mpWindow = nullptr;
     std::atomic<Size> mSize = Size();
+    std::atomic<Point> mPosition = Point();
     std::atomic<Size> mRequestedSize = Size(); // 0 x 0 for none
     std::deque<Message> mMessages;
     Input mInput;

@@ -48,7 +48,7 @@ void CopyBytes(const fs::path& path, CompiledAsset* asset) {
     ReadFile(path, asset, &asset->mBytes);
 }
 
-// Movies and their scripts name other files between quotes.
+// Movies and their scripts name other files between quotes. Textures are named from the content's root.
 void FindFileNames(CompiledAsset* asset) {
     const std::string& text = asset->mBytes;
     for (size_t begin = text.find_first_of("'\""); begin != std::string::npos;
@@ -58,7 +58,9 @@ void FindFileNames(CompiledAsset* asset) {
         if (end == std::string::npos || text[end] == '\n') // an apostrophe in a remark
             continue;
         const std::string name = text.substr(begin + 1, end - begin - 1);
-        if (name.find('.') != std::string::npos && name.find_first_of("\t<>:") == std::string::npos)
+        if (name.starts_with("img://"))
+            asset->mReferences.push_back({"/" + name.substr(6), ""});
+        else if (name.find('.') != std::string::npos && name.find_first_of("\t<>:") == std::string::npos)
             asset->mReferences.push_back({name, ""});
         begin = end;
     }
@@ -111,6 +113,13 @@ template <TextureKind Kind = TextureKind::Flat>
 void CompileTextureSource(const fs::path& path, CompiledAsset* asset) {
     std::string error;
     asset->mBytes = CompileTexture(path, Kind, &error);
+    if (!error.empty())
+        asset->mErrors.push_back(path.string() + ": " + error);
+}
+
+void CompileCursorSource(const fs::path& path, CompiledAsset* asset) {
+    std::string error;
+    asset->mBytes = CompileTexture(path, TextureKind::Flat, &error, true);
     if (!error.empty())
         asset->mErrors.push_back(path.string() + ": " + error);
 }
@@ -260,6 +269,7 @@ constexpr Rule cRules[] = {
     {".fx", ".fx", KZEffectAsset::cTypeHash, &CompileEffectSource},
     {".cubdds.png", ".cubdds", KZCubeTextureAsset::cTypeHash, &CompileTextureSource<TextureKind::Cube>},
     {".lut.png", ".lut", KZVolumeTextureAsset::cTypeHash, &CompileTextureSource<TextureKind::Volume>},
+    {".cursor.png", ".png", KZTextureAsset::cTypeHash, &CompileCursorSource},
     {".tga.png", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
     {".png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
     {".tga", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
@@ -324,7 +334,7 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
     }
     for (AssetReference& reference : asset.mReferences) {
         if (reference.mPlace.empty()) // found in a movie, which names files as seen from its own folder
-            reference.mText = (fs::path(source).parent_path() / reference.mText).lexically_normal();
+            reference.mText = (fs::path(source).parent_path() / reference.mText).lexically_normal().relative_path();
     }
     return asset;
 }

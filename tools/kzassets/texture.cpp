@@ -79,7 +79,7 @@ std::string MakeHeader(const Level& first, u32 numLevels, u32 depth, u32 capabil
 
 } // namespace
 
-std::string CompileTexture(const std::filesystem::path& picture, TextureKind kind, std::string* error) {
+std::string CompileTexture(const std::filesystem::path& picture, TextureKind kind, std::string* error, bool keepsPixels) {
     int width = 0;
     int height = 0;
     const std::unique_ptr<u8, void (*)(void*)> pixels(stbi_load(picture.c_str(), &width, &height, nullptr, 4),
@@ -122,6 +122,12 @@ std::string CompileTexture(const std::filesystem::path& picture, TextureKind kin
             file = MakeHeader(levels[0], static_cast<u32>(levels.size()), 0, isCube ? 0xFE00 : 0);
         for (const Level& level : levels)
             append(&file, level);
+    }
+    if (keepsPixels) {
+        const u32 size[] = {whole.mWidth, whole.mHeight};
+        std::string copy = std::string(1, '\1').append(reinterpret_cast<const char*>(size), sizeof size);
+        append(&copy, whole);
+        file.replace(0, 1, copy);
     }
     return file;
 }

@@ -10,8 +10,9 @@
 // not have the form that the kind asks for:
 //     a cube     six squares side by side: right, left, front, back, above, below, as seen from the middle
 //     a volume   as many squares side by side as each has rows; it has no mip levels
+// A cursor keeps a copy of its pixels for the processor.
 std::string CompileTexture(const std::filesystem::path& picture, host::graphics::TextureKind kind,
-                           std::string* error);
+                           std::string* error, bool keepsPixels = false);
 
 struct GreyPicture {
     u32 mWidth = 0;

@@ -27,6 +27,7 @@
 #include "engine/threads/kzjobqueue.h"
 #include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/core/devtools/kzcollisionmanager.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "engine/utilities/debug/kzcrashhandler.h"
 #include "engine/core/devtools/kzdebugchannel.h"
 #include "engine/core/devtools/kzdebugmenu.h"

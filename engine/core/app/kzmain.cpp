@@ -6,6 +6,7 @@
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/messages/kzpost.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "engine/utilities/debug/kzcrashhandler.h"
 #include "engine/core/devtools/kzdebugchannel.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -218,7 +219,7 @@ void MainWindowProc(const host::window::Message& message) {
         case cChar:
         case cSysKeyDown:
         case cSysKeyUp:
-            gpUIManager->HandleKeyMessage(message.mId, message.mWParam, message.mLParam);
+            gpUIManager->QueueKeyboardMessage(message.mId, static_cast<u32>(message.mWParam), static_cast<u32>(message.mLParam));
             break;
         case cDestroy:
         case cQuit:

@@ -94,6 +94,10 @@ u32 FindName(const char* const (&names)[Count], const KZString& name) {
 
 } // namespace
 
+const char* KZGetLogCategoryName(KZLogCategory category) {
+    return cCategoryNames[static_cast<u32>(category)];
+}
+
 void KZLogPrintf(KZLogCategory category, KZLogLevel level, const char* format, ...) {
     KZLog* log = gpLog;
     if (log && !log->ShouldLog(category, level))

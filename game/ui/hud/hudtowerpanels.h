@@ -3,23 +3,19 @@
 // The panels in which one local player spends resources: on an empty pad, on a tower, or on the master key.
 // Their movies ask for what they show, and a purchase only becomes a request to the game session.
 
-#include "game/ui/vluiscenescaleform.h"
+#include "game/ui/hud/playerpanel.h"
 
 class BuildableBlock;
 class MissionSystem;
 
-class HudPurchasePanel : public VLUISceneScaleform {
+class HudPurchasePanel : public PlayerPanel {
 public:
     void SetResources(f32 resources) const { Invoke("SetResources", resources); }
 
     // The binding Cancel and the right mouse button close the panel. The left one presses what has the focus.
     bool HandleButton(u32 inputCode, bool isPressed) override;
     bool HandleClick(u32 button, bool isPressed) override;
-    // The parameters are TowerUIParams.
     void RegisterCallbacks(const KZSceneParams& params) override;
-
-protected:
-    u32 GetPlayer() const { return static_cast<u32>(GetPlayerFilter()); }
 
 private:
     void SetCursorPosition(f32 x, f32 y);
@@ -30,9 +26,10 @@ private:
 class HudTowerPanel : public HudPurchasePanel {
 public:
     void RegisterCallbacks(const KZSceneParams& params) override;
-    void OnCloseComplete() override;
 
 protected:
+    // Takes the range of the hovered tower off the map.
+    void ClearPreview() const;
     BuildableBlock* GetPad() const;
     bool IsSellingAllowed() const;
 

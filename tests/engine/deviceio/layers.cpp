@@ -1,7 +1,7 @@
-#include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "tests/engine/deviceio/inputworld.h"
 #include "tests/reports.h"
 

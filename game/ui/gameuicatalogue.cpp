@@ -1,0 +1,226 @@
+// The hub's catalogue of descriptions, and the block in which the profile keeps the player's choices.
+
+#include "engine/assets/kzassetmanager.h"
+#include "engine/assets/kzdataassets.h"
+#include "engine/fileio/kzserialize.h"
+#include "engine/math/kzrandom.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "game/core/descriptions/campaigndescription.h"
+#include "game/core/descriptions/loadoutdescription.h"
+#include "game/core/descriptions/missiondescription.h"
+#include "game/core/progress/itemsystem.h"
+#include "game/ui/gameui.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr u32 cSelectionsVersion = 1;
+
+template <class Description>
+void LoadDescriptionList(const KZArray<KZAsset*>& assets, const char* ending, bool isBetaOnly,
+                         KZArray<const Description*>* list) {
+    for (const KZAsset* asset : assets) {
+        const KZFileName& name = asset->GetFileName();
+        if (!name.EndsWith(ending, true) || (isBetaOnly && !name.StartsWith("Beta", true)))
+            continue;
+        const auto* data = dynamic_cast<const KZSerializedDataAsset*>(asset);
+        if (const auto* description = data ? dynamic_cast<const Description*>(data->GetObject()) : nullptr)
+            list->push_back(description);
+        else
+            KZLogPrintf(KZLogCategory::UI, KZLogLevel::Error, "Failed to serialize asset %s\"%s\".",
+                        data ? "as a description " : "", name.GetUtf8Ptr());
+    }
+}
+
+template <class Description>
+void Sort(KZArray<const Description*>* list) {
+    std::ranges::stable_sort(*list, {}, &Description::mSortOrder);
+}
+
+template <class Description>
+const Description* Find(const KZArray<const Description*>& list, KZString Description::*key, const KZString& id,
+                        const char* kind) {
+    const auto found = std::ranges::find_if(list, [&](const Description* each) { return each->*key == id; });
+    if (found != list.end())
+        return *found;
+    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "Failed to find a %s description for %s id \"%s\".", kind,
+                kind, id.GetUtf8Ptr());
+    return nullptr;
+}
+
+template <class Description, class Condition>
+void AppendIf(const KZArray<const Description*>& list, KZArray<const Description*>* out, Condition&& condition) {
+    std::ranges::copy_if(list, std::back_inserter(*out), condition);
+}
+
+// An id that was never given a text is no wildcard.
+bool IsWildcard(const KZString& id) {
+    return id == "";
+}
+
+bool IsUnlocked(const MissionDescription* mission) {
+    return mission->mItemIndex == 0 || (gItemSystem && gItemSystem->IsOnlineItemOwned(mission->mItemIndex));
+}
+
+template <class Description>
+const Description* PickAny(const KZArray<const Description*>& list) {
+    return list[static_cast<u32>(gCosmeticRandom.NextRange(0, static_cast<i32>(list.size()) - 1))];
+}
+
+} // namespace
+
+void GameUI::OnLoadComplete() {
+    ClearCatalogue();
+    LoadDescriptionList(mAssets, ".campaign", true, &mCampaigns);
+    LoadDescriptionList(mAssets, ".chapter", true, &mChapters);
+    LoadDescriptionList(mAssets, ".mission", true, &mMissions);
+    LoadDescriptionList(mAssets, ".loadout", false, &mLoadouts);
+    LoadDescriptionList(mAssets, ".difficulty", false, &mDifficulties);
+    Sort(&mCampaigns);
+    Sort(&mChapters);
+    Sort(&mMissions);
+    Sort(&mDifficulties);
+    mHasCatalogue = true;
+}
+
+void GameUI::ClearCatalogue() {
+    mCampaigns.clear();
+    mChapters.clear();
+    mMissions.clear();
+    mLoadouts.clear();
+    mDifficulties.clear();
+}
+
+void GameUI::WarnIfNotLoaded(const char* operation) const {
+    if (!mHasCatalogue)
+        KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
+                    "Calling %s before loading is complete. You may not get valid results.", operation);
+}
+
+const CampaignDescription* GameUI::FindCampaignDescription(const KZString& id) const {
+    WarnIfNotLoaded(__func__);
+    return Find(mCampaigns, &CampaignDescription::mId, id, "campaign");
+}
+
+const ChapterDescription* GameUI::FindChapterDescription(const KZString& id) const {
+    WarnIfNotLoaded(__func__);
+    return Find(mChapters, &ChapterDescription::mId, id, "chapter");
+}
+
+const MissionDescription* GameUI::FindMissionDescription(const KZString& id) const {
+    WarnIfNotLoaded(__func__);
+    return Find(mMissions, &MissionDescription::mName, id, "mission");
+}
+
+const LoadoutDescription* GameUI::FindLoadoutDescription(const KZString& id) const {
+    WarnIfNotLoaded(__func__);
+    return Find(mLoadouts, &LoadoutDescription::mId, id, "loadout");
+}
+
+const DifficultyDescription* GameUI::FindDifficultyDescription(const KZString& id) const {
+    WarnIfNotLoaded(__func__);
+    return Find(mDifficulties, &DifficultyDescription::mId, id, "difficulty");
+}
+
+void GameUI::FindMultiplayerCampaigns(KZArray<const CampaignDescription*>* campaigns) const {
+    WarnIfNotLoaded(__func__);
+    AppendIf(mCampaigns, campaigns, &CampaignDescription::mIsMultiplayerOnly);
+}
+
+void GameUI::FindChaptersInCampaign(const KZString& campaignId,
+                                    KZArray<const ChapterDescription*>* chapters) const {
+    WarnIfNotLoaded(__func__);
+    AppendIf(mChapters, chapters, [&](const ChapterDescription* chapter) {
+        return chapter->mCampaignId == campaignId || IsWildcard(campaignId);
+    });
+}
+
+void GameUI::FindMissionsInChapter(const KZString& chapterId, KZArray<const MissionDescription*>* missions) const {
+    WarnIfNotLoaded(__func__);
+    AppendIf(mMissions, missions, [&](const MissionDescription* mission) {
+        return IsUnlocked(mission) && (mission->mChapterId == chapterId || IsWildcard(chapterId));
+    });
+}
+
+void GameUI::FindMissionsUnderMission(const KZString& missionId,
+                                      KZArray<const MissionDescription*>* missions) const {
+    WarnIfNotLoaded(__func__);
+    AppendIf(mMissions, missions, [&](const MissionDescription* mission) {
+        return IsUnlocked(mission) && mission->mChapterId == missionId;
+    });
+}
+
+void GameUI::FindLoadoutsInMission(const KZString& missionId, KZArray<const LoadoutDescription*>* loadouts) const {
+    WarnIfNotLoaded(__func__);
+    const MissionDescription* mission = FindMissionDescription(missionId);
+    if (!mission)
+        return;
+    for (const KZString& name : mission->mModeLoadoutAssets) {
+        KZAsset* asset = nullptr;
+        if (!gpAssetManager->GetLoadedAsset(name, &asset, false))
+            continue;
+        const auto* data = dynamic_cast<const KZSerializedDataAsset*>(asset);
+        if (const auto* loadout = data ? dynamic_cast<const LoadoutDescription*>(data->GetObject()) : nullptr)
+            loadouts->push_back(loadout);
+        gpAssetManager->ReleaseAsset(asset->GetRadId());
+    }
+}
+
+KZString GameUI::SelectMissionFromFilters(const KZString& campaignId, const KZString& chapterId,
+                                          const KZString& missionId) const {
+    if (!missionId.IsEmpty())
+        return missionId;
+    KZString chapter = chapterId;
+    if (chapter.IsEmpty() && !campaignId.IsEmpty()) {
+        KZArray<const ChapterDescription*> chapters;
+        FindChaptersInCampaign(campaignId, &chapters);
+        if (!chapters.empty())
+            chapter = PickAny(chapters)->mId;
+        else
+            KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
+                        "Trying to SelectMissionFromFilters but campaign id \"%s\" has no chapters.",
+                        campaignId.GetUtf8Ptr());
+    }
+    if (!chapter.IsEmpty()) {
+        KZArray<const MissionDescription*> missions;
+        FindMissionsInChapter(chapter, &missions);
+        if (!missions.empty())
+            return PickAny(missions)->mName;
+        KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
+                    "Trying to SelectMissionFromFilters but chapter id \"%s\" has no missions.",
+                    chapter.GetUtf8Ptr());
+    }
+    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "SelectMissionFromFilters failed to select a mission.");
+    return "";
+}
+
+KZString GameUI::GetMissionAssetFileName(const KZString& missionId) const {
+    if (const MissionDescription* mission = FindMissionDescription(missionId)) {
+        for (const KZAsset* asset : mAssets) {
+            if (const auto* data = dynamic_cast<const KZSerializedDataAsset*>(asset);
+                data && data->GetObject() == mission)
+                return asset->GetFileName();
+        }
+    }
+    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "Failed to find a mission asset for mission id \"%s\".",
+                missionId.GetUtf8Ptr());
+    return "";
+}
+
+bool GameUI::SerializeSelections(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    const auto serialize = [&](auto*... values) { return (KZSerialize(context, stream, isWriting, values) && ...); };
+    u32 version = cSelectionsVersion;
+    if (!stream || !serialize(&version))
+        return false;
+    if (version != cSelectionsVersion) {
+        context->mSkippedBlock = true;
+        return true;
+    }
+    GameSelections chosen = mSelections;
+    if (!serialize(&chosen.mCampaignId, &chosen.mChapterId, &chosen.mMissionId, &chosen.mCommanderId,
+                   &chosen.mUserLoadoutItemIds, &chosen.mModeLoadoutId, &chosen.mDifficultyId))
+        return false;
+    mSelections = std::move(chosen);
+    return true;
+}

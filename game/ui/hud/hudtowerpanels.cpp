@@ -1,0 +1,314 @@
+#include "game/ui/hud/hudtowerpanels.h"
+
+#include "engine/core/auras/kzaurasystem.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/deviceio/kzdevicemanager.h"
+#include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/messages/kzpost.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "game/core/blocks/buildableblock.h"
+#include "game/core/descriptions/loadoutdescription.h"
+#include "game/core/descriptions/missiondescription.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/towers/boosttower.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
+#include "game/ui/gameui.h"
+#include "game/ui/uiparams.h"
+#include "game/ui/uitext.h"
+#include "host/window/window.h"
+
+namespace {
+
+// How a tower compares with the best one, from 0 to 100.
+struct TowerBars {
+    f32 mDamage = 0.0f;
+    f32 mRange = 0.0f;
+    f32 mRate = 0.0f;
+};
+
+TowerBars GetBars(const TowerDescription& tower) {
+    const auto getPercent = [](f32 value, f32 maximum) { return maximum > 0.0f ? value / maximum * 100.0f : 0.0f; };
+    const f32 cycle = tower.GetAverageFiringCycleTime();
+    const f32 longestCycle = gTowerSystem->GetMaxFiringCycleTime();
+    return {getPercent(tower.GetTotalDamagePerSecond() * cycle, gTowerSystem->GetMaxDamagePerCycle()),
+            getPercent(tower.GetMaxRange(), gTowerSystem->GetMaxRange()),
+            getPercent(longestCycle - cycle, longestCycle)};
+}
+
+// For a tower or a boost tower.
+template <class Description>
+KZFlashValue MakeBuildEntry(const Description& tower, f32 cost, const TowerBars& bars, const KZString& label,
+                            bool canEnable) {
+    return KZMakeFlashObject({{"type", tower.mTowerTypeName},
+                              {"name", tower.mNameStringTableId},
+                              {"desc", tower.mDescriptionStringTableId},
+                              {"cost", cost},
+                              {"icon", tower.mUIIcon},
+                              {"type_icon", tower.mUITypeIcon},
+                              {"ui_damage", bars.mDamage},
+                              {"ui_range", bars.mRange},
+                              {"ui_rof", bars.mRate},
+                              {"label", label},
+                              {"can_enable", canEnable}});
+}
+
+template <class... Values>
+void Append(KZArray<KZFlashValue>* list, const Values&... values) {
+    (list->push_back(KZToFlash(values)), ...);
+}
+
+// The movie receives its upgrades as one flat array, with 14 values for each.
+void AppendTowerRecord(KZArray<KZFlashValue>* records, const TowerDescription& tower, f32 cost,
+                       const TowerBars& before, const TowerBars& after, const KZString& label) {
+    Append(records, tower.mTowerTypeName, static_cast<i32>(tower.mUpgrade), tower.mNameStringTableId,
+           tower.mDescriptionStringTableId, cost, tower.mUIIcon, tower.mUITypeIcon, before.mDamage, before.mRange,
+           before.mRate, after.mDamage, after.mRange, after.mRate, label);
+}
+
+void AppendAuraRecords(KZArray<KZFlashValue>* records, const BoostTower& boostTower) {
+    const BoostTowerDescription* boost = boostTower.GetBoostTowerDescription();
+    if (!boost)
+        return;
+    const bool hasAura = !boostTower.GetBoostAuraName().IsEmpty();
+    for (const BoostAuraReference* offer : boost->mBoostAuras) {
+        const KZAuraDescription* aura = offer ? GetAuraDescription(offer->mAura) : nullptr;
+        if (!aura)
+            continue;
+        Append(records, offer->mAura, hasAura ? -2 : -1, aura->mNameLocalized, aura->mDescriptionLocalized,
+               offer->mCost, boost->mUIIcon, boost->mUITypeIcon, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f,
+               MakePriceLabel(hasAura ? "UPGRADE_BOOST_ON_FORMAT" : "UPGRADE_FOR_FORMAT", aura->mNameLocalized,
+                              offer->mCost));
+    }
+}
+
+const BoostTower* GetBoostTowerBelow(const BuildableBlock* pad) {
+    return pad ? pad->GetAttachedBoostTower() : nullptr;
+}
+
+const TowerDescription* GetTowerOn(const BuildableBlock* pad) {
+    const Tower* tower = pad ? pad->GetOccupantTower() : nullptr;
+    return tower ? tower->GetTowerDescription() : nullptr;
+}
+
+} // namespace
+
+// What all three panels do.
+
+void HudPurchasePanel::RegisterCallbacks(const KZSceneParams& params) {
+    PlayerPanel::RegisterCallbacks(params);
+    RegisterCallback("SetCursorPosition", &HudPurchasePanel::SetCursorPosition, {"x", "y"});
+    RegisterCallback("SetCursorRectangle", &HudPurchasePanel::SetCursorRectangle, {"left", "top", "right", "bottom"});
+}
+
+bool HudPurchasePanel::HandleButton(u32 inputCode, bool isPressed) {
+    if (!IsActive() || !isPressed || !gpInputBindingTable->IsButtonInBinding(inputCode, KZBindingId::Cancel))
+        return PlayerPanel::HandleButton(inputCode, isPressed);
+    InvokeClose();
+    return true;
+}
+
+bool HudPurchasePanel::HandleClick(u32 button, bool isPressed) {
+    if (!IsActive() || !isPressed || button > 1)
+        return false;
+    if (button == 1) {
+        InvokeClose();
+        return true;
+    }
+    // The mouse may have moved in this very frame, and the movies would hear of that only after the click.
+    if (const KZMouseState* mouse = gpDeviceManager->GetMouseState(); mouse && mouse->mMoved)
+        gpUIManager->UpdateCursor();
+    gpGameUI->CurrentFocusSendPressedEvent(GetPlayerFilter());
+    return true;
+}
+
+void HudPurchasePanel::SetCursorPosition(f32 x, f32 y) {
+    if (!IsForPlayer(1))
+        return;
+    const host::window::Point point = gpUIManager->MovieToClientPoint(x, y);
+    gpDeviceManager->RequestCursorPosition(point.mX, point.mY);
+}
+
+void HudPurchasePanel::SetCursorRectangle(f32 left, f32 top, f32 right, f32 bottom) {
+    const host::window::Window* window = gpGameManager->GetWindow();
+    if (!IsForPlayer(1) || !IsActive() || !window || gpGameUI->GetMissionSummary())
+        return;
+    const host::window::Point origin = window->GetPosition();
+    const host::window::Point from = gpUIManager->MovieToClientPoint(left, top);
+    const host::window::Point to = gpUIManager->MovieToClientPoint(right, bottom);
+    PushCursor(KZRectInt{origin.mX + from.mX, origin.mY + from.mY, origin.mX + to.mX, origin.mY + to.mY});
+}
+
+// What the panels of a pad do.
+
+void HudTowerPanel::RegisterCallbacks(const KZSceneParams& params) {
+    if (const auto* record = params.GetRecord<TowerUIParams>()) {
+        mBlockHandle = record->mBlockHandle;
+        mMissionSystem = record->mMissionSystem;
+    }
+    HudPurchasePanel::RegisterCallbacks(params);
+    RegisterCallback("OnOverButton", &HudTowerPanel::OnOverButton, {"towerType", "upgrade"});
+}
+
+BuildableBlock* HudTowerPanel::GetPad() const {
+    return dynamic_cast<BuildableBlock*>(gpObjectManager->GetObjectByHandle(mBlockHandle));
+}
+
+bool HudTowerPanel::IsSellingAllowed() const {
+    const LoadoutDescription* loadout = mMissionSystem && !mMissionSystem->mGameType.IsEmpty()
+                                            ? gpGameUI->FindLoadoutDescription(mMissionSystem->mGameType)
+                                            : nullptr;
+    return !loadout || (static_cast<u32>(loadout->mFlags) & static_cast<u32>(LoadoutFlags::NoSelling)) == 0;
+}
+
+void HudTowerPanel::OnOverButton(const KZString& towerType, i32 upgrade) {
+    const TowerDescription* tower = gTowerSystem->GetTowerDescription(towerType, static_cast<u16>(upgrade));
+    if (!tower)
+        return ClearPreview();
+    KZMessageData_TowerUIOverChanged preview;
+    preview.mBlockHandle = mBlockHandle;
+    preview.mDamagePerSecond = tower->GetTotalDamagePerSecond();
+    preview.mFireOffset = tower->mFirePointHeight;
+    preview.mMinRange = 1000000.0f;
+    for (const TowerControllerDescription* controller : tower->mControllerDescriptions) {
+        if (!controller)
+            continue;
+        preview.mMaxRange = std::max(preview.mMaxRange, controller->mMaximumRange);
+        preview.mMinRange = std::min(preview.mMinRange, controller->mMinimumRange);
+    }
+    preview.mTowerTypeName = tower->mTowerTypeName;
+    preview.mUpgradeLevel = static_cast<u32>(upgrade);
+    KZPost<MessageType::TowerUIOverChanged>(GetHandle(), cSubscribers, preview);
+}
+
+void HudTowerPanel::ClearPreview() const {
+    KZPost<MessageType::TowerUIOverChanged>(GetHandle(), cSubscribers, KZMessageData_TowerUIOverChanged());
+}
+
+// Building.
+
+void HudTowerBuildPanel::RegisterCallbacks(const KZSceneParams& params) {
+    HudTowerPanel::RegisterCallbacks(params);
+    RegisterCallback("GetInitialFocus", &HudTowerBuildPanel::GetInitialFocus);
+    RegisterCallback("GetAvailableTowers", &HudTowerBuildPanel::GetAvailableTowers);
+    RegisterCallback("OnPressedTowerBuild", &HudTowerBuildPanel::OnPressedTowerBuild, {"towerType"});
+    RegisterCallback("OnPressedTowerSell", &HudTowerBuildPanel::OnPressedTowerSell);
+}
+
+void HudTowerBuildPanel::OnCloseComplete() {
+    RemoveFromUI();
+    // The player may have opened the next panel already, and that one stays.
+    if (const auto* held = gpGameUI->GetTowerBuildPanel(GetPlayerFilter()); held && held != this)
+        return;
+    gpGameUI->ShowBuildUI(false, GetPlayerFilter(), cNoHandle, nullptr);
+    ClearPreview();
+}
+
+KZFlashValue HudTowerBuildPanel::GetAvailableTowers() const {
+    KZArray<KZString> names;
+    if (mMissionSystem)
+        mMissionSystem->GetAvailableTowers(&names);
+    else
+        MissionSystem::GetAllTowers(&names);
+
+    KZArray<KZFlashValue> entries;
+    if (const BoostTower* below = GetBoostTowerBelow(GetPad())) {
+        const BoostTowerDescription* boost = below->GetBoostTowerDescription();
+        if (KZ_ASSERT(boost, "No description for the boost tower"))
+            entries.push_back(MakeBuildEntry(*boost, -boost->mCost, {},
+                                             MakePriceLabel("SELL_FOR_FORMAT", boost->mNameStringTableId, boost->mCost),
+                                             IsSellingAllowed()));
+    } else {
+        for (const KZString& name : names) {
+            if (const BoostTowerDescription* boost = gTowerSystem->GetBoostTowerDescription(name))
+                entries.push_back(MakeBuildEntry(*boost, boost->mCost, {}, boost->mNameStringTableId, true));
+        }
+    }
+    for (const KZString& name : names) {
+        if (const TowerDescription* tower = gTowerSystem->GetTowerDescription(name, 0))
+            entries.push_back(MakeBuildEntry(*tower, tower->mCost, GetBars(*tower), tower->mNameStringTableId, true));
+    }
+    return KZToFlash(entries);
+}
+
+void HudTowerBuildPanel::OnPressedTowerBuild(const KZString& towerType) {
+    sLastBuiltTowerType = towerType;
+    if (gpGameSession)
+        gpGameSession->RequestTowerSpawn(GetPlayer(), towerType, 0, mBlockHandle);
+}
+
+void HudTowerBuildPanel::OnPressedTowerSell() {
+    const BoostTower* boostTower = GetBoostTowerBelow(GetPad());
+    if (const BuildableBlock* pad = boostTower ? boostTower->GetPadBlock() : nullptr; pad && gpGameSession)
+        gpGameSession->RequestTowerSell(GetPlayer(), pad->GetHandle(), false);
+}
+
+// Upgrading.
+
+void HudTowerUpgradePanel::RegisterCallbacks(const KZSceneParams& params) {
+    HudTowerPanel::RegisterCallbacks(params);
+    RegisterCallback("GetInitialFocus", &HudTowerUpgradePanel::GetInitialFocus);
+    RegisterCallback("GetSellEnabled", &HudTowerUpgradePanel::IsSellingAllowed);
+    RegisterCallback("GetAvailableUpgrades", &HudTowerUpgradePanel::GetAvailableUpgrades);
+    RegisterCallback("GetShowSellBoth", &HudTowerUpgradePanel::GetShowSellBoth);
+    RegisterCallback("GetCurrentTowerType", &HudTowerUpgradePanel::GetCurrentTowerType);
+    RegisterCallback("GetCurrentTowerUpgrade", &HudTowerUpgradePanel::GetCurrentTowerUpgrade);
+    RegisterCallback("OnPressedTowerUpgrade", &HudTowerUpgradePanel::OnPressedTowerUpgrade,
+                     {"upgradeType", "upgradeLevel"});
+    RegisterCallback("OnPressedTowerSell", &HudTowerUpgradePanel::OnPressedTowerSell, {"sellAll"});
+}
+
+void HudTowerUpgradePanel::OnCloseComplete() {
+    RemoveFromUI();
+    if (const auto* held = gpGameUI->GetTowerUpgradePanel(GetPlayerFilter()); held && held != this)
+        return;
+    gpGameUI->ShowUpgradeUI(false, GetPlayerFilter(), cNoHandle, nullptr);
+    ClearPreview();
+}
+
+KZFlashValue HudTowerUpgradePanel::GetAvailableUpgrades() const {
+    KZArray<KZFlashValue> records;
+    if (const TowerDescription* tower = GetTowerOn(GetPad())) {
+        const MissionDescription* mission = mMissionSystem ? mMissionSystem->GetMissionDescription() : nullptr;
+        const TowerDescription* next =
+            !mission || tower->mUpgrade < mission->mMaxTowerUpgradeAllowed
+                ? gTowerSystem->GetTowerDescription(tower->mTowerTypeName, static_cast<u16>(tower->mUpgrade + 1))
+                : nullptr;
+        if (next)
+            AppendTowerRecord(&records, *next, next->mCost, GetBars(*tower), GetBars(*next),
+                              MakePriceLabel("UPGRADE_FOR_FORMAT", next->mNameStringTableId, next->mCost));
+        else
+            AppendTowerRecord(&records, *tower, -tower->mCost, {}, {}, "$UPGRADE_UNAVAILABLE");
+    }
+    if (const BoostTower* boostTower = GetBoostTowerBelow(GetPad()))
+        AppendAuraRecords(&records, *boostTower);
+    return KZToFlash(records);
+}
+
+KZFlashValue HudTowerUpgradePanel::GetShowSellBoth() const {
+    return GetBoostTowerBelow(GetPad()) ? KZFlashValue(true) : KZFlashValue();
+}
+
+KZFlashValue HudTowerUpgradePanel::GetCurrentTowerType() const {
+    const TowerDescription* tower = GetTowerOn(GetPad());
+    return tower ? KZToFlash(tower->mTowerTypeName) : KZFlashValue();
+}
+
+KZFlashValue HudTowerUpgradePanel::GetCurrentTowerUpgrade() const {
+    const TowerDescription* tower = GetTowerOn(GetPad());
+    return tower ? KZFlashValue(static_cast<f64>(tower->mUpgrade)) : KZFlashValue();
+}
+
+void HudTowerUpgradePanel::OnPressedTowerUpgrade(const KZString& upgradeType, i32 upgradeLevel) {
+    if (!gpGameSession)
+        return;
+    if (upgradeLevel >= 0)
+        gpGameSession->RequestTowerUpgrade(GetPlayer(), upgradeType, static_cast<u16>(upgradeLevel), mBlockHandle);
+    else
+        gpGameSession->RequestBoostAuraSelect(GetPlayer(), upgradeType, mBlockHandle);
+}
+
+void HudTowerUpgradePanel::OnPressedTowerSell(bool sellAll) {
+    if (gpGameSession)
+        gpGameSession->RequestTowerSell(GetPlayer(), mBlockHandle, sellAll);
+}

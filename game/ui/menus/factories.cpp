@@ -1,0 +1,5 @@
+#include "game/ui/menus/shellscreens.h"
+
+void InstallMenuFactories() {
+    KZClassTypes::InstallFactories<ShellBackground>();
+}
