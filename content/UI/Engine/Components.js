@@ -1,5 +1,5 @@
-// The parts that every screen is made of: Panel, Button, CheckBox, Slider, List, TextField, ProgressBar, and the
-// tooltip that any of them may have. All work with mouse, keys and pad alike: what the mouse is over has the focus.
+// The basic parts of every screen: Panel, Button, CheckBox, Slider, List, TextField, ProgressBar, ScrollBar, and
+// the tooltip that any of them may have. All work with mouse, keys and pad alike: what the mouse is over has the focus.
 //
 // Sizes keep to a grid of 8 units on a stage of 1280 × 720.
 
@@ -17,6 +17,9 @@ global.style = {
     accentPressed: '#249488',
     onAccent: '#06201D',
     warning: '#E5484D',
+    core: '#9BE8FF',
+    resource: '#F2C14E',
+    players: ['#2FB5A6', '#F2A33C'],
     radius: 6,
     quick: 0.12, // seconds that small movements last
     mousePlayer: 1
@@ -31,6 +34,41 @@ function extend(members, base) {
     });
     return members;
 }
+
+// What the player uses at the moment. The root movie keeps it up to date.
+global.input = {
+    device: 'keyboard',
+    hovered: null, // the control under the mouse
+    restingAt: null, // where the mouse lay when keys or a pad were last used
+
+    // A screen that appears under a resting mouse must not take the focus from the keys.
+    isMouseInUse: function () {
+        return !this.restingAt || this.restingAt.x !== root.mouseX || this.restingAt.y !== root.mouseY;
+    },
+    restMouse: function () { this.restingAt = {x: root.mouseX, y: root.mouseY}; }
+};
+
+var input = global.input;
+var isSilent = false;
+
+global.playSound = function (cue) {
+    if (global.KZW && !isSilent)
+        KZW.KZGameInterface.PlaySound(cue);
+};
+
+// Gives the focus without the sound that a player's own movement makes.
+global.setFocusSilently = function (player, object) {
+    isSilent = true;
+    setFocus(player, object);
+    isSilent = false;
+};
+
+// The scene that the object lies in, or null.
+global.sceneOf = function (object) {
+    while (object && !object.isScene)
+        object = object.parent;
+    return object;
+};
 
 // Tooltips
 
@@ -79,36 +117,53 @@ function showTooltip(owner) {
 // pressed and let go.
 var control = {
     tooltip: '',
-    isLit: false,
+    sound: 'UI_selection',
+    litBy: 0, // a bit for each player whose focus is here
     isPressed: false,
     isEnabled: true,
 
+    get isLit() { return this.litBy !== 0; },
     get enabled() { return this.isEnabled; },
     set enabled(enabled) {
         this.isEnabled = this.interactive = this.focusable = enabled;
         this.alpha = enabled ? 1 : 0.4;
     },
 
-    onOver: function () { setFocus(style.mousePlayer, this); },
+    onOver: function () {
+        input.hovered = this;
+        if (input.isMouseInUse() && takesMouse(this))
+            setFocus(style.mousePlayer, this);
+    },
     onOut: function () {
-        if (getFocus(style.mousePlayer) === this && !this.isPressed)
+        input.hovered = null;
+        if (getFocus(style.mousePlayer) === this && !this.isPressed && input.isMouseInUse())
             setFocus(style.mousePlayer, null);
     },
-    onFocus: function () {
-        this.isLit = true;
+    onFocus: function (player) {
+        var scene = sceneOf(this);
+        if (scene)
+            scene.lastFocus = this;
+        this.litBy |= 1 << player;
         this.paint();
+        playSound('UI_slider_up');
+        this.onHighlight();
         if (this.tooltip)
             awaitTooltip(this);
     },
-    onBlur: function () {
-        this.isLit = this.isPressed = false;
+    onBlur: function (player) {
+        this.litBy &= ~(1 << player);
+        this.isPressed = this.isPressed && this.isLit;
         this.paint();
         if (this.tooltip)
             hideTooltip();
     },
     onPress: function (player) {
-        if (player === undefined)
+        if (player === undefined) {
+            var scene = sceneOf(this);
+            if (!takesMouse(this) || (scene && scene.gamePressesFocus))
+                return;
             setFocus(style.mousePlayer, this);
+        }
         this.isPressed = true;
         this.paint();
         hideTooltip();
@@ -120,22 +175,47 @@ var control = {
         this.paint();
         if (!isInside)
             this.onOut(); // put off until now
-        else if (this.isEnabled)
-            this.activate();
+        else
+            this.trigger();
     },
-    activate: function () {}
+    // A scene that has begun to close takes no second press.
+    trigger: function () {
+        var scene = sceneOf(this);
+        if (!this.isEnabled || (scene && scene.isClosing))
+            return;
+        if (this.sound)
+            playSound(this.sound);
+        this.activate();
+    },
+    activate: function () {},
+    onHighlight: function () {}
 };
+
+function takesMouse(object) {
+    var scene = sceneOf(object);
+    return !scene || scene.isFor(style.mousePlayer);
+}
+
+// defineControl('Switch', {create: ..., paint: ..., activate: ...}) defines a type with all of the above.
+global.defineControl = function (name, members) { define(name, extend(members, control)); };
+global.control = control;
 
 // {type: 'Panel', width, height, title}
 define('Panel', {
     create: function () {
         this.interactive = true; // nothing below it is clicked by mistake
-        this.add({type: 'shape', draw: [
-            {rect: [0, 8, this.width, this.height], radius: 12, fill: '#00000059', soft: 32},
-            {rect: [0, 0, this.width, this.height], radius: style.radius, fill: style.panel, stroke: style.edge}
-        ]});
+        this.face = this.add({type: 'shape'});
+        this.resize(this.width, this.height);
         this.heading = this.add({type: 'text', x: 24, y: 16, width: this.width - 48, height: 32, size: 20, bold: true,
             verticalAlign: 'center', color: style.ink});
+    },
+    resize: function (width, height) {
+        this.width = width;
+        this.height = height;
+        this.face.draw([
+            {rect: [0, 8, width, height], radius: 12, fill: '#00000059', soft: 32},
+            {rect: [0, 0, width, height], radius: style.radius, fill: style.panel, stroke: style.edge}
+        ]);
     },
     get title() { return this.heading.text; },
     set title(text) {
@@ -150,12 +230,13 @@ define('Panel', {
 // {type: 'Button', width, height, label, isPrimary, onClick}
 define('Button', extend({
     isPrimary: false,
+    align: 'center',
     create: function (description) {
         this.height = this.height || 40;
         this.isPrimary = !!description.isPrimary;
         this.face = this.add({type: 'shape'});
         this.caption = this.add({type: 'text', x: 12, width: this.width - 24, height: this.height, size: 16, bold: true,
-            align: 'center', verticalAlign: 'center', color: this.isPrimary ? style.onAccent : style.ink});
+            align: description.align || 'center', verticalAlign: 'center', color: this.isPrimary ? style.onAccent : style.ink});
         this.enabled = true;
         this.paint();
     },
@@ -265,7 +346,7 @@ define('Slider', extend({
     onChange: function () {}
 }, control));
 
-// {type: 'TextField', width, hint, text, onChange, onEnter}
+// {type: 'TextField', width, hint, text, maxLength, onChange, onEnter}
 define('TextField', {
     isLit: false,
     create: function () {
@@ -289,6 +370,8 @@ define('TextField', {
     },
     get hint() { return this.hintText.text; },
     set hint(text) { this.hintText.text = text; },
+    get maxLength() { return this.input.maxLength; },
+    set maxLength(length) { this.input.maxLength = length; },
     get text() { return this.input.text; },
     set text(text) {
         this.input.text = text;
@@ -311,6 +394,7 @@ define('TextField', {
 // {type: 'ProgressBar', width, value, color}: the value is a share from 0 to 1.
 define('ProgressBar', {
     share: 0,
+    color: style.accent,
     create: function (description) {
         this.height = this.height || 8;
         this.color = description.color || style.accent;
@@ -332,7 +416,38 @@ define('ProgressBar', {
     }
 });
 
-// {type: 'List', width, height, items: [{label, detail}], selected, onSelect}
+// {type: 'ScrollBar', height, onScroll}: 12 wide. It hides when everything is in view.
+define('ScrollBar', {
+    total: 0,
+    shown: 0,
+    create: function () {
+        this.width = 12;
+        this.interactive = true;
+        this.bar = this.add({type: 'shape'});
+    },
+    // In any unit: how much there is, how much of it is in view, and where that begins.
+    show: function (total, shown, first) {
+        this.total = total;
+        this.shown = shown;
+        this.visible = total > shown;
+        if (this.visible) {
+            this.bar.draw([
+                {rect: [8, 0, 4, this.height], radius: 2, fill: '#FFFFFF14'},
+                {rect: [8, this.height * first / total, 4, this.height * shown / total], radius: 2, fill: '#FFFFFF59'}
+            ]);
+        }
+    },
+    onPress: function () { this.onDrag(); },
+    onDrag: function () { this.onScroll(this.total * this.mouseY / this.height - this.shown / 2); },
+    onScroll: function () {}
+});
+
+// Shows what a player wrote as it is, and anything else translated and with its markup.
+global.showText = function (field, text, isPlain) {
+    field[isPlain ? 'plainText' : 'text'] = text === undefined ? '' : text;
+};
+
+// {type: 'List', width, height, items: [{label, detail, isPlain}], selected, onSelect, onHighlight}
 define('List', {
     rowHeight: 40,
     first: 0,
@@ -347,8 +462,11 @@ define('List', {
             row.list = this;
             this.rows.push(row);
         }
-        this.bar = this.add({type: 'shape'});
+        this.bar = this.add({type: 'ScrollBar', x: this.width - 12, height: this.height - 4, visible: false,
+            onScroll: function (first) { this.parent.scrollTo(Math.round(first)); }});
     },
+    // The row that shows the entry, for setFocus; undefined while the entry is out of view.
+    rowOf: function (index) { return this.rows[index - this.first]; },
     get items() { return this.entries; },
     set items(items) {
         this.entries = items;
@@ -365,16 +483,11 @@ define('List', {
         this.first = Math.max(0, Math.min(first, hidden));
         for (var i = 0; i < this.rows.length; ++i)
             this.rows[i].show(this.first + i);
-        var height = this.height - 4;
-        var share = this.rows.length / this.entries.length;
-        this.bar.draw(hidden === 0 ? [] : [
-            {rect: [this.width - 4, 0, 4, height], radius: 2, fill: '#FFFFFF14'},
-            {rect: [this.width - 4, height * this.first / this.entries.length, 4, height * share], radius: 2,
-                fill: '#FFFFFF59'}
-        ]);
+        this.bar.show(this.entries.length, this.rows.length, this.first);
     },
     onWheel: function (delta) { this.scrollTo(this.first - delta); },
-    onSelect: function () {}
+    onSelect: function () {},
+    onHighlight: function () {}
 });
 
 define('ListRow', extend({
@@ -393,8 +506,8 @@ define('ListRow', extend({
         if (!entry)
             return;
         this.caption.width = this.width - (entry.detail ? 100 : 24);
-        this.caption.text = entry.label;
-        this.detail.text = entry.detail || '';
+        showText(this.caption, entry.label, entry.isPlain);
+        showText(this.detail, entry.detail, entry.isPlain);
         this.paint();
     },
     paint: function () {
@@ -415,10 +528,13 @@ define('ListRow', extend({
         var isInView = next >= this.list.first && next < this.list.first + this.list.rows.length;
         if (isInView)
             return false;
-        if (isDown)
+        if (isDown) {
             this.list.scrollTo(this.list.first + (direction === 0 ? -1 : 1));
+            this.onHighlight();
+        }
         return true;
     },
+    onHighlight: function () { this.list.onHighlight(this.index); },
     activate: function () {
         this.list.selected = this.index;
         this.list.onSelect(this.index);

@@ -1,0 +1,94 @@
+// The parts that follow the window's shape and the player's input device: Pin, Backdrop and Prompts.
+//
+// A scene is laid out on 1280 × 720 units, in the middle of the window. A wider or taller window leaves room
+// around that, into which only these parts reach.
+
+var watchers = [];
+
+global.screen = {
+    // The room beside and above the scenes' area, and the title-safe margins; all in units of the stage.
+    get spareX() { return (root.width - 1280) / 2; },
+    get spareY() { return (root.height - 720) / 2; },
+    margins: {left: 0, top: 0, right: 0, bottom: 0},
+
+    // Calls the object's `adapt` now, and again after each change of the window or the input device.
+    watch: function (object) {
+        watchers = watchers.filter(function (each) { return each.onStage; }).concat(object);
+        object.adapt();
+    },
+    changed: function () {
+        watchers = watchers.filter(function (each) { return each.onStage; });
+        watchers.forEach(function (each) { each.adapt(); });
+    }
+};
+
+// {type: 'Pin', place, children}: its children keep their distance from an edge or a corner of the window. The
+// places are numbered like a numeric keypad, from 1 at the lower left to 9 at the upper right.
+define('Pin', {
+    pinned: 5,
+    create: function () { screen.watch(this); },
+    get place() { return this.pinned; },
+    set place(place) {
+        this.pinned = place;
+        this.adapt();
+    },
+    adapt: function () {
+        var margins = screen.margins;
+        this.x = [margins.left - screen.spareX, 0, screen.spareX - margins.right][(this.pinned - 1) % 3];
+        this.y = [screen.spareY - margins.bottom, 0, margins.top - screen.spareY][Math.floor((this.pinned - 1) / 3)];
+    }
+});
+
+// {type: 'Backdrop', color, colorEnd}: fills the whole window, and keeps the mouse from what lies below it.
+define('Backdrop', {
+    color: '#00000000',
+    colorEnd: undefined,
+    create: function (description) {
+        this.interactive = true;
+        this.color = description.color || this.color;
+        this.colorEnd = description.colorEnd || this.color;
+        this.face = this.add({type: 'shape'});
+        screen.watch(this);
+    },
+    adapt: function () {
+        this.x = -screen.spareX;
+        this.y = -screen.spareY;
+        this.width = root.width;
+        this.height = root.height;
+        if (this.color !== '#00000000' || this.colorEnd !== this.color)
+            this.face.draw([{rect: [0, 0, this.width, this.height], fill: this.color, fillEnd: this.colorEnd}]);
+    }
+});
+
+// The markup for a picture of the folder Glyphs, such as 'key_esc' or 'pad_a'.
+global.glyph = function (name) { return '<img src="img://UI/Engine/Glyphs/' + name + '.tga">'; };
+
+// The glyphs of the default bindings, on the keyboard and on a pad.
+var actions = {
+    select: ['key_enter', 'pad_a'],
+    back: ['key_esc', 'pad_b'],
+    special: ['key_l', 'pad_rt']
+};
+
+global.actionGlyph = function (action) { return glyph(actions[action][input.device === 'keyboard' ? 0 : 1]); };
+
+// {type: 'Prompts', width, align, items: [[action, label], ...]}: tells which button does what on the device in use.
+define('Prompts', {
+    align: 'start',
+    entries: [],
+    create: function (description) {
+        this.field = this.add({type: 'text', width: this.width, height: 24, size: 14, color: style.quiet,
+            align: description.align || 'start', verticalAlign: 'center'});
+        screen.watch(this);
+    },
+    get items() { return this.entries; },
+    set items(items) {
+        this.entries = items;
+        this.adapt();
+    },
+    adapt: function () {
+        this.field.text = this.entries.map(function (entry) {
+            return actionGlyph(entry[0]) + '  ' + translate(entry[1]);
+        }).join('      ');
+    }
+});

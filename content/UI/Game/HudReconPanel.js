@@ -1,0 +1,89 @@
+// The wave that is under way and the two that follow it, and the special weapon.
+
+var box = this.Top.Waves;
+var weapon = this.Corner.Weapon;
+var cardWidth = 124;
+var cardStep = 130;
+var waves, current, total, shownCountdown, shownShare, shownWeapon;
+
+function addCard(wave, place, isCurrent) {
+    var x = place * cardStep;
+    box.Cards.add({type: 'shape', draw: [{rect: [x, 0, cardWidth, 58], radius: 4,
+        fill: isCurrent ? '#8A3A68B3' : '#FFFFFF1F'}]});
+    box.Cards.add({type: 'text', x: x + 6, y: 3, size: 12, bold: true, color: isCurrent ? style.ink : style.quiet,
+        text: isCurrent ? '$HUD_WAVE_NOW' : formatText('$HUD_WAVE_NUMBER', wave.number)});
+    // The icons lie above all cards, so that the cards are drawn in one batch.
+    var step = Math.min(38, (cardWidth - 46) / Math.max(wave.icons.length - 1, 1));
+    wave.icons.forEach(function (icon, index) {
+        box.Icons.add({type: 'image', x: x + 4 + index * step, y: 18, width: 38, height: 38, source: textureSource(icon)});
+    });
+}
+
+function showWaves() {
+    var first = Math.max(current, 0);
+    box.visible = waves.length > 0;
+    box.Count.text = (current < 0 ? '–' : waves[current].number) +
+        '<font size="16" color="' + style.quiet + '"> / ' + total + '</font>';
+    box.Cards.clear();
+    box.Icons.clear();
+    waves.slice(first, first + 3).forEach(function (wave, place) { addCard(wave, place, first + place === current); });
+    box.Countdown.x = box.Cards.x + (current + 1 - first) * cardStep + cardWidth - 70;
+    box.Countdown.visible = box.Wait.visible = current + 1 < waves.length;
+    shownCountdown = shownShare = -1;
+}
+
+this.Reset = function () {
+    waves = [];
+    current = -1;
+    total = 0;
+    showWaves();
+};
+
+this.PushWaveIcons = function (startTime, number, icons) {
+    waves.push({startTime: startTime, number: number, icons: icons});
+};
+
+this.AdvanceWave = function () {
+    current = Math.min(current + 1, waves.length - 1);
+    showWaves();
+};
+
+// After a checkpoint the list begins in the middle of the mission, so the last number tells the total.
+this.SetWaveStatus = function (wave, count) {
+    total = Math.max(count, waves.length ? Number(waves[waves.length - 1].number) || 0 : 0);
+    showWaves();
+};
+
+this.SetWaveTime = function (time) {
+    var next = waves[current + 1];
+    if (!next)
+        return;
+    var from = current < 0 ? 0 : waves[current].startTime;
+    var countdown = Math.ceil(next.startTime - time);
+    var share = Math.round(128 * (time - from) / (next.startTime - from));
+    if (countdown !== shownCountdown)
+        box.Countdown.text = formatTime(shownCountdown = countdown);
+    if (share !== shownShare)
+        box.Wait.value = (shownShare = share) / 128;
+};
+
+this.SetSpecialWeapon = function (icon) {
+    weapon.visible = true;
+    weapon.Icon.source = textureSource(icon);
+};
+
+this.SetSpecialWeaponStatus = function (isReady, charge, time) {
+    var degrees = 6 * Math.round(charge * 60);
+    var state = isReady ? input.device : degrees + time;
+    if (state === shownWeapon)
+        return;
+    shownWeapon = state;
+    var color = isReady ? style.accent : style.players[1];
+    weapon.Ring.draw([{arc: [0, 0, 26, 0, 360], stroke: '#FFFFFF26', strokeWidth: 4},
+        {arc: [0, 0, 26, 0, degrees], stroke: color, strokeWidth: 4}]);
+    weapon.Icon.alpha = isReady ? 1 : 0.5;
+    weapon.State.color = color;
+    weapon.State.text = isReady ? translate('$HUD_READY') + '  ' + actionGlyph('special') : time;
+};
+
+this.Reset();

@@ -1,0 +1,68 @@
+// Resources and power cores. The game sends them every other frame, so nothing is redrawn unless it changed.
+
+var box = this.Pin.Box;
+var purses = [];
+var cores = {total: 0, housed: -1, lost: 0};
+
+function hexagon(x, y, radius, color) {
+    var side = radius * 0.87;
+    return {polygon: [x, y - radius, x + side, y - radius / 2, x + side, y + radius / 2, x, y + radius,
+        x - side, y + radius / 2, x - side, y - radius / 2], fill: color};
+}
+
+function makePurses(count) {
+    var height = 48 / count;
+    box.Purses.clear();
+    purses = (count === 1 ? [style.resource] : style.players).map(function (color, index) {
+        var y = 32 + index * height;
+        var radius = count === 1 ? 11 : 8;
+        box.Purses.add({type: 'shape', draw: [hexagon(26, y + height / 2, radius, color),
+            hexagon(26, y + height / 2, radius / 2, '#10161C80')]});
+        return {field: box.Purses.add({type: 'text', x: 40, y: y, width: 100, height: height, size: count === 1 ? 26 : 18,
+            bold: true, align: 'end', verticalAlign: 'center', color: style.ink})};
+    });
+}
+
+function showResources(count, index, amount) {
+    if (purses.length !== count)
+        makePurses(count);
+    if (purses[index].amount !== amount) {
+        purses[index].amount = amount;
+        purses[index].field.text = formatNumber(amount);
+    }
+}
+
+this.SetResourceCount = function (amount) { showResources(1, 0, amount); };
+this.SetCoopResourceCount = function (player, amount) { showResources(2, player === 2 ? 1 : 0, amount); };
+
+this.DoBonusFlash = function () {
+    box.Flash.alpha = 1;
+    box.Flash.tween({alpha: 0}, 0.8);
+};
+
+this.SetNumTotalCores = function (total) {
+    if (total !== cores.total)
+        cores = {total: total, housed: -1, lost: 0};
+};
+
+// One pip for each core: lit in the housing, amber while it is out on the road, and red once it is lost.
+this.SetCoreStatus = function (housed, lost) {
+    if (housed === cores.housed && lost === cores.lost)
+        return;
+    cores.housed = housed;
+    cores.lost = lost;
+    box.Cores.text = (cores.total - lost) + ' / ' + cores.total;
+    box.Cores.color = cores.total - lost <= cores.total / 4 ? style.warning : style.core;
+    var columns = Math.max(Math.min(cores.total, 12), Math.ceil(cores.total / 2));
+    var step = Math.min(164 / columns, 20);
+    var pips = [];
+    for (var i = 0; i < Math.min(cores.total, 200); ++i) {
+        var pip = {rect: [i % columns * step, Math.floor(i / columns) * 18, step * 0.72, 14], radius: 4};
+        if (i >= cores.total - lost)
+            pip.stroke = style.warning;
+        else
+            pip.fill = i < housed ? style.core : style.players[1];
+        pips.push(pip);
+    }
+    box.Pips.draw(pips);
+};

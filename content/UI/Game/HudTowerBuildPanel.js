@@ -1,0 +1,29 @@
+// What can be built on an empty pad. On top of a boost tower, one entry sells that instead.
+
+var scene = this;
+
+this.callbacks('GetInitialFocus', 'GetAvailableTowers', 'OnOverButton', 'OnPressedTowerBuild', 'OnPressedTowerSell');
+
+function makeOffer(tower) {
+    var isSale = tower.cost < 0;
+    return {
+        icon: isSale ? 'UI/Game/Images/sell.tga' : tower.icon,
+        name: tower.label,
+        desc: !isSale ? tower.desc : tower.can_enable ? '$SELL_DESC' : '$SELL_FORBIDDEN',
+        cost: tower.cost,
+        isOff: !tower.can_enable,
+        bars: tower.ui_range > 0 && [tower.ui_damage, tower.ui_range, tower.ui_rof].map(function (value) {
+            return [value, value];
+        }),
+        highlight: function () { scene.OnOverButton(tower.type, 0); },
+        buy: function () { isSale ? scene.OnPressedTowerSell() : scene.OnPressedTowerBuild(tower.type); }
+    };
+}
+
+this.onOpen = function () {
+    var towers = this.GetAvailableTowers();
+    var last = towers.map(function (tower) { return tower.cost >= 0 && tower.type; }).indexOf(this.GetInitialFocus());
+    // Without the last one built, the focus must not begin on the sale.
+    var first = last >= 0 ? last : Math.min(towers.length && towers[0].cost < 0 ? 1 : 0, towers.length - 1);
+    this.Pin.Box.open('$BUILD_TITLE', towers.map(makeOffer), towers.length > 4 ? 5 : 4, first);
+};

@@ -1,0 +1,52 @@
+// The next level of a tower, the auras of the boost tower below it, and selling.
+
+var scene = this;
+
+this.callbacks('GetInitialFocus', 'GetSellEnabled', 'GetAvailableUpgrades', 'GetShowSellBoth', 'GetCurrentTowerType',
+    'GetCurrentTowerUpgrade', 'OnOverButton', 'OnPressedTowerUpgrade', 'OnPressedTowerSell');
+
+// The game sends 14 values for each. A negative level marks an aura, and a cost that is not above 0 with this
+// label marks a tower at its last level.
+function makeUpgrade(values) {
+    var type = values[0];
+    var level = values[1];
+    var isLast = values[13] === '$UPGRADE_UNAVAILABLE';
+    return {
+        icon: values[5],
+        title: level < 0 ? values[2] : isLast ? values[13] : formatText('$UPGRADE_TO_LEVEL', level + 1),
+        name: isLast ? values[2] : values[13],
+        desc: values[3],
+        cost: values[4],
+        isOff: isLast,
+        bars: level >= 0 && !isLast && [0, 1, 2].map(function (row) { return [values[7 + row], values[10 + row]]; }),
+        highlight: function () { scene.OnOverButton(type, level); },
+        buy: function () { scene.OnPressedTowerUpgrade(type, level); }
+    };
+}
+
+function makeSale(name, desc, sellsBoth) {
+    var isAllowed = scene.GetSellEnabled();
+    return {
+        icon: 'UI/Game/Images/sell.tga',
+        name: name,
+        desc: isAllowed ? desc : '$SELL_FORBIDDEN',
+        isOff: !isAllowed,
+        highlight: function () { scene.OnOverButton(scene.GetCurrentTowerType() || '', scene.GetCurrentTowerUpgrade() || 0); },
+        buy: function () { scene.OnPressedTowerSell(sellsBoth); }
+    };
+}
+
+this.onOpen = function () {
+    var values = this.GetAvailableUpgrades();
+    var offers = [];
+    for (var at = 0; at < values.length; at += 14)
+        offers.push(makeUpgrade(values.slice(at, at + 14)));
+    var title = '$UPGRADE_TITLE';
+    if (this.GetCurrentTowerType()) {
+        title = formatText('$UPGRADE_TITLE_LEVEL', this.GetCurrentTowerUpgrade() + 1);
+        offers.push(makeSale('$SELL', '$SELL_DESC', false));
+    }
+    if (this.GetShowSellBoth())
+        offers.push(makeSale('$SELL_BOTH', '$SELL_BOTH_DESC', true));
+    this.Pin.Box.open(title, offers, 1, 0);
+};
