@@ -8,9 +8,9 @@ var waves, current, total, shownCountdown, shownShare, shownWeapon;
 
 function addCard(wave, place, isCurrent) {
     var x = place * cardStep;
-    box.Cards.add({type: 'shape', draw: [{rect: [x, 0, cardWidth, 58], radius: 4,
-        fill: isCurrent ? '#8A3A68B3' : '#FFFFFF1F'}]});
-    box.Cards.add({type: 'text', x: x + 6, y: 3, size: 12, bold: true, color: isCurrent ? style.ink : style.quiet,
+    box.Cards.add({type: 'shape', draw: [{rect: [x, 0, cardWidth, 58], radius: 4, fill: '#3D4955', fillEnd: '#66727E',
+        stroke: isCurrent ? '#D9A7C0' : '#FFFFFF00', strokeWidth: 2}]});
+    box.Cards.add({type: 'text', x: x + 6, y: 3, size: 12, bold: true, color: isCurrent ? '#F7D7E6' : '#C5CDD6',
         text: isCurrent ? '$HUD_WAVE_NOW' : formatText('$HUD_WAVE_NUMBER', wave.number)});
     // The icons lie above all cards, so that the cards are drawn in one batch.
     var step = Math.min(38, (cardWidth - 46) / Math.max(wave.icons.length - 1, 1));

@@ -62,8 +62,8 @@ function drawLand(left, bottom, width) {
             1 + depth], fill: '#F3E6CF2E'});
     }
     figures.push(dune(-260, 700, 520, 660, '#43344F', '#2B2842'), dune(1700, 640, 510, 660, '#43344F', '#2B2842'),
-        dune(980, 560, 536, 690, '#2A2640', '#1D1E33'), dune(180, 900, 610, 780, '#1B1C30', '#12141F'),
-        dune(1500, 900, 640, 780, '#161727', '#12141F'), {rect: [left, 716, width, bottom - 715], fill: '#12141F'});
+        dune(980, 640, 536, 740, '#2A2640', '#1D1E33'), dune(180, 900, 610, 780, '#1B1C30', '#12141F'),
+        dune(1500, 900, 640, 780, '#161727', '#12141F'), {rect: [left, 740, width, Math.max(bottom - 739, 0)], fill: '#12141F'});
     // Drifters on their way to the light.
     [[520, 598, 7], [566, 590, 6], [618, 579, 8], [668, 568, 5], [712, 560, 6]].forEach(function (drifter) {
         var x = drifter[0], y = drifter[1], size = drifter[2];
