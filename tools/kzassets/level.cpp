@@ -4,6 +4,7 @@
 #include "engine/fileio/kzserializecontext.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/threads/kzframejob.h"
+#include "engine/utilities/debug/kzloglimit.h"
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/powercorehousingblock.h"
 #include "game/core/paths/pathsystem.h"
@@ -27,6 +28,7 @@ namespace {
 class Workshop {
 public:
     Workshop() {
+        gLogLevelWithoutLog = KZLogLevel::Error;
         gpObjectManager = new KZObjectManager;
         gpMessageManager = new KZMessageManager;
         gBlockContent = KZCreate<BlockContent>();

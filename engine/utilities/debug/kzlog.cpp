@@ -1,5 +1,6 @@
 #include "engine/utilities/debug/kzlog.h"
 
+#include "engine/utilities/debug/kzloglimit.h"
 #include "engine/fileio/kzfile.h"
 #include "engine/fileio/xmlparser/kzxmlparser.h"
 #include "engine/messages/kzmessagetypes.h"
@@ -100,7 +101,7 @@ const char* KZGetLogCategoryName(KZLogCategory category) {
 
 void KZLogPrintf(KZLogCategory category, KZLogLevel level, const char* format, ...) {
     KZLog* log = gpLog;
-    if (log && !log->ShouldLog(category, level))
+    if (log ? !log->ShouldLog(category, level) : level > gLogLevelWithoutLog)
         return;
     char text[cLineBufferSize];
     int prefix = 0;
