@@ -2,7 +2,7 @@
 {
     "techniques": [
         { "name": "LineList", "vertex": "RibbonVertex", "pixel": "RibbonPixel", "layout": "PosUVNormal",
-          "states": { "Cull": "None", "DepthWrite": false, "Blend": true, "TargetFactor": "One" } }
+          "states": { "Cull": "None", "DepthWrite": false, "Blend": true, "TargetFactor": "InverseSourceAlpha" } }
     ]
 }
 */
@@ -33,5 +33,6 @@ Varyings RibbonVertex(float3 position : POSITION, float2 uv : TEXCOORD0, float3 
 
 float4 RibbonPixel(Varyings v) : SV_Target0 {
     float4 color = SAMPLE(gSamplerDiffuse, v.uv);
-    return float4(ToLinear(color.rgb) * (color.a * gIntensity), 1);
+    // It covers what lies behind it, or it would have no colour left over bright ground.
+    return float4(ToLinear(color.rgb) * (color.a * gIntensity), color.a * saturate(gIntensity));
 }

@@ -4,11 +4,10 @@
 // triangles, whose diagonal alternates from cell to cell. Once it is loaded, any thread may read it.
 
 #include "engine/math/kzrays.h"
+#include "engine/utilities/kzstring.h"
 
 #include <algorithm>
 #include <span>
-
-class KZString;
 
 class Heightmap {
 public:

@@ -291,7 +291,7 @@ std::vector<f32> EvaluateTerrainRecipe(const fs::path& path, bool isHeightfield,
     if (!isHeightfield)
         field = recipe.Run(grid, std::move(field));
     for (f32& value : field) {
-        if (isHeightfield && !(std::abs(value) <= heightScale / 2)) {
+        if (isHeightfield && asset->mErrors.empty() && !(std::abs(value) <= heightScale / 2)) {
             recipe.Fail(recipe.GetRoot()["heightScale"],
                         "heightScale: is too small for the height " + std::to_string(value));
             break;

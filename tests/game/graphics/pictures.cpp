@@ -33,12 +33,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-Picture Draw(const std::string& name, const SceneOptions& options) {
-    const Picture picture = DrawScene(options);
-    ShowPicture(name, picture);
-    return picture;
-}
-
 int GetBrightness(const Picture::Color& color) {
     return color.r + color.g + color.b;
 }

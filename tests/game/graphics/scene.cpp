@@ -13,6 +13,7 @@
 #include "engine/graphics/primitives/kzprimitives.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 #include "game/gameclasses.h"
+#include "game/graphics/skyboxdrawable.h"
 #include "game/vorlune.h"
 #include "host/models/models.h"
 
@@ -184,40 +185,6 @@ private:
     KZShaderParameterBundle mParameters;
 };
 
-// The sky around the eye.
-class SkyDrawable : public KZDrawable {
-public:
-    bool Submit() override {
-        KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::SkyBox);
-        if (!KZDrawable::Submit() || !effect)
-            return false;
-        mParameters.Set<KZShaderParameterMatrix>(effect, "gWorldMatrix", KZMatrix44());
-        mParameters.GetOrAddParameter<KZShaderParameterTexture>(effect, "gSamplerSky")
-            ->SetTexture(gpGraphicsManager->GetSkyTexture());
-        KZBucketRenderableInfo info;
-        info.mDrawable = this;
-        info.mEffect = effect;
-        info.mItemParameters = &mParameters;
-        gpGraphicsManager->AddBucketRenderable(KZPass::SkyBox, info);
-        return true;
-    }
-
-    u32 BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass*, KZBucketRenderable* item) override {
-        return item->GetEffect()->BeginTechnique(context, 0);
-    }
-
-    void Render(KZGraphicsDeviceContext* context, KZRenderPass*, u32, KZBucketRenderable* item) override {
-        const KZSimpleMesh& sphere = gpLightManager->GetPointLightMesh();
-        sphere.Bind(context);
-        item->GetEffect()->BeginPass(context, 0);
-        sphere.Draw(context);
-        item->GetEffect()->EndPass(context);
-    }
-
-private:
-    KZShaderParameterBundle mParameters;
-};
-
 KZGameObject3D* Place(const Shape* shape, const KZVector3& position, f32 turn = 0) {
     auto* object = KZCreate<KZGameObject3D>();
     KZMatrix44 matrix;
@@ -249,9 +216,11 @@ public:
             return;
         if (!mCamera)
             MakeScene();
-        if (mOptions.update)
-            mOptions.update(mFrame);
-        ++mFrame;
+        if (mFrame > 0 || !mOptions.prepare || mOptions.prepare(mCamera)) {
+            if (mOptions.update)
+                mOptions.update(mFrame);
+            ++mFrame;
+        }
         gpObjectManager->UpdateGameObjects(deltaTime);
     }
 
@@ -312,9 +281,12 @@ private:
         gpLightManager->mGBufferFogSettings.mColor = {0.85f, 0.80f, 0.72f, 1};
         gpLightManager->mGBufferFogSettings.mDensity = 0.0006f;
 
+        auto* sky = KZCreate<SkyBoxDrawable>();
+        sky->SetTexture(static_cast<KZTextureAsset*>(mAssets[3])->GetTexture());
         gpGraphicsManager->SetSkyTexture(static_cast<KZTextureAsset*>(mAssets[3])->GetTexture());
-        KZCreate<KZGameObject3D>()->AddComponent<KZDrawableVisualComponent>()->SetDrawable(
-            KZCreate<SkyDrawable>());
+        KZCreate<KZGameObject3D>()->AddComponent<KZDrawableVisualComponent>()->SetDrawable(sky);
+        if (mOptions.isEmpty)
+            return;
         Place(Keep(MakeBox({4000, 4000, 10}, cSand)), {0, 0, -10});
         Place(Keep(MakeBox({900, 30, 2}, cStone)), {0, 60, 0});
         Place(Keep(MakeBox({30, 900, 2}, cStone)), {-90, 0, 0.1f});
@@ -379,5 +351,11 @@ Picture DrawScene(const SceneOptions& options) {
     for (const std::string& argument : arguments)
         pointers.push_back(argument.c_str());
     KZMain(&game, static_cast<int>(pointers.size()), pointers.data());
+    return picture;
+}
+
+Picture Draw(const std::string& name, const SceneOptions& options) {
+    const Picture picture = DrawScene(options);
+    ShowPicture(name, picture);
     return picture;
 }

@@ -1,0 +1,174 @@
+#include "engine/core/kzobjectmanager.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/kzvisualcomponent.h"
+#include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/terrain/waterdrawable.h"
+#include "engine/math/kzrays.h"
+#include "engine/terrainwrapper/terrainobject.h"
+#include "game/graphics/beamdrawable.h"
+#include "game/graphics/lightningeffect.h"
+#include "game/graphics/reticleobject.h"
+#include "game/graphics/skyplanedrawable.h"
+#include "tests/game/graphics/view.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+
+// Owned and submitted by an object of the scene.
+template <class Drawable>
+Drawable* Show() {
+    auto* drawable = KZCreate<Drawable>();
+    KZCreate<KZGameObject3D>()->AddComponent<KZDrawableVisualComponent>()->SetDrawable(drawable);
+    return drawable;
+}
+
+// Loads the terrain of Landfall with its water.
+class Landscape {
+public:
+    bool Prepare() {
+        if (!mTerrain) {
+            mTerrain = KZCreate<TerrainObject>();
+            mTerrain->SetBiomeFileName("Terrain/landfall.biome");
+            mWater = Show<WaterDrawable>();
+            mWater->SetWaterHeight(-14);
+            mWater->SetSurfaceColor({0.2f, 0.6f, 0.7f, 1});
+            mNormalMap.Request("Textures/water_normal0.png");
+            gpLightManager->SetSceneBounds({-2000, -2000, -60}, {2000, 2000, 400});
+        }
+        mWater->SetNormalMapA(mNormalMap->GetTexture());
+        mWater->SetNormalMapB(mNormalMap->GetTexture());
+        return mTerrain->IsReady() && mNormalMap->IsLoaded();
+    }
+    void Finish() { mNormalMap.Release(); }
+
+    TerrainObject* mTerrain = nullptr;
+
+private:
+    WaterDrawable* mWater = nullptr;
+    KZAssetReference<KZTextureAsset> mNormalMap;
+};
+
+TEST(Landscapes, ShowGroundWaterAndSkyInEveryMode) {
+    for (const auto& [name, arguments] : cRenderModes) {
+        SCOPED_TRACE(name);
+        Landscape landscape;
+        View view({700, -1350, 420}, {650, 100, 40});
+        KZVector3 cliff;
+        const auto update = [&](u32) {
+            // The first steep place north of the flat.
+            KZRayPickResult ray;
+            ray.mOrigin = {300, 600, 90};
+            ray.mDirection = KZVector3::cUnitY;
+            ASSERT_TRUE(landscape.mTerrain->HitTest(ray));
+            cliff = ray.mHitPoint;
+            EXPECT_NEAR(landscape.mTerrain->GetHeightAtWorldXY(cliff), 90, 4);
+            EXPECT_NEAR(landscape.mTerrain->GetHeightAtWorldXY({}), -3, 0.1);
+        };
+        const Picture picture = Draw(
+            std::string("landscape_") + name,
+            {.arguments = arguments,
+             .width = 640,
+             .height = 360,
+             .frames = 2,
+             .isEmpty = true,
+             .prepare = [&](KZGameCamera* camera) { return view.Prepare(camera) && landscape.Prepare(); },
+             .update = update,
+             .finish = [&] { landscape.Finish(); }});
+
+        const Picture::Color flat = view.See(picture, {500, -400, -3}),
+                             pool = view.See(picture, {1290, -300, -14});
+        EXPECT_GT(flat.r, 140);
+        EXPECT_GT(flat.r, flat.b + 5);
+        EXPECT_GT(pool.b, pool.r + 15);
+        EXPECT_LT(view.See(picture, cliff).g, flat.g - 20);
+        const Picture::Color horizon = picture.GetColor(0.5f, 0.1f); // the clear colour is blue
+        EXPECT_GT(horizon.r, 215);
+        EXPECT_GT(horizon.r, horizon.b + 10);
+    }
+}
+
+TEST(Landscapes, ShowReticlesBeamsAndLightningInEveryMode) {
+    constexpr KZVector3 cReticle = {-90, 0, -3}, cRim = {22, 0, 0};
+    for (const auto& [name, arguments] : cRenderModes) {
+        SCOPED_TRACE(name);
+        Landscape landscape;
+        View view({0, -200, 200}, {0, 0, 0});
+        KZAssetReference<KZTextureAsset> texture;
+        LightningEffect* lightning = nullptr;
+        const auto prepare = [&](KZGameCamera* camera) {
+            texture.Request("Textures/beam_laser.png");
+            return view.Prepare(camera) && landscape.Prepare() && texture->IsLoaded();
+        };
+        const auto update = [&](u32 frame) {
+            if (frame == 0) {
+                for (const auto& [y, state] :
+                     {std::pair(0.0f, ReticleState::UsableEmpty), {70.0f, ReticleState::PathBlock}}) {
+                    auto* reticle = KZCreate<ReticleObject>();
+                    reticle->SetReticleSettings(0, true);
+                    reticle->Place(cReticle + KZVector3(0, y, 0), state);
+                }
+                auto* beam = Show<BeamDrawable>();
+                beam->mTextureFileName = "Textures/beam_laser.png";
+                beam->mWidth = 10;
+                beam->mTextureCycleDistance = 40;
+                beam->AddSegment({-20, -50, 10}, {-20, -10, 10});
+                beam->AddSegment({-20, 30, 10}, {-20, 80, 10});
+                beam->CommitSegments();
+                lightning = Show<LightningEffect>();
+            }
+            lightning->AddBolt({.mStart = {60, -60, 10},
+                                .mEnd = {60, 90, 10},
+                                .mColor = {0.2f, 0.3f, 1, 1},
+                                .mIntensity = 4,
+                                .mRadius = 1,
+                                .mLineSize = 4});
+            lightning->AddBolt({.mStart = {110, -60, 10},
+                                .mEnd = {130, 90, 10},
+                                .mColor = {0.5f, 0.6f, 1, 1},
+                                .mIntensity = 4,
+                                .mRadius = 25,
+                                .mLineSize = 0.8f,
+                                .mBranchProbability = 0.3f});
+        };
+        const auto finish = [&] {
+            landscape.Finish();
+            texture.Release();
+        };
+        const Picture picture =
+            Draw(std::string("markers_") + name, {arguments, 640, 360, 3, true, prepare, update, finish});
+
+        const Picture::Color free = view.See(picture, cReticle + cRim);
+        const Picture::Color blocked = view.See(picture, cReticle + cRim + KZVector3(0, 70, 0));
+        EXPECT_GT(free.g, free.r + 40);
+        EXPECT_GT(blocked.r, blocked.g + 60);
+        // The segments of a beam are not joined.
+        const Picture::Color beam = view.See(picture, {-18, -30, 10}), gap = view.See(picture, {-18, 10, 10});
+        EXPECT_GT(beam.r - beam.b, gap.r - gap.b + 20);
+        const Picture::Color bolt = view.See(picture, {60, 10, 10});
+        EXPECT_GT(bolt.b, bolt.r + 20);
+    }
+}
+
+TEST(Landscapes, KeepTheSkyPlaneInFrontOfTheCamera) {
+    View view({500, 500, 10}, {0, 500, 10});
+    KZAssetReference<KZTextureAsset> texture;
+    const auto prepare = [&](KZGameCamera* camera) {
+        texture.Request("Terrain/rock.png");
+        if (!view.Prepare(camera) || !texture->IsLoaded())
+            return false;
+        auto* plane = Show<SkyPlaneDrawable>();
+        plane->mTexture = texture->GetTexture();
+        plane->mDistance = 200;
+        plane->mHalfSize = 20;
+        plane->mVerticalOffset = 40;
+        return true;
+    };
+    const Picture picture =
+        Draw("sky_plane", {.arguments = "-gfx_quality 0", .isEmpty = true, .prepare = prepare, .finish = [&] {
+                               texture.Release();
+                           }});
+    EXPECT_LT(view.See(picture, {300, 500, 50}).b, view.See(picture, {300, 530, 50}).b - 40);
+}
+
+} // namespace

@@ -1,0 +1,39 @@
+#pragma once
+
+// A camera position for a scene, and the way from places in the world to the pixels of its picture.
+
+#include "engine/graphics/kzgamecamera.h"
+#include "tests/game/graphics/scene.h"
+
+// The name and the program's arguments.
+constexpr std::pair<const char*, const char*> cRenderModes[] = {
+    {"shading", "-shadows 2"},
+    {"lighting", "-deferredlighting -gfx_quality 0"},
+    {"forward", "-forwardshading -shadows 2"},
+};
+
+class View {
+public:
+    View(const KZVector3& eye, const KZVector3& target) {
+        mPlacement.SetLookDirection((target - eye).GetNormalized(), KZVector3::cUnitZ);
+        mPlacement.SetTranslation(eye);
+    }
+
+    // For SceneOptions::prepare. The camera takes a few frames to adapt to the window.
+    bool Prepare(KZGameCamera* camera) {
+        camera->GetWorldPlacement().SetFromMatrix(mPlacement);
+        mViewProjection = camera->GetViewProjectionMatrix();
+        return ++mNumFrames > 2;
+    }
+
+    Picture::Color See(const Picture& picture, const KZVector3& place) const {
+        const KZVector3 screen = mViewProjection.TransformCoord(place);
+        return picture.GetColor(KZClamp(0.5f + screen.x / 2, 0.01f, 0.99f),
+                                KZClamp(0.5f - screen.y / 2, 0.01f, 0.99f));
+    }
+
+private:
+    KZMatrix44 mPlacement;
+    KZMatrix44 mViewProjection;
+    u32 mNumFrames = 0;
+};
