@@ -21,7 +21,8 @@ GameScript Measure(u32 numMobs, Cost* cost) {
     KZMessageData_MobSpawn spawn;
     spawn.mMobName = "warden";
     spawn.mHealthScale = 1.0f;
-    spawn.mEntrySpawnName = spawn.mExitSpawnName = "spawn01";
+    spawn.mEntrySpawnName = "entry";
+    spawn.mExitSpawnName = "exit";
     for (u32 i = 1; i <= numMobs; ++i) {
         KZPost<MessageType::MobSpawn>(cNoHandle, cSubscribers, spawn);
         co_await Frames(i % 100 == 0);

@@ -59,12 +59,13 @@ inline void Build(const char* tower, u32 placeIndex) {
     EXPECT_TRUE(TryAction({.mPlace = GetGoodPlace(placeIndex), .mName = tower}));
 }
 
-inline void SpawnMob(const char* name, f32 healthScale, const char* spawnPoint = "spawn01") {
+inline void SpawnMob(const char* name, f32 healthScale) {
     KZMessageData_MobSpawn spawn;
     spawn.mMobName = name;
     spawn.mHealthScale = healthScale;
     spawn.mRespawnAllowed = true;
-    spawn.mEntrySpawnName = spawn.mExitSpawnName = spawnPoint;
+    spawn.mEntrySpawnName = "entry";
+    spawn.mExitSpawnName = "exit";
     KZPost<MessageType::MobSpawn>(cNoHandle, cSubscribers, spawn);
 }
 

@@ -253,8 +253,7 @@ TEST(Playing, RivalsSendEachOtherTheMobsTheyKill) {
                 return mob && mob->GetHandle() != killed && !mob->IsDead();
             });
             healthScale *= GetGameSettings().mVLFighterMobHealthMultiplier;
-            EXPECT_EQ(mob->GetMobNetworkObject().mExitSpawnName.GetView(),
-                      goesToCopy ? "p2_spawn01" : "spawn01");
+            EXPECT_EQ(mob->GetMobNetworkObject().mExitSpawnName.GetView(), goesToCopy ? "p2_exit" : "exit");
             EXPECT_FLOAT_EQ(mob->GetMobNetworkObject().mHealthScale, healthScale);
             EXPECT_LT((mob->GetWorldPlacement().mPosition - place).Length(), 60.0f);
         }
