@@ -94,9 +94,9 @@ std::string GetDigest(const std::string& text) {
 }
 
 void ReportWave(u32 wave, u32 step) {
-    std::printf("wave %u at %.0f s: resources %.0f, score %.0f, cores lost %.0f\n", wave,
+    std::printf("wave %u at %.0f s: resources %.0f, score %.0f, cores lost %.0f, digest %.8s\n", wave,
                 static_cast<f32>(step) * cFrameTime, GetStat(KZStat::Resources), GetStat(KZStat::Score),
-                GetStat(KZStat::NumPowerCoresLost));
+                GetStat(KZStat::NumPowerCoresLost), GetDigest(DescribeGameState()).c_str());
 }
 
 } // namespace
@@ -169,11 +169,12 @@ std::string DescribeGameState() {
                      *mob, mob->GetBaseHealth());
     }
     for (const PowerCore* core : gPowerCoreSystem->GetCores()) {
-        if (core)
+        // A carried core swings with its carrier's animation, and counts in the carrier's line.
+        if (core && (core->IsInHousing() || core->IsLoose()))
             describe("core housed", *core, core->IsInHousing());
     }
     for (const Projectile* projectile : gTowerSystem->GetProjectiles()) {
-        if (projectile)
+        if (projectile && projectile->IsInFlight())
             describe("projectile", *projectile, static_cast<f32>(projectile->mPlayerId));
     }
     return text;

@@ -4,7 +4,7 @@
 set -euo pipefail
 playthrough=$(dirname "$1")/playthrough
 plan=$(dirname "$0")/plans/landfall.json
-play() { "$playthrough" "$plan" "$@" 2>/dev/null | tail -n 1; }
+play() { "$playthrough" "$plan" "$@" 2>/dev/null; }
 
 one=$(play --seed 7 -numjobthreads 1)
 eight=$(play --seed 7 -numjobthreads 8)

@@ -198,6 +198,7 @@ TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
         MissionChoice resumed = cLandfall;
         resumed.mResume = true;
         LogLines log;
+        const ExpectedAssertions expected; // of the objects that cannot be read
         for (const auto& test : cases) {
             co_await LeaveMission();
             StoreResumeFile(test.first);
