@@ -205,9 +205,11 @@ public:
     void WaitForAssets(std::initializer_list<KZAssetLoader*> loaders) {
         for (KZAssetLoader* loader : loaders)
             RunWhile([&] {
+                if (loader->IsLoaded())
+                    return false;
                 gpMessageManager->Update(0.0f);
                 gpAssetManager->Update(0.0f);
-                return !loader->IsLoaded();
+                return true;
             });
     }
 
@@ -279,7 +281,8 @@ private:
         RunWhile([&] { return count-- > 0; });
     }
 
-    // Has the Update job call the function, once a frame, until it returns false.
+    // Has the Update job call the function, once a frame, until it returns false. That last call must do no
+    // frame's work, because the same frame goes on with the next function.
     void RunWhile(std::function<bool()> function) {
         mFunction = std::move(function);
         mJobsTurn.release();

@@ -183,6 +183,9 @@ KZVector3 PathMovementController::FollowRoute(PathMovementState* state) const {
         target = remaining < cLookAhead ? to + (cLookAhead - remaining) * (beyond - to).GetNormalized()
                                         : (to + beyond) * 0.5f;
     }
+    // At a hairpin the target comes back to meet the mover, which would circle it for ever.
+    if ((target - projection).Dot(along) < cNodeRadius)
+        state->mAdvance = true;
     return (target - state->mPosition).GetNormalized();
 }
 
