@@ -58,7 +58,7 @@ endif()
 # house_library(NAME [LIBRARY...]): every source below this folder as one library over the libraries named.
 function(house_library name)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
-    list(FILTER sources EXCLUDE REGEX "/main\\.cpp$")
+    list(FILTER sources EXCLUDE REGEX "/main\\.cpp$|/module/[^/]*$")
     add_library(${name} STATIC ${sources})
     target_link_libraries(${name} PUBLIC house_options ${ARGN})
 endfunction()
@@ -68,6 +68,21 @@ function(house_precompile target)
     target_precompile_headers(${target} PRIVATE <algorithm> <array> <atomic> <bit> <chrono> <cmath> <cstring>
         <deque> <functional> <map> <memory> <mutex> <optional> <semaphore> <set> <span> <string> <tuple>
         <unordered_map> <unordered_set> <variant> <vector>)
+endfunction()
+
+# house_module(NAME LIBRARY PACKAGE...): the sources in the sub-folder "module" as NAME.so beside the programs, which
+# LIBRARY loads when it needs it (host/module.h). Without the pkg-config packages, the module is left out.
+function(house_module name library)
+    pkg_check_modules(${name} IMPORTED_TARGET ${ARGN})
+    if(NOT ${name}_FOUND)
+        message(WARNING "${name} is not built, because one of these is missing: ${ARGN}")
+        return()
+    endif()
+    file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/module/*.cpp)
+    add_library(${name} MODULE ${sources})
+    target_link_libraries(${name} PRIVATE house_options PkgConfig::${name})
+    set_target_properties(${name} PROPERTIES PREFIX "" LIBRARY_OUTPUT_DIRECTORY ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+    add_dependencies(${library} ${name})
 endfunction()
 
 # house_program(NAME [LIBRARY...]): every source in this folder as one program.

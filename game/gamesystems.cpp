@@ -11,6 +11,7 @@
 #include "game/core/progress/gamestats.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/towersystem.h"
+#include "game/launcher/launchermode.h"
 
 namespace {
 
@@ -23,7 +24,7 @@ void Delete(Systems*&... systems) {
 
 void InitializeGameSystems() {
     if (!gpCommandLineArgs->IsSpecified(KZOption::KioskMode) &&
-        !gpCommandLineArgs->IsSpecified(KZOption::SkipLauncher)) {
+        !gpCommandLineArgs->IsSpecified(KZOption::SkipLauncher) && LauncherMode::IsAvailable()) {
         // The launcher needs no descriptions, and the game starts anew behind it.
         gpCommandLineArgs->SetValue(KZOption::VSync, "true");
         gpCommandLineArgs->SetSpecified(KZOption::IgnoreGameplayAssets, true);

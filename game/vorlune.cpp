@@ -9,6 +9,8 @@
 #include "game/gamesystems.h"
 #include "game/graphics/gamegraphicsmanager.h"
 #include "engine/core/kzplaceholders.h"
+#include "game/launcher/launchermode.h"
+#include "game/toolmode/toolmode.h"
 
 KZGraphicsManager* Vorlune::CreateGraphicsManager() {
     return new GameGraphicsManager;

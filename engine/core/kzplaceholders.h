@@ -13,7 +13,6 @@
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/math/kzshapes.h"
-#include "engine/videoplayer/kzvideoplayer.h"
 
 // Managers. All of them have loaded as soon as they are started.
 
@@ -25,15 +24,6 @@ public:
         StartLoad();
         return result;
     }
-};
-
-// Services.
-
-class KZVideoPlayerDirectShow : public KZVideoPlayer {
-public:
-    void SubmitForRender() override {}
-    void Render(KZGraphicsDeviceContext* /*context*/) override {}
-    void Play(const KZString& /*fileName*/, bool /*loop*/) {}
 };
 
 // Application modes, for game/.
@@ -62,11 +52,3 @@ class AssetViewMode : public KZPlaceholderMode {
 class ExampleMode : public KZPlaceholderMode {
     KZ_CLASS(ExampleMode, KZApplicationMode)
 };
-class LauncherMode : public KZPlaceholderMode {
-    KZ_CLASS(LauncherMode, KZApplicationMode)
-};
-class ToolMode : public KZPlaceholderMode {
-    KZ_CLASS(ToolMode, KZApplicationMode)
-};
-
-extern KZVideoPlayerDirectShow* gpVideoPlayer;

@@ -1,18 +1,38 @@
 #pragma once
 
-// Plays a movie. The renderer's pass for video players shows it, which is there when the option wmvname is
-// given.
+// Plays a film from the folder "media" over the whole window. The renderer's pass for video players shows it;
+// that pass exists when the option `wmvname` is given.
 
+#include "engine/core/kzruntimehandle.h"
 #include "engine/utilities/kzsafeptr.h"
+#include "engine/utilities/kzstring.h"
+
+#include <atomic>
+#include <mutex>
 
 class KZGraphicsDeviceContext;
 
 class KZVideoPlayer : public KZSafePtrType {
 public:
-    // Asked of the global player once a frame, on the render thread. One that plays hands itself to
-    // KZGraphicsManager::SubmitVideoPlayer.
-    virtual void SubmitForRender() = 0;
-    // On the render thread, once for every time submitted: brings the texture up to date and draws it with
-    // KZGraphicsManager::DrawFullScreenQuad.
+    // Stops the current film and plays "media/NAME.wmvbin". When it ends or is stopped, the handle gets
+    // VideoCompletion with the name in the next Update. Thread-safe.
+    void StartVideo(const KZString& name, bool loop, RuntimeHandle notifyHandle);
+    bool IsPlaying() const { return mIsPlaying; }
+
+    // Called on the render thread once a frame. A player that is playing submits itself to the graphics manager.
+    virtual void SubmitForRender();
+    // Called on the render thread for each submission. It updates the texture and draws it.
     virtual void Render(KZGraphicsDeviceContext* context) = 0;
+    virtual void Play() = 0;
+    virtual void Stop() { Finish(); }
+    virtual void Finish();
+
+protected:
+    std::recursive_mutex mLock; // the game starts and stops a film while the render thread shows it
+    std::atomic<bool> mIsPlaying = false;
+    RuntimeHandle mNotifyHandle = cNoHandle;
+    KZString mVideoName;
+    bool mLoop = false;
 };
+
+inline KZVideoPlayer* gpVideoPlayer = nullptr;

@@ -164,6 +164,11 @@ void Window::Show() {
         SDL_ShowWindow(mpWindow);
 }
 
+void Window::Hide() {
+    if (mpWindow)
+        SDL_HideWindow(mpWindow);
+}
+
 Size Window::GetDesktopSize() const {
     SDL_Rect bounds;
     if (!mpWindow || SDL_GetDisplayBounds(SDL_GetWindowDisplayIndex(mpWindow), &bounds) != 0)

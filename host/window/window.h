@@ -85,6 +85,7 @@ public:
     void Wait(u32 milliseconds);
 
     void Show();
+    void Hide();
     Size GetSize() const { return mSize; } // inside the frame; from any thread
     Point GetPosition() const { return mPosition; } // of the inside, on the desktop; from any thread
     Size GetDesktopSize() const;

@@ -11,6 +11,8 @@
 //     Terrain/a.heightfield.png, a.mask.json  heights or weights, from a picture or a recipe (content/terrain.md)
 //     Levels/landfall.level, or a .vlw      a level, Levels\landfall.vlw (content/levels.md)
 //     NAME.sounds                           a sound bank beside the program, NAME.msscmp (soundmaker)
+//     media/intro.webm                      a film beside the program, media/intro.wmvbin
+//     launcher/index.html, view.page.jpg    a web page and its picture, view.jpg, beside the program
 //     UI/Game/Menu.gfx, Menu.js             themselves; what they name is looked for from their own folder
 //     DLC/Dusk/manifest.xml, x.lua          themselves
 // Any other file is an asset of plain bytes, except for notes (*.md, *.txt), includes (*.hlsl) and backups (*~).

@@ -1,6 +1,7 @@
 // The game manager's frame: the window's loop on the main thread, and the two jobs that are the game.
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/browser/kzbrowsersystem.h"
 #include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/core/devtools/kzjobgraph.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
@@ -42,6 +43,7 @@ bool KZGameManager::RunMainLoop() {
         host::window::Message message;
         while (mWindow->NextMessage(&message))
             MainWindowProc(message);
+        gpBrowserSystem->DoMessageLoopWork();
         gpDeviceManager->PollDevices();
         if (KZApplicationMode* mode = mCurrentMode)
             mode->MainThreadUpdate();

@@ -4,6 +4,7 @@
 #include "engine/assets/kzdlcmanager.h"
 #include "engine/assets/kzstringtableasset.h"
 #include "engine/audio/kzaudiomanagermiles.h"
+#include "engine/browser/kzbrowsersystem.h"
 #include "engine/core/app/kzengineclasses.h"
 #include "engine/core/auras/kzaurasystem.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
@@ -37,6 +38,7 @@
 #include "engine/core/devtools/kzmemoryprofiler.h"
 #include "engine/utilities/kzbuild.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "engine/videoplayer/kzvideoplayerdirectshow.h"
 #include "host/window/messagebox.h"
 #include "host/window/window.h"
 
@@ -113,11 +115,12 @@ u32 KZGameManager::Initialize(const KZManagerInitParams* params) {
     gpAuraSystem->StartUp();
     gpStatsManager = KZCreate<KZStatsManager>("StatsManager");
     gpDebugChannel->Initialize();
+    gpBrowserSystem = KZCreate<KZBrowserSystem>();
     gpVideoPlayer = new KZVideoPlayerDirectShow;
 
     CreateModes();
     if (gpCommandLineArgs->IsSpecified(KZOption::WmvName))
-        gpVideoPlayer->Play(gpCommandLineArgs->GetParameter(KZOption::WmvName), false);
+        gpVideoPlayer->StartVideo(gpCommandLineArgs->GetParameter(KZOption::WmvName), false, cNoHandle);
     Subscribe(MessageType::ResizeWindow);
     mGame->InitializeSystems(params);
     return GetTypeHash();
@@ -257,6 +260,7 @@ void KZGameManager::Shutdown() {
         gpObjectManager->AddToDeleteList(std::exchange(mode, nullptr));
     }
     mCurrentMode = nullptr;
+    gpObjectManager->DeleteObject(std::exchange(gpBrowserSystem, nullptr)); // here, on the main thread
     gpDebugChannel->Close();
     Delete(gpDebugChannel);
     gpObjectManager->AddToDeleteList(std::exchange(gpDevelopmentHUD, nullptr));

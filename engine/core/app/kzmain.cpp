@@ -19,9 +19,12 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <memory>
+#include <optional>
 #include <string>
 #include <thread>
 
@@ -32,6 +35,8 @@ namespace {
 constexpr const char* cProductName = "Vorlune 2";
 constexpr const char* cExecutable = "/proc/self/exe";
 constexpr size_t cLongestTitle = 1023;
+
+std::optional<std::string> sRestartCommandLine;
 
 // Arguments with blanks get their quotes back.
 std::string JoinArguments(int count, const char* const* arguments) {
@@ -44,30 +49,30 @@ std::string JoinArguments(int count, const char* const* arguments) {
     return line;
 }
 
-// The file stands in place of the whole command line. The launcher starts the program again with
-// -skiplauncher, which must reach it all the same, or the launcher would open for ever.
+// The file stands in place of the command line. The launcher starts the program again with -skiplauncher and the
+// player's choices behind it, and those must reach it all the same.
 std::string GetCommandLine(int count, const char* const* arguments) {
     std::ifstream file("commandline.txt", std::ios::binary);
-    std::string line{std::istreambuf_iterator<char>(file), {}};
+    const std::string line{std::istreambuf_iterator<char>(file), {}};
     if (!file.is_open() || file.bad())
         return JoinArguments(count, arguments);
     const auto skipsLauncher = [](const char* argument) {
         return KZStrCmp(argument, "-skiplauncher", true) == 0;
     };
-    if (std::any_of(arguments, arguments + count, skipsLauncher))
-        line += " -skiplauncher";
-    return line;
+    const char* const* beforeChoices = std::find_if(arguments + 1, arguments + count, skipsLauncher) - 1;
+    const std::string choices =
+        JoinArguments(static_cast<int>(arguments + count - beforeChoices), beforeChoices);
+    return choices.empty() ? line : line + " " + choices;
+}
+
+std::filesystem::path GetProgramPath() {
+    std::error_code ignored;
+    return std::filesystem::read_symlink(cExecutable, ignored);
 }
 
 void GoToProgramFolder() {
-    char path[4096];
-    const ssize_t length = readlink(cExecutable, path, sizeof path);
-    const std::string_view name(path, length > 0 ? static_cast<size_t>(length) : 0);
-    if (const size_t slash = name.rfind('/'); slash != std::string_view::npos) {
-        if (chdir(std::string(name.substr(0, slash + 1)).c_str()) != 0)
-            KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
-                        "The program's folder cannot be entered.");
-    }
+    if (chdir(GetProgramPath().parent_path().c_str()) != 0)
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning, "The program's folder cannot be entered.");
 }
 
 // Two whole numbers above 0, or what holds without them.
@@ -160,11 +165,27 @@ int Run(KZGame* game, const std::string& commandLine) {
 
     const std::unique_ptr<KZGameManager> manager(new KZGameManager(game));
     const bool isStarted = manager->Initialize(&params) != 0;
-    window->Show();
+    if (manager->GetModeId() != KZApplicationModeId::Launcher) // which has a window of its own
+        window->Show();
     const bool isGood = isStarted && manager->RunMainLoop();
     manager->Shutdown();
     gpGameManager = nullptr;
     return isGood ? 0 : 1;
+}
+
+// Replaces this process, because a second one would find the debug port and the profile taken. It only returns if
+// that fails.
+int Restart(const std::string& commandLine) {
+    const std::string program = GetProgramPath();
+    KZArray<KZString> words;
+    KZString(commandLine.c_str()).Tokenize(" \t\r\n", &words, false, true);
+    std::vector<const char*> arguments = {program.c_str()};
+    for (const KZString& word : words)
+        arguments.push_back(word.GetUtf8Ptr());
+    arguments.push_back(nullptr);
+    std::fflush(nullptr);
+    execv(program.c_str(), const_cast<char* const*>(arguments.data()));
+    return Fail(std::string("The game could not be started: ") + std::strerror(errno));
 }
 
 // The position, and the name if there is one: "1.5,2,3 Gun".
@@ -206,9 +227,19 @@ int KZMain(KZGame* game, int argumentCount, const char* const* arguments) {
     gpAllocTopLevel->Start();
     KZCrashHandler::Install(KZFormat("dump_%s.dmp", cBuildNumber), 2, 1);
     KZCrashHandler::SetBuild(GetBuildString());
-    const int result = Run(game, GetCommandLine(argumentCount, arguments));
+    int result = Run(game, GetCommandLine(argumentCount, arguments));
+    if (result == 0 && sRestartCommandLine)
+        result = Restart(*std::exchange(sRestartCommandLine, std::nullopt));
     gpAllocTopLevel->Stop();
     return result;
+}
+
+bool KZRequestRestart(const char* commandLine) {
+    if (access(GetProgramPath().c_str(), X_OK) != 0)
+        return false;
+    sRestartCommandLine = commandLine;
+    gpGameManager->RequestQuit();
+    return true;
 }
 
 void MainWindowProc(const host::window::Message& message) {

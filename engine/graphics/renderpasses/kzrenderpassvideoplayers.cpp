@@ -1,6 +1,6 @@
 #include "engine/graphics/renderpasses/kzrenderpassvideoplayers.h"
 
-#include "engine/core/kzplaceholders.h"
+#include "engine/videoplayer/kzvideoplayer.h"
 
 void KZRenderPassVideoPlayers::AddVideoPlayer(KZVideoPlayer* player) {
     KZScopedLock lock(mLock);

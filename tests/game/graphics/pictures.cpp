@@ -12,6 +12,7 @@
 #include "engine/graphics/primitives/kzdrawablelinelist.h"
 #include "engine/graphics/primitives/kzquaddrawable.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
+#include "engine/messages/kzpost.h"
 #include "engine/videoplayer/kzvideoplayer.h"
 #include "tests/game/graphics/scene.h"
 
@@ -19,6 +20,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <thread>
 
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
@@ -339,28 +341,39 @@ TEST(Pictures, AreWrittenToFilesInAnySize) {
     fs::remove_all(folder);
 }
 
-// Shows the sky as a movie.
-class SkyPlayer : public KZVideoPlayer {
-public:
-    void SubmitForRender() override { gpGraphicsManager->SubmitVideoPlayer(this); }
-    void Render(KZGraphicsDeviceContext* context) override {
-        gpGraphicsManager->DrawFullScreenQuad(context, gpGraphicsManager->GetSkyTexture());
+struct FilmListener : KZMessageTarget {
+    void HandleMessage(KZMessage* message) override {
+        if (const KZString* name = KZRead<MessageType::VideoCompletion>(message))
+            mCompleted.emplace_back(name->GetView());
     }
+    std::vector<std::string> mCompleted;
 };
 
-TEST(Pictures, ShowMoviesWhileTheyPlay) {
-    for (const bool isPlaying : {true, false}) {
-        SkyPlayer player;
+TEST(Pictures, ShowFilmsUprightOnceOrInALoop) {
+    const std::string name = "flag" + std::to_string(getpid()); // one second of red over blue
+    const fs::path film = fs::read_symlink("/proc/self/exe").parent_path() / "media" / (name + ".wmvbin");
+    fs::create_directories(film.parent_path());
+    fs::create_symlink(TEST_FOLDER "/../../host/video/flag.webm", film);
+    for (const bool loop : {true, false}) {
+        constexpr u32 cNumFrames = 40;
+        FilmListener* listener = nullptr;
         const auto update = [&](u32 frame) {
-            if (isPlaying || frame < 3)
-                player.SubmitForRender();
+            if (frame == 0) {
+                listener = KZCreate<FilmListener>();
+                gpVideoPlayer->StartVideo(name.c_str(), loop, listener->GetHandle());
+            } else if (frame == cNumFrames - 2) {
+                EXPECT_EQ(listener->mCompleted, std::vector<std::string>(loop ? 0 : 1, name));
+                gpObjectManager->AddToDeleteList(listener);
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(40));
         };
         const Picture picture =
-            Draw(isPlaying ? "movie" : "after_movie",
-                 {.arguments = "-gfx_quality 0 -wmvname sky", .frames = 5, .update = update});
-        const Picture::Color color = picture.GetColor(0.5f, 0.1f); // sand behind the sky
-        EXPECT_EQ(color.b > color.r + 20, isPlaying);
+            Draw(loop ? "film" : "after_film",
+                 {.arguments = "-gfx_quality 0 -wmvname missing", .frames = cNumFrames, .update = update});
+        const Picture::Color top = picture.GetColor(0.5f, 0.1f), bottom = picture.GetColor(0.5f, 0.9f);
+        EXPECT_EQ(top.r > 200 && top.b < 50 && bottom.b > 200 && bottom.r < 50, loop);
     }
+    fs::remove(film);
 }
 
 // Draws every second thing.

@@ -1,3 +1,0 @@
-#include "engine/core/kzplaceholders.h"
-
-KZVideoPlayerDirectShow* gpVideoPlayer = nullptr;

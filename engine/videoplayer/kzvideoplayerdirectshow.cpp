@@ -1,0 +1,150 @@
+#include "engine/videoplayer/kzvideoplayerdirectshow.h"
+
+#include "engine/fileio/kzfile.h"
+#include "engine/graphics/device/kzgraphicsdevice.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/threads/kztimer.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "host/sound/stream.h"
+#include "host/video/film.h"
+
+#include <condition_variable>
+#include <cstring>
+#include <deque>
+#include <optional>
+#include <thread>
+
+using host::video::Film;
+using host::video::Piece;
+
+class KZVideoPlayerDirectShow::Playback {
+public:
+    Playback(std::unique_ptr<Film> film, bool loop)
+        : mWidth(film->GetWidth()), mHeight(film->GetHeight()), mFilm(std::move(film)), mLoop(loop) {}
+
+    // On the render thread. Returns false once the film is over.
+    bool Draw(KZGraphicsDeviceContext* context) {
+        if (!mDecoder.joinable()) {
+            mClock.emplace();
+            mDecoder = std::jthread([this](std::stop_token stop) { Decode(stop); });
+        }
+        if (const std::vector<u8> pixels = TakeDuePicture(); !pixels.empty())
+            Upload(context, pixels);
+        gpGraphicsManager->DrawFullScreenQuad(context, mTexture);
+        return !mIsDecoded || mClock->GetSeconds() < mEnd;
+    }
+
+private:
+    static constexpr f64 cSecondsAhead = 0.3;
+    static constexpr size_t cMostPictures = 32;
+
+    void Decode(const std::stop_token& stop) {
+        host::sound::Stream sound;
+        const bool isSilent = gpCommandLineArgs->IsSpecified(KZOption::NoSound);
+        f64 start = 0; // of this round through the film
+        for (Piece piece; !stop.stop_requested();) {
+            if (!mFilm->Read(&piece)) {
+                if (!mLoop || mEnd <= start || !mFilm->Rewind())
+                    break;
+                start = mEnd;
+                continue;
+            }
+            piece.begin += start;
+            mEnd = std::max(mEnd, piece.end + start);
+            WaitUntil(piece.begin - cSecondsAhead, stop);
+            if (!piece.pixels.empty())
+                AddPicture(std::move(piece));
+            else if (!isSilent)
+                sound.Queue(piece.samples);
+        }
+        mIsDecoded = true;
+        WaitUntil(mEnd + cSecondsAhead, stop); // the sound ends with this thread
+    }
+
+    void WaitUntil(f64 time, const std::stop_token& stop) {
+        constexpr f64 cLongestWait = 60; // a damaged film may name any time
+        const f64 seconds = std::min(time - mClock->GetSeconds(), cLongestWait);
+        std::unique_lock lock(mPicturesLock);
+        if (seconds > 0)
+            mWake.wait_for(lock, stop, std::chrono::duration<f64>(seconds), [] { return false; });
+    }
+
+    void AddPicture(Piece picture) {
+        const std::lock_guard lock(mPicturesLock);
+        if (mPictures.size() == cMostPictures) // nothing is being drawn
+            mPictures.pop_front();
+        mPictures.push_back(std::move(picture));
+    }
+
+    // Returns nothing if the picture that is shown still holds.
+    std::vector<u8> TakeDuePicture() {
+        const std::lock_guard lock(mPicturesLock);
+        std::vector<u8> pixels;
+        for (; !mPictures.empty() && mPictures.front().begin <= mClock->GetSeconds(); mPictures.pop_front())
+            pixels = std::move(mPictures.front().pixels);
+        return pixels;
+    }
+
+    void Upload(KZGraphicsDeviceContext* context, const std::vector<u8>& pixels) {
+        if (!mTexture) {
+            mTexture = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
+            mTexture->Create2D(mWidth, mHeight, KZTextureFormat::RGBA8_4, 0, 1, "VideoPlayerDirectShow");
+        }
+        u32 pitch = 0;
+        u8* target = mTexture->Map(context, 0, nullptr, nullptr, &pitch);
+        if (!target)
+            return;
+        for (u32 row = 0; row < mHeight; ++row)
+            std::memcpy(target + row * pitch, &pixels[row * mWidth * 4], mWidth * 4);
+        mTexture->Unmap(context);
+    }
+
+    const u32 mWidth, mHeight;
+    const std::unique_ptr<Film> mFilm;
+    const bool mLoop;
+    std::optional<KZTimer> mClock;
+    KZRef<KZTexture> mTexture;
+
+    f64 mEnd = 0; // of what has been decoded; the render thread reads it only once mIsDecoded is set
+    std::atomic<bool> mIsDecoded = false;
+    std::mutex mPicturesLock;
+    std::condition_variable_any mWake;
+    std::deque<Piece> mPictures;
+    std::jthread mDecoder; // last, so that it ends before the rest
+};
+
+KZVideoPlayerDirectShow::KZVideoPlayerDirectShow() = default;
+KZVideoPlayerDirectShow::~KZVideoPlayerDirectShow() = default;
+
+void KZVideoPlayerDirectShow::Play() {
+    const std::lock_guard lock(mLock);
+    mIsPlaying = true;
+    const KZFileName path = KZString("media/") + mVideoName + ".wmvbin";
+    if (!path.IsSafeRelative() || !KZFile::Exists(path)) {
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Error, "Failed to find the video file (%s!)",
+                    path.GetUtf8Ptr());
+        return Finish();
+    }
+    std::string error;
+    std::unique_ptr<Film> film = Film::Open(KZFile::GetNativeName(path), &error);
+    if (!film) {
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Error, "Failed to add our source filter! %s: %s",
+                    path.GetUtf8Ptr(), error.c_str());
+        return Finish();
+    }
+    mPlayback = std::make_unique<Playback>(std::move(film), mLoop);
+}
+
+void KZVideoPlayerDirectShow::Finish() {
+    const std::lock_guard lock(mLock);
+    mPlayback.reset();
+    KZVideoPlayer::Finish();
+}
+
+void KZVideoPlayerDirectShow::Render(KZGraphicsDeviceContext* context) {
+    KZGraphicsDevice::CheckRenderThread("KZVideoPlayerDirectShow::Render");
+    const std::lock_guard lock(mLock);
+    if (mPlayback && !mPlayback->Draw(context))
+        Finish();
+}

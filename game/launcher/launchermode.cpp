@@ -1,0 +1,113 @@
+#include "game/launcher/launchermode.h"
+
+#include "engine/core/app/kzmain.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzbuild.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "game/launcher/launchersettings.h"
+#include "host/window/messagebox.h"
+#include "host/window/window.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+
+namespace {
+
+constexpr const char* cSettingsFile = "launcher.settings";
+constexpr const char* cPageFile = "launcher/index.html";
+constexpr const char* cVersion = "1.0.20140605.170939";
+constexpr i32 cPageWidth = 727;
+constexpr i32 cPageHeight = 509;
+
+// Escaped as the browser reports it, since the navigation filter compares byte for byte.
+KZString MakeFileUrl(const char* fileName) {
+    KZString url = "file://";
+    for (const unsigned char c : std::filesystem::absolute(fileName).string())
+        url += KZFormat(std::isalnum(c) || std::strchr("/-._~", c) ? "%c" : "%%%02X", c);
+    return url;
+}
+
+void ShowError(const char* text) {
+    KZLogPrintf(KZLogCategory::LauncherMode, KZLogLevel::Error, "%s", text);
+    host::window::ShowMessageBox("Error", text, host::window::Buttons::Ok);
+}
+
+// There is no service that takes reports, so the player gets the logs to send.
+void ReportBug() {
+    if (!host::browser::OpenWithDefaultProgram(std::filesystem::absolute("logs")))
+        ShowError("The folder \"logs\" beside the game cannot be opened, because xdg-open is missing.");
+}
+
+} // namespace
+
+bool LauncherMode::IsAvailable() {
+    return gpBrowserSystem->GetDesktop() != nullptr;
+}
+
+void LauncherMode::Activate() {
+    KZApplicationMode::Activate();
+    StartLoad();
+    if (!mResolutions.empty())
+        return;
+    gpGraphicsDevice->GetDisplayModes(&mResolutions);
+    if (mResolutions.empty()) {
+        KZLogPrintf(KZLogCategory::LauncherMode, KZLogLevel::Error,
+                    "Could not find any supported graphics device resolutions!");
+        mResolutions.push_back({1280, 720});
+    }
+    mShouldOpen = true;
+}
+
+void LauncherMode::MainThreadUpdate() {
+    if (mShouldOpen.exchange(false) && IsAvailable())
+        OpenLauncherWindow();
+}
+
+void LauncherMode::OpenLauncherWindow() {
+    LauncherSettings settings;
+    SerializeLauncherSettings(cSettingsFile, &settings, false);
+    host::browser::LauncherForm form;
+    form.title = KZFormat("VU2 Launcher ver. %s %s", cVersion, cBuildNumber).GetUtf8Ptr();
+    form.highestQuality = LauncherSettings::cHighestQuality;
+    form.choices = {0, settings.mIsWindowed, settings.mHasVSync, settings.mQuality};
+    for (const auto& [width, height] : mResolutions)
+        form.resolutions.push_back(KZFormat("%ux%u", width, height).GetUtf8Ptr());
+
+    // The saved resolution is selected if it still exists, and otherwise the screen's.
+    const host::window::Size screen = gpGameManager->GetWindow()->GetDesktopSize();
+    for (const KZDisplayMode wanted :
+         {KZDisplayMode{static_cast<u32>(screen.mWidth), static_cast<u32>(screen.mHeight)},
+          KZDisplayMode{settings.mWidth, settings.mHeight}}) {
+        if (const auto found = std::ranges::find(mResolutions, wanted); found != mResolutions.end())
+            form.choices.resolution = static_cast<u32>(found - mResolutions.begin());
+    }
+    form.onPlay = [this](const host::browser::LauncherChoices& choices) { Play(choices); };
+    form.onReportBug = &ReportBug;
+    form.onClose = [] { gpGameManager->RequestQuit(); };
+
+    gpGameManager->GetWindow()->Hide();
+    mWindow = gpBrowserSystem->GetDesktop()->CreateLauncher(std::move(form));
+    const KZString url = MakeFileUrl(cPageFile);
+    mBrowser = gpBrowserSystem->CreateBrowser(cPageWidth, cPageHeight, url, mWindow.get());
+    mBrowser->mFilterNavigation = true;
+    mBrowser->mOpenOthersExternally = true;
+    mBrowser->mAllowedUrls = {{url, true}};
+    mWindow->Show();
+}
+
+void LauncherMode::Play(const host::browser::LauncherChoices& choices) {
+    const auto [width, height] = mResolutions[choices.resolution];
+    LauncherSettings settings = {width, height, choices.isWindowed, choices.quality, choices.hasVSync};
+    if (!SerializeLauncherSettings(cSettingsFile, &settings, true))
+        KZLogPrintf(KZLogCategory::LauncherMode, KZLogLevel::Warning, "The choices could not be saved in %s.",
+                    cSettingsFile);
+    if (!KZRequestRestart((gpCommandLineArgs->GetCommandLineText() + settings.GetOptions()).GetUtf8Ptr()))
+        ShowError("The game could not be started, because its program file is gone or has been replaced.");
+}
+
+void LauncherMode::Shutdown() {
+    KZBrowserSystem::CloseBrowser(std::exchange(mBrowser, nullptr));
+    mWindow.reset();
+}

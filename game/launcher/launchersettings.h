@@ -1,0 +1,23 @@
+#pragma once
+
+// The player's choices in the launcher. They are kept in "launcher.settings" beside the program.
+
+#include "engine/utilities/kzstring.h"
+
+struct LauncherSettings {
+    static constexpr u32 cHighestQuality = 4;
+
+    u32 mWidth = 0; // 0 until a resolution has been chosen
+    u32 mHeight = 0;
+    bool mIsWindowed = false;
+    u32 mQuality = cHighestQuality;
+    bool mHasVSync = true;
+
+    // The options that start the game with these choices, each with a blank before it.
+    KZString GetOptions() const;
+
+    bool operator==(const LauncherSettings&) const = default;
+};
+
+// A file that is missing, damaged or of an unknown version changes nothing.
+bool SerializeLauncherSettings(const KZString& fileName, LauncherSettings* settings, bool isWriting);

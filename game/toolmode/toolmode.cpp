@@ -1,0 +1,247 @@
+#include "game/toolmode/toolmode.h"
+
+#include "engine/browser/kzbrowsersystem.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/fileio/kzfile.h"
+#include "engine/fileio/kzserializecontext.h"
+#include "engine/fileio/kzstream.h"
+#include "engine/messages/kzpost.h"
+#include "engine/online/kzdownloadablecontent.h"
+#include "engine/online/kzleaderboards.h"
+#include "engine/online/kzonlinemanager.h"
+#include "engine/online/kzuserstorage.h"
+#include "engine/online/steamdownloadablecontentmap.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "game/toolmode/uccmetadata.h"
+#include "host/window/messagebox.h"
+
+#include <cinttypes>
+#include <iostream>
+
+namespace {
+
+using enum MessageType;
+
+constexpr KZLogCategory cLog = KZLogCategory::Online;
+constexpr const char* cLeaderboard = "UCC";
+constexpr const char* cUnreadableMetadata = "Encountered a problem trying to read a metadata file.";
+constexpr const char* cNotRecorded =
+    "The mapper file could not be recorded on the 'UCC' leaderboard. A server only accepts content from "
+    "users whom its operator has listed.";
+
+constexpr MessageType cSubscriptions[] = {UCCUploadFail,           UCCUploadSuccess,
+                                          UCCContextUploadFail,    UCCContextUploadSuccess,
+                                          UCCMapperFileUploadFail, UCCMapperFileUploadSuccess};
+
+constexpr struct {
+    MessageType mType;
+    const char* mWhat;
+    const char* mText;
+} cFailures[] = {
+    {UCCUploadFail, "file", "Error uploading file, check log for more info."},
+    {UCCContextUploadFail, "context file", "Error uploading context file, check log for more info."},
+    {UCCMapperFileUploadFail, "mapper file", "Error uploading item indices -> UGC handles mapper file."},
+};
+
+void Tell(const KZString& text) {
+    host::window::ShowMessageBox("Info", text.GetUtf8Ptr(), host::window::Buttons::Ok);
+}
+
+} // namespace
+
+void ToolMode::Activate() {
+    KZApplicationMode::Activate();
+    for (const MessageType type : cSubscriptions)
+        Subscribe(type);
+    StartLoad();
+}
+
+void ToolMode::Deactivate() {
+    for (const MessageType type : cSubscriptions)
+        Unsubscribe(type);
+    KZApplicationMode::Deactivate();
+}
+
+void ToolMode::Update(f32 deltaTime) {
+    if (mState == State::Starting && gpOnlineManager->GetLeaderboards()->IsLoaded()) {
+        mState = State::Idle;
+        mShouldPickFolder = gpCommandLineArgs->GetParameter(KZOption::Tool) == "uccuploader";
+        if (mShouldPickFolder && !gpOnlineManager->GetClient())
+            Tell("You need to login to Steam as the 'store' to upload files to.");
+    } else if (mState == State::NextItem) {
+        UploadNextItem();
+    } else if (mState == State::Recording) {
+        ReportRecording();
+    }
+    KZApplicationMode::Update(deltaTime);
+}
+
+void ToolMode::MainThreadUpdate() {
+    if (mShouldPickFolder.exchange(false))
+        gpGameManager->RunInUpdate([this, folder = PickFolder()] { StartUpload(folder); });
+}
+
+KZString ToolMode::PickFolder() {
+    constexpr const char* cQuestion = "Choose the folder that holds the .ucc files";
+    if (host::browser::Desktop* desktop = gpBrowserSystem->GetDesktop())
+        return desktop->PickFolder(cQuestion).c_str();
+    std::cerr << cQuestion << ": ";
+    std::string folder;
+    std::getline(std::cin, folder);
+    return folder.c_str();
+}
+
+void ToolMode::StartUpload(const KZString& folder) {
+    if (folder.IsEmpty())
+        return Stop("No folder specified.");
+    KZFile::GetFileNames(&mMetadataFiles, folder + "\\", "ucc", true, true);
+    if (mMetadataFiles.empty())
+        return Stop("No UCC metadata found.");
+    mState = State::NextItem;
+}
+
+void ToolMode::UploadNextItem() {
+    if (mMetadataIndex == mMetadataFiles.size())
+        return UploadMapper();
+    const std::optional<UCCMetadata> metadata = UCCMetadata::Read(mMetadataFiles[mMetadataIndex++]);
+    if (!metadata) {
+        KZLogPrintf(cLog, KZLogLevel::Error, "%s is no metadata file.",
+                    mMetadataFiles[mMetadataIndex - 1].GetUtf8Ptr());
+        Tell(cUnreadableMetadata);
+    }
+    if (!metadata || metadata->mHandle != 0)
+        return;
+
+    const KZFileName folder = metadata->GetFolder();
+    KZArray<KZFileName> packs;
+    KZFile::GetFileNames(&packs, folder, "kzz", false, true);
+    if (packs.empty())
+        return Stop("No pack files to upload!");
+    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
+    KZRemoteStorageContext* context =
+        storage->SerializeRemoteStorageContext(folder + "context.context", 0, true, true);
+    if (!context)
+        return Stop(cFailures[1].mText);
+    mState = State::Transferring;
+    for (const KZFileName& pack : packs) {
+        storage->AddAsset(context, pack);
+        KZLogPrintf(cLog, KZLogLevel::Warning, "uploading sub asset: %s", pack.GetUtf8Ptr());
+        if (!UploadFile(pack, context, UCCUploadSuccess, UCCUploadFail))
+            return;
+    }
+}
+
+bool ToolMode::UploadFile(const KZFileName& name, KZRemoteStorageContext* context, MessageType success,
+                          MessageType failure) {
+    KZStream stream;
+    if (stream.OpenAndReadAll(name) &&
+        gpOnlineManager->GetUserStorage()->StoreFileRemote(name, &stream, context, true, success, failure))
+        return true;
+    KZLogPrintf(cLog, KZLogLevel::Error, "Error uploading file: %s", name.GetUtf8Ptr());
+    Stop(cFailures[0].mText);
+    return false;
+}
+
+// The handle is written at once, so that a run which fails later does not upload this item again.
+void ToolMode::OnContextUploaded(const KZString& name, u64 handle) {
+    KZLogPrintf(cLog, KZLogLevel::Info, "Successful context upload: %s, %" PRIu64, name.GetUtf8Ptr(), handle);
+    KZFile::Delete(name);
+    const KZFileName& file = mMetadataFiles[mMetadataIndex - 1];
+    std::optional<UCCMetadata> metadata = UCCMetadata::Read(file);
+    if (!metadata)
+        return Stop(cUnreadableMetadata);
+    metadata->mHandle = handle;
+    if (!metadata->Write(file))
+        return Stop(KZFormat("%s could not be written.", file.GetUtf8Ptr()));
+    ++mNumUploadedContexts;
+    mState = State::NextItem;
+}
+
+void ToolMode::UploadMapper() {
+    SteamDownloadableContentMap map;
+    for (const KZFileName& file : mMetadataFiles) {
+        if (const std::optional<UCCMetadata> metadata = UCCMetadata::Read(file)) {
+            map.mItemIds.push_back(metadata->mItemIndex);
+            map.mContentHandles.push_back(metadata->mHandle);
+        }
+    }
+    const char* name = SteamDownloadableContent::cMapperFileName;
+    KZStream stream;
+    stream.OpenGrowingBuffer();
+    KZSerializeContext context(name);
+    mState = State::Transferring;
+    if (!map.Serialize(&context, &stream, true) ||
+        !gpOnlineManager->GetUserStorage()->StoreFileRemote(
+            name, &stream, nullptr, true, UCCMapperFileUploadSuccess, UCCMapperFileUploadFail))
+        Stop(cFailures[2].mText);
+}
+
+void ToolMode::OnMapperUploaded(u64 handle) {
+    mMapperHandle = handle;
+    KZLeaderboards* leaderboards = gpOnlineManager->GetLeaderboards();
+    LeaderboardListener* listener =
+        leaderboards->FindOrCreateListener(cLeaderboard, "MissionTemplate", false, GetHandle());
+    mRequestId = listener ? leaderboards->RequestOwnEntry(listener, GetHandle()) : 0;
+    mState = State::FindingLeaderboard;
+    if (mRequestId == 0)
+        Stop(cNotRecorded);
+}
+
+void ToolMode::RecordMapper(u32 leaderboardStatus) {
+    KZLeaderboardUploadData upload;
+    upload.mMethod = KZLeaderboardUploadMethod::Force;
+    upload.mCustomDataHandle = mMapperHandle;
+    KZLeaderboards* leaderboards = gpOnlineManager->GetLeaderboards();
+    if (leaderboardStatus != static_cast<u32>(LeaderboardListenerStatus::Ready) ||
+        !leaderboards->QueueUpload(cLeaderboard, 1, upload))
+        return Stop(cNotRecorded);
+    leaderboards->MarkRequestsPending();
+    mState = State::Recording;
+}
+
+void ToolMode::ReportRecording() {
+    const LeaderboardListenerStatus status =
+        gpOnlineManager->GetLeaderboards()->FindLeaderboard(cLeaderboard)->GetStatus();
+    if (status == LeaderboardListenerStatus::Uploading)
+        return;
+    if (status != LeaderboardListenerStatus::Ready)
+        return Stop(cNotRecorded);
+    Stop(
+        KZFormat("%u UCC metadata files updated and contexts uploaded. New mapper file uploaded to 'UCC' "
+                 "leaderboard. Please Reconcile Offline Work and submit changes if there were any. ",
+                 mNumUploadedContexts));
+}
+
+void ToolMode::Stop(const KZString& text) {
+    mState = State::Idle;
+    Tell(text);
+}
+
+void ToolMode::HandleMessage(KZMessage* message) {
+    const auto* transfer =
+        KZRead<UCCUploadSuccess, UCCUploadFail, UCCContextUploadSuccess, UCCContextUploadFail,
+               UCCMapperFileUploadSuccess, UCCMapperFileUploadFail>(message);
+    if (transfer && mState == State::Transferring) {
+        const auto& [name, handle] = *transfer;
+        if (message->mType == UCCUploadSuccess) {
+            KZLogPrintf(cLog, KZLogLevel::Info, "Uploading .context: %s", name.GetUtf8Ptr());
+            UploadFile(name, nullptr, UCCContextUploadSuccess, UCCContextUploadFail);
+        } else if (message->mType == UCCContextUploadSuccess) {
+            OnContextUploaded(name, handle);
+        } else if (message->mType == UCCMapperFileUploadSuccess) {
+            OnMapperUploaded(handle);
+        }
+        for (const auto& failure : cFailures) {
+            if (failure.mType == message->mType) {
+                KZLogPrintf(cLog, KZLogLevel::Info, "Error uploading %s: %s", failure.mWhat,
+                            name.GetUtf8Ptr());
+                Stop(failure.mText);
+            }
+        }
+    }
+    const auto* answer = KZRead<LeaderboardDataReady>(message);
+    if (answer && mState == State::FindingLeaderboard && std::get<1>(*answer) == mRequestId)
+        RecordMapper(std::get<2>(*answer));
+    if (!message->IsHandled())
+        KZApplicationMode::HandleMessage(message);
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+// With "-mode ToolMode -tool uccuploader", publishes user-created content. The user picks a folder of metadata files
+// (uccmetadata.h). For each that is new, the mode uploads the packs and then their context, which lists them. Last it
+// uploads the mapper, which lists all contexts, and attaches it to the leaderboard "UCC", where every game finds it.
+//
+// Any failure ends the run with a message.
+
+#include "engine/core/kzapplicationmode.h"
+#include "engine/fileio/kzfilename.h"
+
+#include <atomic>
+
+struct KZRemoteStorageContext;
+
+class ToolMode : public KZApplicationMode {
+public:
+    void Activate() override;
+    void Deactivate() override;
+    void Update(f32 deltaTime) override;
+    void MainThreadUpdate() override;
+    void HandleMessage(KZMessage* message) override;
+
+private:
+    enum class State { Starting, Idle, NextItem, Transferring, FindingLeaderboard, Recording };
+
+    // Without a display, it reads a line from the standard input.
+    static KZString PickFolder();
+    void StartUpload(const KZString& folder);
+    void UploadNextItem();
+    bool UploadFile(const KZFileName& name, KZRemoteStorageContext* context, MessageType success,
+                    MessageType failure);
+    void OnContextUploaded(const KZString& name, u64 handle);
+    void UploadMapper();
+    void OnMapperUploaded(u64 handle);
+    void RecordMapper(u32 leaderboardStatus);
+    void ReportRecording();
+    void Stop(const KZString& text);
+
+    State mState = State::Starting;
+    std::atomic<bool> mShouldPickFolder = false;
+    KZArray<KZFileName> mMetadataFiles;
+    u32 mMetadataIndex = 0;
+    u32 mNumUploadedContexts = 0;
+    u64 mMapperHandle = 0;
+    u32 mRequestId = 0;
+
+    KZ_CLASS(ToolMode, KZApplicationMode)
+};

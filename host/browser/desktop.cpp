@@ -1,0 +1,36 @@
+#include "host/browser/desktop.h"
+
+#include "host/module.h"
+
+#include <thread>
+
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace host::browser {
+
+Desktop* Desktop::Get(std::string* error) {
+    const auto isSet = [](const char* name) { return std::getenv(name) && *std::getenv(name); };
+    if (!isSet("DISPLAY") && !isSet("WAYLAND_DISPLAY")) {
+        *error = "there is no display";
+        return nullptr;
+    }
+    auto* open = LoadModuleFunction<decltype(OpenDesktop)>("vorlune2_browser.so", "OpenDesktop", error);
+    Desktop* desktop = open ? open() : nullptr;
+    if (open && !desktop)
+        *error = "the display cannot be used";
+    return desktop;
+}
+
+bool OpenWithDefaultProgram(const std::string& address) {
+    const char* const arguments[] = {"xdg-open", address.c_str(), nullptr};
+    pid_t child = 0;
+    if (posix_spawnp(&child, arguments[0], nullptr, nullptr, const_cast<char* const*>(arguments), environ) !=
+        0)
+        return false;
+    std::thread([child] { waitpid(child, nullptr, 0); }).detach();
+    return true;
+}
+
+} // namespace host::browser

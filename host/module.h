@@ -1,0 +1,25 @@
+#pragma once
+
+// Large libraries are used through modules beside the program, which are loaded only when they are needed. The
+// game therefore starts without their cost, and runs without them.
+
+#include <filesystem>
+#include <string>
+
+#include <dlfcn.h>
+
+namespace host {
+
+// Returns the module's function of that name, or null and the reason. The module is never unloaded.
+template <class Function>
+Function* LoadModuleFunction(const char* fileName, const char* functionName, std::string* error) {
+    std::error_code ignored;
+    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", ignored);
+    void* module = dlopen((program.parent_path() / fileName).c_str(), RTLD_NOW | RTLD_LOCAL);
+    void* function = module ? dlsym(module, functionName) : nullptr;
+    if (!function)
+        *error = dlerror();
+    return reinterpret_cast<Function*>(function);
+}
+
+} // namespace host

@@ -1,0 +1,28 @@
+#pragma once
+
+// Plays sound that arrives piece by piece, such as a film's, at the player's master volume. It must end before
+// the Player does, and is silent without one. One thread uses it at a time.
+
+#include "host/types.h"
+
+#include <span>
+
+namespace host::sound {
+
+class Stream {
+public:
+    Stream();
+    ~Stream();
+    Stream(const Stream&) = delete;
+    Stream& operator=(const Stream&) = delete;
+
+    // Appends interleaved stereo at 44,100 Hz.
+    void Queue(std::span<const i16> samples);
+
+private:
+    void DeletePlayedBuffers();
+
+    u32 mSource = 0;
+};
+
+} // namespace host::sound

@@ -1,0 +1,72 @@
+// flag.webm is one second of red over blue with a tone. It was made with:
+//     ffmpeg -f lavfi -i "color=red:s=34x18:r=10:d=1,drawbox=y=9:h=9:c=blue:t=fill" -f lavfi -i sine=440:d=1
+//            -c:v libvpx-vp9 -crf 20 -b:v 0 -c:a libopus -b:a 16k flag.webm
+
+#include "host/video/film.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+
+#include <unistd.h>
+
+namespace {
+
+using host::video::Film;
+using host::video::Piece;
+
+constexpr const char* cFlag = TEST_FOLDER "/flag.webm";
+
+TEST(Film, GivesUprightPicturesAndSoundAtTheirTimesAgainAndAgain) {
+    std::string error;
+    const std::unique_ptr<Film> film = Film::Open(cFlag, &error);
+    ASSERT_TRUE(film) << error;
+    for (u32 round = 0; round < 2; ++round) {
+        u32 numPictures = 0;
+        std::vector<i16> sound;
+        for (Piece piece; film->Read(&piece);) {
+            sound.insert(sound.end(), piece.samples.begin(), piece.samples.end());
+            if (piece.pixels.empty())
+                continue;
+            EXPECT_NEAR(piece.begin, 0.1 * numPictures++, 0.02);
+            ASSERT_EQ(piece.pixels.size(), 34u * 18 * 4);
+            EXPECT_GT(piece.pixels[0], 200) << "the first pixel is red";
+            EXPECT_GT(piece.pixels[piece.pixels.size() - 2], 200) << "the last pixel is blue";
+        }
+        EXPECT_EQ(numPictures, 10u);
+        ASSERT_NEAR(static_cast<f64>(sound.size()) / 2 / host::video::cSampleRate, 1.0, 0.05);
+        EXPECT_GT(std::ranges::max(sound), 1000);
+        ASSERT_TRUE(film->Rewind());
+    }
+}
+
+TEST(Film, RefusesOtherFilesAndSurvivesDamage) {
+    const std::string path = testing::TempDir() + "film" + std::to_string(getpid());
+    const auto open = [&](const std::string& bytes) {
+        std::ofstream(path, std::ios::binary) << bytes;
+        std::string error;
+        std::unique_ptr<Film> film = Film::Open(path, &error);
+        EXPECT_EQ(error.empty(), film != nullptr);
+        return film;
+    };
+    EXPECT_FALSE(open(""));
+    std::ifstream file(cFlag, std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    std::ofstream(path + "other", std::ios::binary) << bytes;
+    EXPECT_FALSE(open("ffconcat version 1.0\nfile film" + std::to_string(getpid()) + "other\n"));
+
+    for (size_t place = 0; place < bytes.size(); place += 37) {
+        std::string damaged = bytes;
+        damaged[place] = static_cast<char>(~damaged[place]);
+        for (const std::string& variant : {damaged, bytes.substr(0, place)}) {
+            const std::unique_ptr<Film> film = open(variant);
+            for (Piece piece; film && film->Read(&piece);) {
+            }
+        }
+    }
+    unlink(path.c_str());
+    unlink((path + "other").c_str());
+}
+
+} // namespace

@@ -1,0 +1,60 @@
+#!/usr/bin/env bash
+# launcher.sh PROGRAM: changes the choices in the launcher and presses Play, under a display of its own. The game must
+# start with those choices, also beside a commandline.txt, and reach the main menu. With KZ_PICTURES set to a folder,
+# it leaves a picture of the launcher there.
+set -euo pipefail
+work=$(mktemp -d)
+server= game=
+trap 'kill $game $server 2>/dev/null; rm -rf "$work"' EXIT
+unset WAYLAND_DISPLAY
+export XDG_DATA_HOME=$work/data XDG_CACHE_HOME=$work/cache ASAN_OPTIONS=detect_leaks=0 # the desktop's libraries leak
+
+# The launcher writes beside the program, so this one gets a folder of its own. The blank in its name must do no harm.
+tools=$(dirname "$1")
+bin="$work/my games/build/bin"
+mkdir -p "$bin"
+cp -r "$1" "$tools/launcher" "$bin"
+ln -s "$tools"/*.so "$tools"/*.msscmp "$tools/rad.radbin" "$bin"
+ln -s "$tools/../../compiledassets" "$bin/../.."
+cd "$bin"
+echo "-nomusic -debugport $((21000 + $$ % 10000))" >commandline.txt
+
+wait_for() {
+  for _ in $(seq 1200); do
+    if "$@" >/dev/null 2>&1; then return; fi
+    sleep 0.1
+  done
+  echo "Nothing came of: $*"
+  cat "$work/log"
+  exit 1
+}
+
+Xvfb -displayfd 3 -noreset -screen 0 1024x768x24 3>"$work/display" 2>/dev/null &
+server=$!
+wait_for test -s "$work/display"
+export DISPLAY=:$(cat "$work/display")
+./vorlune2 >"$work/log" 2>&1 &
+game=$!
+
+wait_for xdotool search --onlyvisible --name 'VU2 Launcher'
+if xdotool search --onlyvisible --name '^Vorlune 2'; then
+  echo "The game's own window shows beside the launcher."
+  exit 1
+fi
+xdotool windowfocus --sync "$(xdotool search --onlyvisible --name 'VU2 Launcher')"
+if [ -n "${KZ_PICTURES:-}" ]; then
+  sleep 5
+  import -window root "$KZ_PICTURES/launcher.png"
+fi
+# Tab leads from Play to the slider, Report Bug and Windowed Mode.
+xdotool key Tab Home Tab Tab space shift+Tab shift+Tab Return
+
+wait_for grep -q -- '-nomusic .*-skiplauncher -vsync true -windowsize 1024 768 -rendersize 1024 768 -gfx_quality 0' "$work/log"
+wait_for xdotool search --onlyvisible --name '^Vorlune 2'
+menu_is_loaded() { sed -n '/-skiplauncher/,$p' "$work/log" | grep -q 'Mode loaded'; }
+wait_for menu_is_loaded
+test -s launcher.settings
+kill $game
+wait $game
+game=
+! grep ASSERT "$work/log"
