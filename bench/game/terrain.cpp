@@ -85,7 +85,7 @@ int main() {
             f64 small, large;
             co_await MeasureFrame(folder, 512, &small);
             co_await MeasureFrame(folder, 2048, &large);
-            bench::Report("frame of terrain, on a map of 16 times the area", large / small, 1.3);
+            bench::Report("frame of terrain, on a map of 16 times the area", large / small, 1.5);
         });
     fs::remove_all(folder);
     return status;

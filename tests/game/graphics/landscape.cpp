@@ -9,6 +9,7 @@
 #include "game/graphics/lightningeffect.h"
 #include "game/graphics/reticleobject.h"
 #include "game/graphics/skyplanedrawable.h"
+#include "tests/game/graphics/scene.h"
 #include "tests/game/graphics/view.h"
 
 #include <gtest/gtest.h>

@@ -3,7 +3,7 @@
 // A camera position for a scene, and the way from places in the world to the pixels of its picture.
 
 #include "engine/graphics/kzgamecamera.h"
-#include "tests/game/graphics/scene.h"
+#include "tests/game/graphics/picture.h"
 
 // The name and the program's arguments.
 constexpr std::pair<const char*, const char*> cRenderModes[] = {
@@ -11,6 +11,13 @@ constexpr std::pair<const char*, const char*> cRenderModes[] = {
     {"lighting", "-deferredlighting -gfx_quality 0"},
     {"forward", "-forwardshading -shadows 2"},
 };
+
+inline Picture::Color SeeThrough(const KZMatrix44& viewProjection, const Picture& picture,
+                                 const KZVector3& place) {
+    const KZVector3 screen = viewProjection.TransformCoord(place);
+    return picture.GetColor(KZClamp(0.5f + screen.x / 2, 0.01f, 0.99f),
+                            KZClamp(0.5f - screen.y / 2, 0.01f, 0.99f));
+}
 
 class View {
 public:
@@ -27,9 +34,7 @@ public:
     }
 
     Picture::Color See(const Picture& picture, const KZVector3& place) const {
-        const KZVector3 screen = mViewProjection.TransformCoord(place);
-        return picture.GetColor(KZClamp(0.5f + screen.x / 2, 0.01f, 0.99f),
-                                KZClamp(0.5f - screen.y / 2, 0.01f, 0.99f));
+        return SeeThrough(mViewProjection, picture, place);
     }
 
 private:

@@ -1,0 +1,129 @@
+// Roads, and what the game paints onto the level, as they appear in a running mission.
+
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/math/kzrays.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "engine/threads/kzjobqueue.h"
+#include "game/core/paths/heatmapdrawable.h"
+#include "game/core/paths/mobpathdrawable.h"
+#include "game/core/roads/roadblock.h"
+#include "game/core/roads/roadedge.h"
+#include "game/core/roads/roadedgedrawable.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
+#include "tests/game/gameplaymode/landfall.h"
+#include "tests/game/graphics/view.h"
+
+namespace {
+
+GameScript TakePicture(std::string name, Picture* picture) {
+    gpGraphicsManager->SetDrawingEnabled(true);
+    co_await Frames(3);
+    const auto read = [](void* target, void*) { *static_cast<Picture*>(target) = ReadBackBuffer(); };
+    gpJobQueue->AddJobToThread(cRenderThreadType, read, picture, nullptr);
+    co_await Frames(1);
+    gpGraphicsManager->SetDrawingEnabled(false);
+    ShowPicture(name, *picture);
+}
+
+// The pixel at a place in the world.
+Picture::Color See(const Picture& picture, const KZVector3& place) {
+    return SeeThrough(GetGameplayMode().GetCamera()->GetViewProjectionMatrix(), picture, place);
+}
+
+template <class Condition>
+int CountPixels(const Picture& picture, Condition&& condition) {
+    int count = 0;
+    for (size_t i = 0; i < picture.pixels.size(); i += 4)
+        count += condition(Picture::Color{picture.pixels[i], picture.pixels[i + 1], picture.pixels[i + 2]});
+    return count;
+}
+
+bool IsRoadBuilt() {
+    const RoadEdge* edge = GetSessionWorld()->mRoadBlocks[0]->GetRoadEdges()[0];
+    return !edge->GetDrawable()->GetMeshes().empty();
+}
+
+TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
+    for (const auto& [name, arguments] : cRenderModes) {
+        SCOPED_TRACE(name);
+        std::istringstream words(std::string(arguments) + " -windowsize 960 540");
+        const auto script = [name]() -> GameScript {
+            // Two places on the road, and the pads beside them.
+            const KZVector3 west(-360, 60, 3), east(180, -160, 3), westPad(-270, 60, 0),
+                eastPad(270, -210, 0);
+            co_await StartMission(cLandfall);
+            co_await Until(IsRoadBuilt);
+            gpGameUI->ShowHud(false);
+            EXPECT_TRUE(TryAction({.mPlace = {westPad.x, westPad.y}, .mName = "gun"}));
+            co_await Within(10, "the tower", [] {
+                return !gTowerSystem->GetTowers().empty() && gTowerSystem->GetTowers()[0]->IsDeployed();
+            });
+            Picture plain, marked;
+            co_await TakePicture(std::string("level_") + name, &plain);
+            const Picture::Color road = See(plain, east), sand = See(plain, east + KZVector3(-60, 70, -6));
+            EXPECT_LT(road.r - road.b, sand.r - sand.b - 15);
+            const auto isRoute = [](const Picture::Color& c) {
+                return c.r > 190 && c.r > c.g + 60 && c.b > c.g + 15;
+            };
+            const auto isMark = [](const Picture::Color& c) { return c.g > 185 && c.g > c.r + 70; };
+            const int routePixels = CountPixels(plain, isRoute), markPixels = CountPixels(plain, isMark);
+
+            KZMessageData_TowerUIOverChanged hover;
+            hover.mBlockHandle = GetSessionWorld()->FindBuildableBlockAt(eastPad)->GetHandle();
+            hover.mTowerTypeName = "gun";
+            hover.mFireOffset = 40;
+            hover.mMaxRange = 150;
+            KZPost<MessageType::TowerUIOverChanged>(cNoHandle, cSubscribers, hover);
+            for (Block* pad : GetSessionWorld()->mBuildableBlocks)
+                pad->mPlayerPermissions = 2; // the second player's, who is not there
+            for (MobPathDrawable* path : GetGameplayMode().GetPaths().GetPathDrawables())
+                path->SetEnabled(false);
+            co_await TakePicture(std::string("range_") + name, &marked);
+            EXPECT_GT(routePixels, CountPixels(marked, isRoute) + 50);
+            EXPECT_GT(markPixels, CountPixels(marked, isMark) + 200);
+            const auto getGreen = [](const Picture::Color& color) { return color.g - color.r; };
+            EXPECT_GT(getGreen(See(marked, east)), getGreen(road) + 6);
+            EXPECT_NEAR(getGreen(See(marked, west)), getGreen(See(plain, west)), 3);
+
+            KZPost<MessageType::TowerUIOverChanged>(cNoHandle, cSubscribers,
+                                                    KZMessageData_TowerUIOverChanged());
+            GetGameplayMode().GetHeatMap()->SetVisible(true);
+            co_await TakePicture(std::string("heat_") + name, &marked);
+            EXPECT_GT(See(marked, west).r, See(marked, west).g + 50);
+            EXPECT_GT(See(marked, east).b - See(marked, east).r, road.b - road.r + 20);
+        };
+        Play(script, {std::istream_iterator<std::string>(words), {}});
+    }
+}
+
+TEST(Markers, RoadsCatchRaysAndMoveWithTheirBlocks) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        co_await Until(IsRoadBuilt);
+        RoadBlock* first = GetSessionWorld()->mRoadBlocks[0];
+        RoadEdge* edge = first->GetRoadEdges()[0];
+        const KZVector3 above = edge->EvaluatePath(100).mPosition + KZVector3(0, 3, 500);
+        const auto cast = [&](bool isPrecise) {
+            KZRayPickResult ray;
+            ray.mOrigin = above;
+            ray.mDirection = -KZVector3::cUnitZ;
+            EXPECT_TRUE(isPrecise ? edge->RayTest(ray, true)
+                                  : GetSessionWorld()->RayCast(ray, cRayCast_Roads));
+            EXPECT_EQ(ray.mObjectHit, edge);
+            return ray.mHitPoint.z;
+        };
+        EXPECT_NEAR(cast(false), 0, 0.01);
+        EXPECT_NEAR(cast(true), 0, 1.6); // on a slab, or in a joint
+
+        const RoadEdgeMesh* mesh = edge->GetDrawable()->GetMeshes()[0];
+        for (Block* block : GetSessionWorld()->mRoadBlocks)
+            block->SetPlacement(block->GetPosition() + KZVector3(0, 0, 30),
+                                block->GetWorldPlacement().mForward);
+        co_await Frames(2);
+        EXPECT_NEAR(cast(false), 30, 0.01);
+        EXPECT_EQ(edge->GetDrawable()->GetMeshes()[0], mesh);
+    });
+}
+
+} // namespace
