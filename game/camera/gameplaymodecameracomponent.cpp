@@ -165,10 +165,10 @@ void GameplayModeCameraComponent::Step(const Input& input, const GameCameraSetti
     if (!mBoundsSet)
         SetBoundsFromSettings();
     UpdateViewSide();
-    UpdateVelocity(input, settings, deltaTime);
+    UpdateVelocity(input, settings, GetPanTime(deltaTime));
     UpdateEye();
     UpdateRotation(input, settings, deltaTime);
-    MoveBy(deltaTime, gCameraFollowsReticle ? mVelocity : KZVector3());
+    MoveBy(GetPanTime(deltaTime), gCameraFollowsReticle ? mVelocity : KZVector3());
     UpdateZoom(input, settings, deltaTime);
 
     KZPlacement& placement = GetCamera()->GetWorldPlacement();
@@ -207,7 +207,6 @@ KZVector3 GameplayModeCameraComponent::ToGround(const KZVector2& rightAndForward
 
 void GameplayModeCameraComponent::UpdateVelocity(const Input& input, const GameCameraSettings& settings,
                                                  f32 deltaTime) {
-    deltaTime = deltaTime == 0.0f ? 0.001f : std::min(deltaTime, 0.1f);
     const f32 farthestCosine = std::cos(mActionSettings.mMaxZoomOutSettings.mPitch * cDegreesToRadians);
     const f32 pitchFactor =
         farthestCosine == 0.0f ? 1.0f : std::cos(mPitch * cDegreesToRadians) / farthestCosine;

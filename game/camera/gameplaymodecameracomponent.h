@@ -48,6 +48,9 @@ public:
     // Zooming in stops before the point leaves the screen. The point lives in the object and moves with it.
     void AddTrackedObject(KZGameObject* object, const KZVector3* position);
 
+    // The time for which the velocity holds in a frame. A slow frame must not carry the view farther than the
+    // mouse has moved.
+    static f32 GetPanTime(f32 deltaTime) { return deltaTime == 0.0f ? 0.001f : std::min(deltaTime, 0.1f); }
     void MoveBy(f32 deltaTime, const KZVector3& velocity);
     KZVector3 ClampPointToBounds(const KZVector3& point) const;
 

@@ -129,6 +129,7 @@ void PlayerReticles::ReadInput(u32 user) {
 // Moving and pointing.
 
 void PlayerReticles::Update(GameWorld* world, f32 deltaTime) {
+    deltaTime = GameplayModeCameraComponent::GetPanTime(deltaTime);
     ReticleObject* second = IsOfflineMultiplayerMission() ? mReticles[1] : nullptr;
     UpdateReticle(world, mReticles[0], second, deltaTime);
     if (second)

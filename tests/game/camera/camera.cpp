@@ -89,6 +89,12 @@ void PansWithEachDeviceInsideTheBounds() {
     }
 }
 
+void PansAsFarInASlowFrame() {
+    const Rig rig;
+    rig.component->Step(MakeInput([](Input& input) { input.mMouseMovement = {3, 0}; }), rig.settings, 0.5f);
+    EXPECT_THAT(rig.component->GetLookAtPoint(), IsAt(6, 0, 0));
+}
+
 void TurnsTheShortWayWhereTheAnglesWrap() {
     const Rig rig;
     rig.Step(Pressing(&Input::mRotateRight));
@@ -150,6 +156,7 @@ void FollowsAnotherObject() {
 TEST(Camera, ObeysThePlayer) {
     RunGame({}, []() -> GameScript {
         PansWithEachDeviceInsideTheBounds();
+        PansAsFarInASlowFrame();
         TurnsTheShortWayWhereTheAnglesWrap();
         ZoomsOnceForEachPress();
         StopsZoomingBeforeATrackedObjectIsLost();
