@@ -1,6 +1,7 @@
 #include "host/models/import.h"
 #include "host/models/memory.h"
 
+#include <algorithm>
 #include <limits>
 #include <string_view>
 
@@ -71,6 +72,36 @@ void ReadFile(std::string_view bytes, File& file) {
 }
 
 } // namespace
+
+std::vector<std::string> DescribeUnusedParts(std::string_view bytes) {
+    const tinygltf::Model document = Parse(bytes);
+    std::vector<std::string> texts;
+    for (const tinygltf::Mesh& mesh : document.meshes) {
+        const auto report = [&](auto isUnused, const char* text) {
+            if (std::ranges::any_of(mesh.primitives, isUnused)) {
+                texts.push_back("the mesh \"" + mesh.name + "\" has " + text);
+            }
+        };
+        report([](const tinygltf::Primitive& primitive) { return !primitive.targets.empty(); },
+               "morph targets (shape keys), which the game does not play; move it with bones");
+        report([](const tinygltf::Primitive& primitive) { return primitive.attributes.contains("COLOR_0"); },
+               "vertex colours, which the game does not draw; map it onto a texture such as palette.png");
+    }
+    for (const tinygltf::Material& material : document.materials) {
+        // Grey is what a modelling program gives a material that has only been named.
+        const std::vector<double>& color = material.pbrMetallicRoughness.baseColorFactor;
+        if (color.size() >= 3 && (color[0] != color[1] || color[1] != color[2])) {
+            texts.push_back("the colour of the material \"" + material.name +
+                            "\" is not used; give the material a texture in a .materials file");
+        }
+    }
+    if (!document.images.empty()) {
+        texts.push_back(
+            "the pictures inside the file are not used; save them as .png files, name them in a "
+            ".materials file, and take them out of the materials before exporting");
+    }
+    return texts;
+}
 
 GrannyFile* GrannyReadEntireFileFromMemory(size_t size, const void* bytes, std::string* reason) {
     File* file = New<File>();

@@ -22,4 +22,7 @@ i32 AddNumbers(tinygltf::Model& document, std::span<const Number> numbers, int t
 
 std::string WriteBinary(const tinygltf::Model& document);
 
+// Returns one sentence for each kind of thing in a sound model file that the import does not use, with its remedy.
+std::vector<std::string> DescribeUnusedParts(std::string_view bytes);
+
 } // namespace host::models

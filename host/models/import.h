@@ -60,6 +60,7 @@ private:
 
     struct MeshData;
 
+    void NameNodes();
     void ReadBones();
     void ReadSkins();
     const GrannyMesh* ReadMesh(const tinygltf::Node& node, i32 bone);
@@ -73,6 +74,7 @@ private:
 
     const tinygltf::Model& mDocument;
     std::pmr::memory_resource& mMemory;
+    std::vector<std::string> mNodeNames;       // all different
     std::vector<const tinygltf::Node*> mNodes; // of each bone; null for a root of our own
     std::vector<i32> mBoneOfNode;              // -1 for nodes outside the scene
     std::vector<Matrix> mBindPose; // where each bone stands in model space while meshes are bound to it

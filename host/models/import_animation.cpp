@@ -103,10 +103,7 @@ const GrannyAnimation* Import::ReadAnimation(const tinygltf::Animation& animatio
             static_cast<size_t>(channel.sampler) >= animation.samplers.size()) {
             throw Damaged{"animation \"" + animation.name + "\" names a node or sampler that does not exist"};
         }
-        const std::string& bone = mDocument.nodes[channel.target_node].name;
-        if (bone.empty()) {
-            continue; // tracks find their bones by name
-        }
+        const std::string& bone = mNodeNames[channel.target_node];
         const tinygltf::AnimationSampler& sampler = animation.samplers[channel.sampler];
         GrannyTransformTrack& track = tracks[bone];
         if (path == "translation") {

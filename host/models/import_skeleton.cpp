@@ -1,6 +1,8 @@
 #include "host/models/import.h"
 
 #include <algorithm>
+#include <numeric>
+#include <set>
 
 namespace host::models {
 namespace {
@@ -77,10 +79,33 @@ bool IsSound(const Matrix& matrix) {
 
 Import::Import(const tinygltf::Model& document, std::pmr::memory_resource& memory)
     : mDocument(document), mMemory(memory) {
+    NameNodes();
     ReadBones();
     ReadSkins();
     for (size_t bone = 0; bone < mBones.size(); ++bone) {
         StoreMatrix(mBones[bone].inverseWorld, Inverse(mBindPose[bone]));
+    }
+}
+
+// Animations find their bones by name, so each node needs a name of its own. Of several nodes with one name, a
+// joint of a skin keeps it before others, and a node with a mesh keeps it last. The rest get their number appended.
+void Import::NameNodes() {
+    const auto& nodes = mDocument.nodes;
+    std::set<int> joints;
+    for (const tinygltf::Skin& skin : mDocument.skins) {
+        joints.insert(skin.joints.begin(), skin.joints.end());
+    }
+    std::vector<int> order(nodes.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_sort(
+        order, {}, [&](int node) { return std::pair(!joints.contains(node), nodes[node].mesh >= 0); });
+    std::set<std::string> taken = {""};
+    mNodeNames.resize(nodes.size());
+    for (const int node : order) {
+        std::string& name = mNodeNames[node] = nodes[node].name;
+        while (!taken.insert(name).second) {
+            name += "#" + std::to_string(node);
+        }
     }
 }
 
@@ -103,7 +128,8 @@ void Import::ReadBones() {
     std::vector<Open> open;
     i32 rootParent = -1;
     if (roots.size() != 1) {
-        mBones.push_back({KeepText("root"), -1, {}, {}});
+        const bool isTaken = std::ranges::count(mNodeNames, "root") > 0;
+        mBones.push_back({KeepText(isTaken ? "root#" : "root"), -1, {}, {}});
         mNodes.push_back(nullptr);
         mBindPose.emplace_back();
         rootParent = 0;
@@ -124,7 +150,7 @@ void Import::ReadBones() {
         const auto bone = static_cast<i32>(mBones.size());
         mBoneOfNode[index] = bone;
         mNodes.push_back(&node);
-        mBones.push_back({KeepText(node.name), parent, ReadTransform(node), {}});
+        mBones.push_back({KeepText(mNodeNames[index]), parent, ReadTransform(node), {}});
 
         const Matrix matrix = ToMatrix(mBones.back().localTransform);
         mBindPose.push_back(parent < 0 ? matrix : matrix * mBindPose[parent]);

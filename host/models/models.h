@@ -44,7 +44,7 @@ struct GrannyTransform {
 };
 
 struct GrannyBone {
-    const char* name;               // null for a nameless node
+    const char* name;               // unique; a nameless node is called "#" and its number
     i32 parent;                     // always before its children; -1 for bone 0, the only root
     GrannyTransform localTransform; // at rest, relative to the parent
     f32 inverseWorld[16];           // takes mesh vertices into the bone's space

@@ -152,6 +152,8 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
                 compiled.mErrors.empty() && WriteFile(getOutputPath(source), compiled.mBytes);
             for (const std::string& text : compiled.mErrors)
                 progress.Tell(text);
+            for (const std::string& text : compiled.mWarnings)
+                progress.Tell(text);
             progress.Done(source);
             if (!isBuilt) {
                 asset.mInputs.clear();

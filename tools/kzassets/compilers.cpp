@@ -134,6 +134,7 @@ void CompileSoundBank(const fs::path& path, CompiledAsset* asset) {
 void CompileModelSource(const fs::path& path, CompiledAsset* asset) {
     modelmaker::MakeResult result = modelmaker::MakeModel(path);
     asset->mBytes = std::move(result.bytes);
+    asset->mWarnings = std::move(result.warnings);
     asset->mErrors = std::move(result.errors);
     asset->mInputs = std::move(result.inputs);
 }
@@ -337,7 +338,8 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
     }
     for (AssetReference& reference : asset.mReferences) {
         if (reference.mPlace.empty()) // found in a movie, which names files as seen from its own folder
-            reference.mText = (fs::path(source).parent_path() / reference.mText).lexically_normal().relative_path();
+            reference.mText =
+                (fs::path(source).parent_path() / reference.mText).lexically_normal().relative_path();
     }
     return asset;
 }

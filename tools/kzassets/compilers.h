@@ -37,6 +37,7 @@ struct CompiledAsset {
     std::vector<AssetReference> mReferences;
     std::vector<std::filesystem::path> mInputs; // files read besides the source
     std::vector<std::string> mErrors;           // "FILE:LINE: text"; with any, the rest does not count
+    std::vector<std::string> mWarnings;
 };
 
 // "Towers\laser.tower" for the source "Towers/laser.tower.json"; empty for files that make nothing.

@@ -198,6 +198,39 @@ tinygltf::Model MakeDocument(const Movement& movement, const std::string& name) 
     return document;
 }
 
+// The game replaces the orientation of the bones that aim: "yaw" turns about its X axis and "pitch" about its Z axis.
+// So they must rest in the orientation of their parents, which is X down, Y forward and Z right.
+void CheckAimingBones(const GrannySkeleton& skeleton, const std::string& place, MakeResult& result) {
+    const auto isUpright = [&](i32 bone) {
+        const Matrix axes = Inverse(LoadMatrix(skeleton.bones[bone].inverseWorld));
+        return Dot(Normalise(axes.rows[0], cX), -cZ) > 0.99f && Dot(Normalise(axes.rows[1], cX), cY) > 0.99f;
+    };
+    for (i32 i = 0; i < std::ssize(skeleton.bones); ++i) {
+        const std::string name = skeleton.bones[i].name;
+        const i32 parent = skeleton.bones[i].parent;
+        if ((name == "yaw" || name == "pitch") && (parent < 0 || !isUpright(parent) || !isUpright(i))) {
+            result.errors.push_back(
+                place + "the bone \"" + name +
+                "\" would tip the tower over when it aims; it and its parent need X down, Y "
+                "forward and Z right, so put a bone \"mount\" with those axes above \"yaw\"");
+        }
+    }
+}
+
+// Blender writes events only when it is told to, and a tower whose animation lacks one never shoots.
+void CheckEvents(const GrannyFileInfo& file, const std::filesystem::path& source, MakeResult& result) {
+    for (const GrannyAnimation* animation : file.animations) {
+        const std::string name = animation->name ? animation->name : "";
+        const bool fires = (name + source.stem().string()).find("fire") != std::string::npos;
+        if (fires && animation->textTrack.empty()) {
+            result.warnings.push_back(
+                source.string() + ": the animation \"" + name +
+                "\" has no events; give the action the custom property event_fire, and export "
+                "with \"Include > Custom Properties\"");
+        }
+    }
+}
+
 } // namespace
 
 MakeResult MakeModel(const std::filesystem::path& source) {
@@ -231,6 +264,15 @@ MakeResult MakeModel(const std::filesystem::path& source) {
                 result.errors.push_back(source.string() + ": " + std::to_string(mesh->bones.size()) +
                                         " bones move the mesh \"" + mesh->name + "\", and the game moves " +
                                         std::to_string(cMaxBones));
+            }
+        }
+        if (!file->info.models[0]->meshes.empty()) {
+            CheckAimingBones(*file->info.skeletons[0], source.string() + ": ", result);
+        }
+        if (source.extension() == ".glb") {
+            CheckEvents(file->info, source, result);
+            for (const std::string& text : DescribeUnusedParts(result.bytes)) {
+                result.warnings.push_back(source.string() + ": " + text);
             }
         }
         GrannyFreeFile(file);

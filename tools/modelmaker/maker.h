@@ -12,6 +12,7 @@ namespace modelmaker {
 struct MakeResult {
     std::string bytes;                         // of a .glb
     std::vector<std::string> errors;           // "FILE:LINE: TEXT"; with any, the bytes do not count
+    std::vector<std::string> warnings;         // about what the game will not use
     std::vector<std::filesystem::path> inputs; // files read besides the source
 };
 

@@ -29,18 +29,6 @@ f32 NextPhase() {
     return static_cast<f32>(sPhase.fetch_add(0x9E3779B9, std::memory_order_relaxed) >> 8) * 0x1p-24f;
 }
 
-// A file may hold several animations. The one with the name of the settings is meant, or else the first.
-const GrannyAnimation* FindAnimation(const KZAssetReference<KZGrannyModelAsset>& asset,
-                                     const KZString& name) {
-    if (!asset || asset->GetGrannyModel().GetAnimations().empty())
-        return nullptr;
-    const auto animations = asset->GetGrannyModel().GetAnimations();
-    const auto named = std::ranges::find_if(animations, [&](const GrannyAnimation* animation) {
-        return KZStrCmp(animation->name, name.GetUtf8Ptr(), true) == 0;
-    });
-    return named == animations.end() ? animations[0] : *named;
-}
-
 template <class... Values>
 bool SerializeAll(KZSerializeContext* context, KZStream* stream, bool isWriting, Values*... values) {
     return (KZSerialize(context, stream, isWriting, values) && ...);
@@ -97,7 +85,7 @@ void KZGrannyAnimationController::Slot::Blend(f32 deltaTime) {
 // Appends the text of each event that the clock has crossed since the last call.
 void KZGrannyAnimationController::Slot::CollectEvents(KZArray<const char*>* texts) {
     const f32 elapsed = mClock - std::exchange(mPreviousClock, mClock);
-    if (mEvents.empty() || !(elapsed > 0.0f))
+    if (mEvents.empty() || !(elapsed >= 0.0f))
         return;
     const bool wraps = mLoop && mDuration > 0.0f;
     // The time within the cycle follows from the clock, so that rounding never adds up.
@@ -174,7 +162,10 @@ void KZGrannyAnimationController::Initialize(KZGrannyDrawable* drawable,
     for (u32 handle = 0; handle < mSlots.size(); ++handle) {
         Slot& slot = mSlots[handle];
         const KZAssetReference<KZGrannyModelAsset>& asset = description->GetAnimationAsset(handle);
-        const GrannyAnimation* animation = FindAnimation(asset, description->GetAnimation(handle)->mName);
+        const GrannyAnimation* animation =
+            asset
+                ? asset->GetGrannyModel().FindAnimation(description->GetAnimation(handle)->mName.GetUtf8Ptr())
+                : nullptr;
         slot.mpControl = GrannyPlayControlledAnimation(0.0f, animation, mpInstance);
         slot.mEvents = animation ? animation->textTrack : std::span<const GrannyTextEvent>();
         slot.mDuration = animation ? animation->duration : 0.0f;

@@ -156,6 +156,14 @@ i32 KZGrannyModel::FindBone(const char* name, const GrannySkeleton** skeleton) c
     return -1;
 }
 
+const GrannyAnimation* KZGrannyModel::FindAnimation(const char* name) const {
+    for (const GrannyAnimation* animation : mInfo.animations) {
+        if (mInfo.animations.size() == 1 || KZStrCmp(animation->name, name, true) == 0)
+            return animation;
+    }
+    return nullptr;
+}
+
 void KZGrannyModel::AppendBoneNames(KZArray<KZString>* names) const {
     for (const GrannySkeleton* skeleton : mInfo.skeletons)
         for (const GrannyBone& bone : skeleton->bones)

@@ -48,6 +48,8 @@ public:
 
     // Returns the bone's index in its skeleton, or -1.
     i32 FindBone(const char* name, const host::models::GrannySkeleton** skeleton = nullptr) const;
+    // Returns the animation of that name, in any case of letters. A file's only animation serves for every name.
+    const host::models::GrannyAnimation* FindAnimation(const char* name) const;
     void AppendBoneNames(KZArray<KZString>* names) const;
 
     // Tests a ray in model space against the rest pose: against the triangles when precise, otherwise against

@@ -106,8 +106,8 @@ void KZModelInstanceDescription::BindAnimations() {
             for (const KZAnimationSettings& animation : bucket.mAnimationSettingsArray) {
                 KZAssetReference<KZGrannyModelAsset>& file = mAnimations.emplace_back();
                 file.Find(animation.mFileName);
-                if (!file || file->GetGrannyModel().GetAnimations().empty())
-                    ReportMissing("an animation", animation.mFileName);
+                if (!file || !file->GetGrannyModel().FindAnimation(animation.mName.GetUtf8Ptr()))
+                    ReportMissing("an animation", animation.mFileName + " (" + animation.mName + ")");
             }
         }
     }

@@ -17,8 +17,13 @@ constexpr f32 cLongestWarmUp = 30.0f;
 KZParticleEffectInstance::KZParticleEffectInstance() = default;
 KZParticleEffectInstance::~KZParticleEffectInstance() = default;
 
-void KZParticleEffectInstance::Log(const char* operation) const {
-    KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose, "%s: 0x%08x (%s)", operation,
+// Effects are too many to be reported in a program without a log, where every line goes to standard error.
+void KZParticleEffectInstance::Log(const char* format, f64 number) const {
+    if (!gpLog || !gpLog->ShouldLog(KZLogCategory::Particle, KZLogLevel::Verbose))
+        return;
+    KZString operation = format;
+    operation.Replace("%f", KZFormat("%f", number));
+    KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose, "%s: 0x%08x (%s)", operation.GetUtf8Ptr(),
                 static_cast<u32>(reinterpret_cast<u64>(this)), mEffect ? mEffect->mName.GetUtf8Ptr() : "");
 }
 
@@ -111,7 +116,7 @@ void KZParticleEffectInstance::SetSpawnNewParticles(bool spawn) {
 
 void KZParticleEffectInstance::FadeOut(f32 seconds) {
     const KZScopedLock lock(mLock);
-    Log(KZFormat("FadeOut( %f )", seconds).GetUtf8Ptr());
+    Log("FadeOut( %f )", seconds);
     if (seconds > 0.0f)
         mFadeRate = 1.0 / seconds;
     else
@@ -286,10 +291,7 @@ void KZParticleEffectInstance::Update(f64 deltaTime) {
     mTimeWithoutParticles = mLiveCount > 0 ? 0.0 : mTimeWithoutParticles + step;
     if ((mIsStopping && mTimeWithoutParticles > 0.0) ||
         (mEffect->mStopTime > 0.0 && mTimeWithoutParticles > mEffect->mStopTime)) {
-        KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose,
-                    "Deactivating effect because it has not had any particles for %f seconds: 0x%08x (%s)",
-                    mTimeWithoutParticles, static_cast<u32>(reinterpret_cast<u64>(this)),
-                    mEffect->mName.GetUtf8Ptr());
+        Log("Deactivating effect because it has not had any particles for %f seconds", mTimeWithoutParticles);
         Deactivate();
     }
 }

@@ -102,7 +102,7 @@ private:
     void EndFade();
     u32 UpdateEmitters(f64 deltaTime);
     bool IsSelected(const KZParticleEmitterInstance& emitter) const;
-    void Log(const char* operation) const;
+    void Log(const char* format, f64 number = 0.0) const;
 
     mutable KZCriticalSection mLock{"KZParticleEffectInstance"};
     KZSafePtr<KZParticleEffectData> mEffect;

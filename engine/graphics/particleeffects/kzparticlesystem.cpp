@@ -112,9 +112,10 @@ KZParticleEffectInstance* KZParticleSystem::CreateInstance(KZParticleEffectData*
     auto instance = std::make_unique<KZParticleEffectInstance>();
     if (!instance->Initialize(this, effect))
         return nullptr;
-    KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose,
-                "CreateInstance() Creating new effect: 0x%08x ( %s )",
-                static_cast<u32>(reinterpret_cast<u64>(instance.get())), effect->mName.GetUtf8Ptr());
+    if (gpLog)
+        KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose,
+                    "CreateInstance() Creating new effect: 0x%08x ( %s )",
+                    static_cast<u32>(reinterpret_cast<u64>(instance.get())), effect->mName.GetUtf8Ptr());
     if (start)
         instance->Start(true);
     const KZScopedLock lock(mLock);

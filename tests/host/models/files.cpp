@@ -175,3 +175,32 @@ TEST(ModelFiles, RefuseDamageWithAReason) {
         EXPECT_NE(reason, "");
     }
 }
+
+TEST(ModelFiles, GiveEveryNodeANameOfItsOwn) {
+    // Returns the bones that the swing turns.
+    const auto findTurned = [](const tinygltf::Model& document) {
+        const FilePtr file = Read(document);
+        const std::span<const GrannyBone> bones = file->info.skeletons[0]->bones;
+        GrannyModelInstance* instance = GrannyInstantiateModel(file->info.models[0]);
+        GrannySetControlClock(GrannyPlayControlledAnimation(0, file->info.animations[0], instance), 1);
+        GrannyLocalPose* local = GrannyNewLocalPose(3);
+        GrannySampleModelAnimations(instance, 0, 3, local);
+        std::vector<std::string> turned;
+        for (u32 i = 0; i < 3; ++i) {
+            if (GrannyGetLocalPoseTransform(local, i)->orientation[3] < 0.9f) {
+                turned.push_back(bones[i].name);
+            }
+        }
+        GrannyFreeLocalPose(local);
+        GrannyFreeModelInstance(instance);
+        return turned;
+    };
+    tinygltf::Model nameless = SmallDocument();
+    nameless.nodes[1].name = nameless.nodes[2].name = "";
+    EXPECT_THAT(findTurned(nameless), ElementsAre("#1"));
+
+    tinygltf::Model twins = SmallDocument();
+    twins.nodes[0].name = "arm";
+    std::swap(twins.nodes[0].mesh, twins.nodes[1].mesh);
+    EXPECT_THAT(findTurned(twins), ElementsAre("arm")) << "the mesh of that name stands still";
+}

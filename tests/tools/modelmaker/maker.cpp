@@ -1,4 +1,5 @@
 #include "host/models/models.h"
+#include "tests/host/models/document.h"
 #include "tools/modelmaker/description.h"
 #include "tools/modelmaker/maker.h"
 
@@ -220,6 +221,8 @@ TEST_F(ModelMaker, NamesFileAndLineOfMistakes) {
          "a.animation:5: the time must lie within"},
         {"a.animation", "model tower.model", "a.animation: an animation needs a length"},
         {"a.animation", "reverse a.animation", "a.animation:1: this file is the reverse"},
+        {"b.model", "bone root\n    bone yaw aim\n        box red size 1 1 1",
+         "b.model: the bone \"yaw\" would tip"},
         {"a.glb", "glTF", "a.glb: Too short"},
     };
     for (const auto& [name, text, mistake] : cases) {
@@ -230,4 +233,25 @@ TEST_F(ModelMaker, NamesFileAndLineOfMistakes) {
         ASSERT_FALSE(result.errors.empty()) << mistake;
         EXPECT_THAT(result.errors.front(), HasSubstr(mistake));
     }
+}
+
+TEST_F(ModelMaker, WarnsAboutWhatTheGameWillNotUse) {
+    const auto getWarnings = [&](const tinygltf::Model& document) {
+        Write("a.glb", WriteBinary(document));
+        return modelmaker::MakeModel(mFolder / "a.glb").warnings;
+    };
+    tinygltf::Model document = SmallDocument();
+    EXPECT_THAT(getWarnings(document), ElementsAre());
+
+    tinygltf::Primitive& primitive = document.meshes[0].primitives[0];
+    primitive.targets = {{{"POSITION", 0}}};
+    primitive.attributes["COLOR_0"] = 0;
+    document.materials[0].pbrMetallicRoughness.baseColorFactor = {1, 0, 0, 1};
+    document.images.emplace_back().bufferView = 0;
+    document.images[0].mimeType = "image/png";
+    document.animations[0].name = "fire";
+    EXPECT_THAT(
+        getWarnings(document),
+        ElementsAre(HasSubstr("Custom Properties"), HasSubstr("morph targets"), HasSubstr("vertex colours"),
+                    HasSubstr("material \"paint\""), HasSubstr("pictures inside")));
 }

@@ -82,6 +82,28 @@ TEST(ModelPictures, AMobWalksAndATowerAimsInEveryRenderMode) {
     });
 }
 
+// docs/keeper.py has made the file, which holds the model and its three actions.
+TEST(ModelPictures, ACharacterFromBlenderWalks) {
+    RunOnStage(cOptions, [](Stage& stage) {
+        stage.LookAt({0, 0, 20}, 70.0f);
+        stage.AddFloor(4);
+        KZGameObject3D* keeper = stage.Add(stage.Load("Samples/keeper.mid"), {}, 1.0f);
+        const KZGrannyAnimationController* controller = Play(keeper, "walk");
+        EXPECT_NEAR(controller->GetAnimationDuration(1), 0.8f, 0.001f);
+        stage.Run();
+        std::vector<Picture> sheet = {stage.TakePicture()};
+        while (sheet.size() < 4) {
+            stage.Run(4);
+            sheet.push_back(stage.TakePicture());
+            EXPECT_GT(Difference(sheet.back(), sheet[sheet.size() - 2]).GetCount(), 200u);
+        }
+        KZVector3 head;
+        EXPECT_TRUE(keeper->GetBonePosition("head", &head));
+        EXPECT_NEAR(head.z, 31.0f, 0.5f) << "it stands upright, unit for unit";
+        ShowSheet("keeper", sheet, 4);
+    });
+}
+
 TEST(ModelPictures, FollowDistanceMaterialAndReloads) {
     RunOnStage(cOptions + "-shadows 0", [](Stage& stage) {
         const Picture empty = stage.TakePicture();
