@@ -137,7 +137,8 @@ function(house_add_tests)
                 target_link_libraries(${target} PRIVATE ${library} GTest::gmock GTest::gtest_main)
             endif()
             # Without macro tracking, GCC blames the caller for the variables of nested GoogleTest macros.
-            set_source_files_properties(${sources} PROPERTIES COMPILE_OPTIONS -Wno-shadow)
+            # Optimising a test takes far longer than running it.
+            set_source_files_properties(${sources} PROPERTIES COMPILE_OPTIONS "-Wno-shadow;-O0")
             target_compile_definitions(${target} PRIVATE TEST_FOLDER="${folder}")
             if(library STREQUAL "game") # which runs with its content
                 add_dependencies(${target} content)

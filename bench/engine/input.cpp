@@ -3,6 +3,7 @@
 
 #include "bench/ratio.h"
 #include "engine/core/app/kzengineclasses.h"
+#include "engine/deviceio/kzusermanager.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
