@@ -68,8 +68,9 @@ void ProjectilePool::Reclaim(Projectile* projectile) {
                     mOwner->GetClassType()->mName);
 }
 
-bool ProjectilePool::HasActive() const {
-    return std::ranges::any_of(mActive, [](const Projectile* projectile) { return projectile != nullptr; });
+bool ProjectilePool::HasFlying() const {
+    return std::ranges::any_of(
+        mActive, [](const Projectile* projectile) { return projectile && !projectile->HasDetonated(); });
 }
 
 u32 ProjectilePool::CountHeadingFor(const KZGameObject3D* target) const {

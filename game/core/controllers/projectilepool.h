@@ -1,7 +1,7 @@
 #pragma once
 
 // The projectiles of one controller. Those that have landed are fired again, so a tower that fires steadily
-// creates no objects after its first few shots. Only CountHeadingFor and HasActive may run in a slice.
+// creates no objects after its first few shots. Only CountHeadingFor and HasFlying may run in a slice.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/kzsafeptr.h"
@@ -25,7 +25,7 @@ public:
     void Reclaim(Projectile* projectile);
     void DeleteActive();
 
-    bool HasActive() const;
+    bool HasFlying() const;
     // The projectiles that are still on their way to the target.
     u32 CountHeadingFor(const KZGameObject3D* target) const;
 

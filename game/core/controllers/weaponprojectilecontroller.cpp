@@ -34,7 +34,7 @@ void WeaponProjectileController::UpdateWeapon(f32 seconds) {
     if (GetState() == TowerControllerState::Stopped)
         return;
     // Whoever has survived all that was fired at it is a target again.
-    if (!mProjectiles.HasActive())
+    if (!mProjectiles.HasFlying())
         mDoomedMobs.clear();
     if (mDoomedAimTimer > 0.0f && (mDoomedAimTimer -= seconds) <= 0.0f)
         AcquireTarget();

@@ -21,6 +21,11 @@ namespace {
 constexpr KZLogCategory cLog = KZLogCategory::TowerSystem;
 constexpr f32 cPiercingPercentage = 5.0f; // From here on, shots are shown going through shields.
 
+// Replies take a frame, so it is normal for one to find its loop ended. One for no loop at all is a fault.
+KZLogLevel GetRefusalLevel(const LoopingEffectsController* loop) {
+    return loop ? KZLogLevel::Verbose : KZLogLevel::Warning;
+}
+
 } // namespace
 
 // Events.
@@ -148,7 +153,7 @@ void Tower::OnSoundPlayed(u64 sound, const KZMessageData_MsgResults& results) {
                     static_cast<i32>(sound));
         return;
     }
-    KZLogPrintf(cLog, KZLogLevel::Warning,
+    KZLogPrintf(cLog, GetRefusalLevel(loop),
                 "HandleMessage() SoundPlayed: Unexpected audio msg for audio handle %d",
                 static_cast<i32>(sound));
     gpAudioManager->StopSound(sound, 0);
@@ -158,7 +163,8 @@ void Tower::OnParticleSpawned(KZTypedClass* instance, const KZMessageData_MsgRes
     auto* particle = dynamic_cast<KZPositionedParticleInstance*>(instance);
     const RuntimeHandle id = particle ? particle->GetHandle() : cNoHandle;
     const auto kind = static_cast<TowerEventKind>(results.mID);
-    if (LoopingEffectsController* loop = GetLoop(kind); loop && loop->SaveParticle(particle)) {
+    LoopingEffectsController* loop = GetLoop(kind);
+    if (loop && loop->SaveParticle(particle)) {
         KZLogPrintf(cLog, KZLogLevel::Verbose,
                     "0x%x: HandleMessage() ParticleSpawned: %s save particle ptr %0x", GetHandle(),
                     kind == TowerEventKind::Default  ? "Default"
@@ -168,7 +174,7 @@ void Tower::OnParticleSpawned(KZTypedClass* instance, const KZMessageData_MsgRes
                     id);
         return;
     }
-    KZLogPrintf(cLog, KZLogLevel::Warning,
+    KZLogPrintf(cLog, GetRefusalLevel(loop),
                 "0x%x: HandleMessage() ParticleSpawned: Unexpected particle msg for particle ptr %0x",
                 GetHandle(), id);
     if (particle)

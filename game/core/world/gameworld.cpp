@@ -1,5 +1,6 @@
 #include "game/core/world/gameworld.h"
 
+#include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -7,6 +8,7 @@
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
+#include "engine/terrainwrapper/terrainobject.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/blocks/buildableblock.h"
@@ -40,7 +42,8 @@ PowerCoreHousingBlock* FindNearest(const KZArray<KZSafePtr<PowerCoreHousingBlock
 
 } // namespace
 
-GameWorld::GameWorld() : mWorldBounds{-cEndless, cEndless}, mMinCameraExtent(-cEndless), mMaxCameraExtent(cEndless) {}
+GameWorld::GameWorld()
+    : mWorldBounds{-cEndless, cEndless}, mMinCameraExtent(-cEndless), mMaxCameraExtent(cEndless) {}
 
 GameWorld::~GameWorld() {
     DeleteBlocks(false);
@@ -49,6 +52,8 @@ GameWorld::~GameWorld() {
 
 void GameWorld::Initialize() {
     gpObjectManager->ChangeHandle(this, cGameWorldHandle);
+    if (gpAssetManager) // The terrain blocks shots, so the game needs it even when nothing is drawn.
+        mTerrain = KZCreate<TerrainObject>("Terrain");
     if (gpGraphicsManager) {
         mInstancingEnabled = gpGraphicsManager->IsInstancingEnabled();
         CreateEnvironment();
@@ -101,7 +106,8 @@ bool GameWorld::RemoveBlock(Block* block, BlockChangeMode mode) {
 KZHashSet<const Block*> GameWorld::GetDynamicBlocks() const {
     KZHashSet<const Block*> dynamicBlocks;
     KZArray<KZSafePtr<Block>> open;
-    std::ranges::copy_if(mBlocks, std::back_inserter(open), [](const Block* block) { return block && block->IsDynamic(); });
+    std::ranges::copy_if(mBlocks, std::back_inserter(open),
+                         [](const Block* block) { return block && block->IsDynamic(); });
     while (!open.empty()) {
         const Block* block = open.back();
         open.pop_back();
@@ -112,7 +118,8 @@ KZHashSet<const Block*> GameWorld::GetDynamicBlocks() const {
 }
 
 void GameWorld::DeleteBlocks(bool dynamicOnly) {
-    const KZHashSet<const Block*> dynamicBlocks = dynamicOnly ? GetDynamicBlocks() : KZHashSet<const Block*>();
+    const KZHashSet<const Block*> dynamicBlocks =
+        dynamicOnly ? GetDynamicBlocks() : KZHashSet<const Block*>();
     std::erase_if(mBlocks, [&](Block* block) {
         if (block && dynamicOnly && !dynamicBlocks.contains(block))
             return false;
@@ -161,7 +168,8 @@ KZArray<Block*> GameWorld::GetBlocksOfGroup(const KZString& name) const {
     KZArray<Block*> blocks;
     if (name == "*") {
         blocks.assign(mBlocks.begin(), mBlocks.end());
-    } else if (const auto group = std::ranges::find(mBlockGroups, name, &BlockGroup::mName); group != mBlockGroups.end()) {
+    } else if (const auto group = std::ranges::find(mBlockGroups, name, &BlockGroup::mName);
+               group != mBlockGroups.end()) {
         for (const u32 index : group->mBlockIndices)
             blocks.push_back(index < mBlocks.size() ? mBlocks[index].Get() : nullptr);
     }
@@ -170,7 +178,8 @@ KZArray<Block*> GameWorld::GetBlocksOfGroup(const KZString& name) const {
 }
 
 void GameWorld::GetPowerCoreHousings(KZArray<KZSafePtr<PowerCoreHousingBlock>>* housings) const {
-    std::ranges::copy_if(mHousingBlocks, std::back_inserter(*housings), [](const Block* block) { return block; });
+    std::ranges::copy_if(mHousingBlocks, std::back_inserter(*housings),
+                         [](const Block* block) { return block; });
 }
 
 SpawnBlock* GameWorld::FindSpawnBlock(const KZString& name) const {
@@ -194,14 +203,16 @@ PowerCoreHousingBlock* GameWorld::FindPowerCoreHousing(const KZString& name) con
 }
 
 PowerCoreHousingBlock* GameWorld::FindNearestPowerCoreHousing(const KZVector3& point) const {
-    return FindNearest(mHousingBlocks, [&](const Block& housing) { return (housing.GetPosition() - point).LengthSquared(); });
+    return FindNearest(mHousingBlocks,
+                       [&](const Block& housing) { return (housing.GetPosition() - point).LengthSquared(); });
 }
 
 PowerCoreHousingBlock* GameWorld::FindPowerCoreHousingForPosition(const KZVector3& point) const {
     return FindNearest(mHousingBlocks, [&](const Block& housing) {
         // An unnamed housing has no graph, and an empty name would find another one's.
-        const PathGraph* graph =
-            gPathSystem && !housing.GetName().IsEmpty() ? gPathSystem->GetPathGraph(housing.GetName()) : nullptr;
+        const PathGraph* graph = gPathSystem && !housing.GetName().IsEmpty()
+                                     ? gPathSystem->GetPathGraph(housing.GetName())
+                                     : nullptr;
         const PathNode* node = graph ? graph->GetClosestNode(point, true) : nullptr;
         return node ? (node->GetPosition() - point).LengthSquared() : cMaxFloat;
     });
@@ -213,7 +224,8 @@ BuildableBlock* GameWorld::FindBuildableBlockAt(const KZVector3& position) const
         if (!pad)
             continue;
         const KZVector3 offset = position - pad->GetBuildPosition();
-        if (std::abs(offset.x) <= cTolerance && std::abs(offset.y) <= cTolerance && std::abs(offset.z) <= cTolerance)
+        if (std::abs(offset.x) <= cTolerance && std::abs(offset.y) <= cTolerance &&
+            std::abs(offset.z) <= cTolerance)
             return pad;
     }
     return nullptr;
@@ -240,7 +252,8 @@ void GameWorld::ResetBlocksToRootKeyframe(bool apply) {
     }
 }
 
-void GameWorld::ExecuteBlockGroupAnimationFromBucket(const KZMessageData_ExecuteBlockGroupAnimationFromBucket& request) {
+void GameWorld::ExecuteBlockGroupAnimationFromBucket(
+    const KZMessageData_ExecuteBlockGroupAnimationFromBucket& request) {
     for (Block* block : GetBlocksOfGroup(request.mBlockGroupName)) {
         if (request.mAction == KZAnimationAction::Play)
             block->PlayAnimationFromBucket(request.mAnimationBucketName, request.mLoopState);
@@ -249,7 +262,8 @@ void GameWorld::ExecuteBlockGroupAnimationFromBucket(const KZMessageData_Execute
     }
 }
 
-void GameWorld::ExecuteBlockGroupParticleEffect(const KZMessageData_ExecuteBlockGroupParticleEffect& request) {
+void GameWorld::ExecuteBlockGroupParticleEffect(
+    const KZMessageData_ExecuteBlockGroupParticleEffect& request) {
     KZMessageData_ExecuteBlockParticleEffect single;
     single.mAction = request.mAction;
     for (const Block* block : GetBlocksOfGroup(request.mBlockGroupName))
@@ -285,7 +299,8 @@ void GameWorld::AsyncUpdate(f32 deltaTime) {
     const bool showEditorModels = IsEditorModeSelected();
     for (Block* block : mBlocks) {
         const KZGrannyDrawable* model = block ? block->GetModelInstancePtr() : nullptr;
-        if (!model || !block->GetDescription() || (block->GetDescription()->mIsEditorOnlyMid && !showEditorModels))
+        if (!model || !block->GetDescription() ||
+            (block->GetDescription()->mIsEditorOnlyMid && !showEditorModels))
             continue;
         const bool isInstanced = mInstancingEnabled && !block->HasSeparateDrawMeshes();
         if (!isInstanced || model->GetAnimationController())
@@ -317,10 +332,10 @@ void GameWorld::AddBlockInstance(const Block& block) {
 void GameWorld::RegisterMessages() {
     using enum MessageType;
     for (const MessageType type :
-         {SetAmbientLightSettings, SetDirectionalLightSettings, SetFogSettings, MobSpawn, PowerCoreSpawn, TowerSpawn,
-          RequestTowerSpawn, TowerUpgrade, RequestTowerUpgrade, TowerSell, RequestTowerSell, RequestFireSpecialWeapon,
-          RemoveBlock, BoostAuraSelect, RequestBoostAuraSelect, ExecuteBlockGroupAnimationFromBucket,
-          ExecuteBlockGroupParticleEffect})
+         {SetAmbientLightSettings, SetDirectionalLightSettings, SetFogSettings, MobSpawn, PowerCoreSpawn,
+          TowerSpawn, RequestTowerSpawn, TowerUpgrade, RequestTowerUpgrade, TowerSell, RequestTowerSell,
+          RequestFireSpecialWeapon, RemoveBlock, BoostAuraSelect, RequestBoostAuraSelect,
+          ExecuteBlockGroupAnimationFromBucket, ExecuteBlockGroupParticleEffect})
         Subscribe(type);
     KZGameObject::RegisterMessages();
 }
@@ -351,7 +366,8 @@ void GameWorld::HandleMessage(KZMessage* message) {
     if (const auto* fog = KZRead<MessageType::SetFogSettings>(message))
         mFogSettings = fog->mFog;
     if (const auto* edit = KZRead<MessageType::SetGameObjectProperties>(message)) {
-        if (const auto* properties = dynamic_cast<GameWorldEditorProperties*>(edit->mpGameObjectEditorProperties.Get()))
+        if (const auto* properties =
+                dynamic_cast<GameWorldEditorProperties*>(edit->mpGameObjectEditorProperties.Get()))
             ApplyEditorProperties(*properties);
     }
     if (const auto* animation = KZRead<MessageType::ExecuteBlockGroupAnimationFromBucket>(message))
@@ -359,7 +375,8 @@ void GameWorld::HandleMessage(KZMessage* message) {
     if (const auto* effects = KZRead<MessageType::ExecuteBlockGroupParticleEffect>(message))
         ExecuteBlockGroupParticleEffect(*effects);
     if (const u32* handle = KZRead<MessageType::RemoveBlock>(message))
-        RemoveBlock(dynamic_cast<Block*>(gpObjectManager->GetObjectByHandle(*handle)), BlockChangeMode::Remove);
+        RemoveBlock(dynamic_cast<Block*>(gpObjectManager->GetObjectByHandle(*handle)),
+                    BlockChangeMode::Remove);
 
     if (!message->IsHandled())
         KZGameObject::HandleMessage(message);

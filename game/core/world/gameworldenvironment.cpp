@@ -28,7 +28,8 @@ void RequestTexture(KZAssetReference<KZTextureAsset>& texture, const KZString& n
 }
 
 // Null until the texture has loaded, and for one of another type.
-KZTexture* GetTexture(const KZAssetReference<KZTextureAsset>& texture, KZTextureType type = KZTextureType::Flat) {
+KZTexture* GetTexture(const KZAssetReference<KZTextureAsset>& texture,
+                      KZTextureType type = KZTextureType::Flat) {
     return texture && texture->GetTextureType() == type ? texture->GetTexture() : nullptr;
 }
 
@@ -39,7 +40,6 @@ void GameWorld::CreateEnvironment() {
     mSkyBox = KZCreate<SkyBoxDrawable>();
     mWater = KZCreate<WaterDrawable>();
     mAnnotations = KZCreate<AnnotationsDrawable>();
-    mTerrain = KZCreate<TerrainObject>("Terrain");
     mSkyBox->SetEnabled(false);
     mWater->SetEnabled(false);
     for (KZDrawable* drawable : std::initializer_list<KZDrawable*>{mSkyBox, mWater, mAnnotations})
@@ -82,6 +82,12 @@ void GameWorld::ApplyEnvironmentToScene() {
 }
 
 void GameWorld::UpdateEnvironment() {
+    if (mTerrain) {
+        KZMatrix44 terrainTransform;
+        terrainTransform.SetRotationAboutAxis(KZVector3::cUnitZ, mTerrainRotation * cDegreesToRadians);
+        terrainTransform.SetTranslation(mTerrainOffset);
+        mTerrain->SetTransform(terrainTransform);
+    }
     if (!mDirectionalLight)
         return;
     ApplyEnvironmentToScene();
@@ -99,11 +105,6 @@ void GameWorld::UpdateEnvironment() {
     mWater->SetSurfaceColor(mWaterSurfaceColor);
     mWater->SetNormalMapA(GetTexture(mWaterNormalMapA));
     mWater->SetNormalMapB(GetTexture(mWaterNormalMapB));
-
-    KZMatrix44 terrainTransform;
-    terrainTransform.SetRotationAboutAxis(KZVector3::cUnitZ, mTerrainRotation * cDegreesToRadians);
-    terrainTransform.SetTranslation(mTerrainOffset);
-    mTerrain->SetTransform(terrainTransform);
 }
 
 TerrainObject* GameWorld::GetTerrain() const {

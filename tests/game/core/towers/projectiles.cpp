@@ -1,0 +1,133 @@
+#include "tests/game/core/towers/towertest.h"
+
+namespace {
+
+class Projectiles : public TowerTest {
+protected:
+    Projectile* RunUntilLaunch() {
+        EXPECT_TRUE(RunUntil([] { return CountInFlight() > 0; }, 20));
+        return *std::ranges::find_if(gTowerSystem->GetProjectiles(),
+                                     [](const Projectile* shot) { return shot && shot->IsInFlight(); });
+    }
+};
+
+TEST_F(Projectiles, EachFlightEndsCloseToAWalkingTarget) {
+    const struct {
+        const char* mType;
+        f32 mMinTime, mMaxTime, mMinApex, mMaxMiss;
+    } cases[] = {
+        {"cannon", 0.3f, 0.5f, 35, 20}, {"meteor", 0.9f, 1.35f, 150, 45}, {"missile", 0.3f, 1.5f, 60, 25}};
+    for (const auto& expected : cases) {
+        SCOPED_TRACE(expected.mType);
+        Deploy(expected.mType);
+        const Mob* mob = SpawnMob("parasol", 1000);
+        Projectile* shot = RunUntilLaunch();
+        const f32 start = GetMissionTime();
+        f32 apex = 0;
+        RunUntil([&] {
+            apex = std::max(apex, GetPosition(shot).z);
+            const KZVector3 nose = -shot->GetWorldPlacement().mForward;
+            EXPECT_GT(nose.Dot(shot->GetVelocity().GetNormalized()), 0.99f);
+            EXPECT_EQ(DamageTo(mob) > 0, shot->HasDetonated());
+            return shot->HasDetonated();
+        });
+        EXPECT_THAT(GetMissionTime() - start,
+                    testing::AllOf(testing::Gt(expected.mMinTime), testing::Lt(expected.mMaxTime)));
+        EXPECT_GT(apex, expected.mMinApex);
+        EXPECT_LT(std::sqrt(GetSquaredDistance(shot, mob)), expected.mMaxMiss);
+        Clear();
+    }
+}
+
+TEST_F(Projectiles, AFreeFlightFallsAroundTheTowerAndHurtsNobody) {
+    WeaponOf("concussion").mWeaponDamage = 0;
+    gTowerSystem->GetProjectileDescription("grenade")->mDamageRange = 500;
+    const Tower* tower = Deploy("concussion");
+    const Mob* dummy = Dummy(0, 80);
+    std::set<std::pair<bool, bool>> quarters;
+    const MessageSpy spy(MessageType::TriggerObjectEvent, [&](KZMessage* message) {
+        if (std::get<0>(*KZRead<MessageType::TriggerObjectEvent>(message)) != "grenade_pops")
+            return;
+        const KZVector3 offset =
+            GetPosition(dynamic_cast<Projectile*>(gpObjectManager->GetObjectByHandle(message->mSender))) -
+            GetPosition(tower);
+        EXPECT_LT(offset.Length(), 140);
+        quarters.insert({offset.x > 0, offset.y > 0});
+    });
+    RunFor(10);
+    EXPECT_EQ(quarters.size(), 4u);
+    EXPECT_EQ(DamageTo(dummy), 0);
+}
+
+TEST_F(Projectiles, AMeteorBurstsOnceAndItsSplashCarriesOnlyTransferableAuras) {
+    TowerControllerDescription& weapon = WeaponOf("meteor");
+    weapon.mWeaponAuras.push_back(std::exchange(WeaponOf("temporal").mWeaponAuras, {})[0]);
+    u32 bursts = 0;
+    const MessageSpy spy(MessageType::TriggerObjectEvent, [&](KZMessage* message) {
+        bursts += std::get<0>(*KZRead<MessageType::TriggerObjectEvent>(message)) == "meteor_splits";
+    });
+    Mob *target = Dummy(0, 300), *beside = Dummy(35, 295), *beyond = Dummy(-70, 300),
+        *foreign = Dummy(-20, 295);
+    foreign->mPlayerPermissions = 2;
+    gTowerSystem->SetDesignatedTarget(target);
+    Deploy("meteor");
+    const Projectile* shot = RunUntilLaunch();
+    ASSERT_TRUE(RunUntil([&] { return bursts > 0; }, 2));
+    EXPECT_TRUE(shot->IsInFlight() && shot->HasAttachedEffects()) << "The streamers fly on with it.";
+    ASSERT_TRUE(RunUntil([&] { return shot->HasDetonated(); }, 1));
+    EXPECT_EQ(bursts, 1u);
+    EXPECT_EQ(DamageTo(target), weapon.mWeaponDamage);
+    EXPECT_EQ(DamageTo(beside), weapon.mWeaponDamage);
+    EXPECT_EQ(DamageTo(beyond) + DamageTo(foreign), 0);
+
+    RunFor(1);
+    EXPECT_GT(DamageTo(beside), weapon.mWeaponDamage) << "It burns.";
+    EXPECT_TRUE(beside->GetAuraPropertyBag().GetAurasAffectingProperty(KZAuraProperty::Speed).empty());
+    EXPECT_EQ(beside->GetLastAttacker(), 1u);
+}
+
+TEST_F(Projectiles, ADoomedMobIsSparedFurtherShotsUnlessItSurvives) {
+    auto& weapon = WeaponOf<WeaponProjectileControllerDescription>("missile");
+    weapon.mTargetingMode = TargetingMode::Weakest;
+    weapon.mWeaponDamage = 40;
+    weapon.mWeaponVolleySize = 4;
+    weapon.mWeaponFirePeriod = 0.15f;
+    weapon.mDoomedTargetAimTime = weapon.mMinTargetLockonTime = 0;
+    Mob *weak = Dummy(0, 280, 100), *strong = Dummy(280, 0);
+    const Tower* tower = Deploy("missile");
+    ASSERT_TRUE(RunUntil([&] { return TargetOf(tower) == weak; }, 1));
+    ASSERT_TRUE(RunUntil([&] { return TargetOf(tower) == strong; }, 1));
+    EXPECT_EQ(DamageTo(weak), 0) << "The three missiles are still flying.";
+
+    weak->ScaleHealth(5);
+    RunFor(2);
+    EXPECT_EQ(DamageTo(weak), 120);
+    EXPECT_EQ(DamageTo(strong), 40);
+    EXPECT_TRUE(RunUntil([&] { return TargetOf(tower) == weak; }, 5));
+    RunFor(20);
+    EXPECT_LE(gTowerSystem->GetProjectiles().size(), 8u) << "They are used again.";
+}
+
+TEST_F(Projectiles, ShotsLandAfterTheirTowerOrTheirTargetHasGone) {
+    for (const char* type : {"meteor", "missile"}) {
+        for (const bool isTowerGone : {true, false}) {
+            SCOPED_TRACE(testing::Message() << type << (isTowerGone ? " without tower" : " without target"));
+            const KZSafePtr<Mob> dummy = Dummy(0, 250);
+            Deploy(type);
+            const KZSafePtr<Projectile> shot = RunUntilLaunch();
+            if (isTowerGone)
+                gTowerSystem->DestroyTowers();
+            else
+                gMobSystem->DespawnAllMobs();
+            ASSERT_TRUE(RunUntil([&] { return shot->HasDetonated(); }, 3));
+            EXPECT_LT((GetPosition(shot) - Near(0, 250)).Length(), 35);
+            if (isTowerGone) {
+                EXPECT_GT(DamageTo(dummy), 0);
+                EXPECT_TRUE(RunUntil([&] { return !shot; }, 10));
+            }
+            Clear();
+        }
+    }
+}
+
+} // namespace
