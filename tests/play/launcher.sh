@@ -17,7 +17,7 @@ cp -r "$1" "$tools/launcher" "$bin"
 ln -s "$tools"/*.so "$tools"/*.msscmp "$tools/rad.radbin" "$bin"
 ln -s "$tools/../../compiledassets" "$bin/../.."
 cd "$bin"
-echo "-nomusic -debugport $((21000 + $$ % 10000))" >commandline.txt
+printf %s "-nomusic -debugport $((21000 + $$ % 10000))" >commandline.txt
 
 wait_for() {
   for _ in $(seq 1200); do
