@@ -16,6 +16,12 @@ void Store(f32 (&target)[3], const KZVector3& vector) {
     std::memcpy(target, &vector.x, sizeof target);
 }
 
+KZVector3 Min(const KZVector3& a, const KZVector3& b) {
+    using Floats [[gnu::vector_size(16)]] = f32;
+    const Floats first = std::bit_cast<Floats>(a), second = std::bit_cast<Floats>(b);
+    return std::bit_cast<KZVector3>(first < second ? first : second);
+}
+
 KZParticleVertex MakeVertex(const KZVector3& position, u32 color, f32 u, f32 v) {
     return {{position.x, position.y, position.z}, color, u, v};
 }
@@ -52,7 +58,7 @@ void KZParticleEmitterInstance::StepParticles(f64 deltaTime) {
 
     mVisibleCount = 0;
     mLights.clear();
-    KZBoundingBox box;
+    auto [least, most] = KZBoundingBox();
     f32 largest = 0.0f;
     for (KZParticle& particle : mParticles) {
         // A particle that is born within the step lives for the rest of it.
@@ -82,22 +88,19 @@ void KZParticleEmitterInstance::StepParticles(f64 deltaTime) {
         KZVector4 color = data.mColorOverLife.Evaluate(hasRepeats ? Repeat(share, data.mColorRepeat) : share);
         if (hasRepeats)
             color.w = data.mColorOverLife.Evaluate(Repeat(share, data.mAlphaRepeat)).w;
-        const u32 alpha = KZToColorByte(particle.mAlpha * color.w * 255.0f);
-        particle.mColor =
-            alpha << 24 | (hasGradientColor ? KZPackParticleColor(color) : particle.mColor & 0xFFFFFF);
+        const u32 packed = KZPackParticleColor(color * KZVector4(1, 1, 1, particle.mAlpha));
+        particle.mColor = hasGradientColor ? packed : (packed & 0xFF000000) | (particle.mColor & 0xFFFFFF);
 
         particle.mAngle = data.mAlignKeepAligned ? data.mAngleOffset : particle.mAngle - look.z * step;
         if (particle.mAngle < 0.0f)
             particle.mAngle -= std::floor(particle.mAngle / cFullTurn) * cFullTurn;
         if (isAnimated)
             AnimateTexture(particle);
-        if (alpha < cLeastVisibleAlpha)
+        if (packed >> 24 < cLeastVisibleAlpha)
             continue;
 
-        box.mMin = {std::min(box.mMin.x, center.x), std::min(box.mMin.y, center.y),
-                    std::min(box.mMin.z, center.z)};
-        box.mMax = {std::max(box.mMax.x, center.x), std::max(box.mMax.y, center.y),
-                    std::max(box.mMax.z, center.z)};
+        least = Min(least, center);
+        most = -Min(-most, -center);
         largest = std::max(largest, std::abs(particle.mSize));
         if (mForm == KZParticleForm::Instances)
             WriteInstance(particle, center);
@@ -108,8 +111,7 @@ void KZParticleEmitterInstance::StepParticles(f64 deltaTime) {
         ++mVisibleCount;
     }
 
-    mBounds = box.IsValid() ? KZSphere{box.GetCenter(), (box.mMax - box.mMin).Length() * 0.5f + largest}
-                            : KZSphere();
+    mBounds = mVisibleCount > 0 ? KZSphere{(least + most) * 0.5f, (most - least).Length() * 0.5f + largest} : KZSphere();
     if (mForm == KZParticleForm::Ribbon && mVisibleCount > 1)
         WriteRibbon();
 }

@@ -27,15 +27,15 @@ struct KZParticle {
     bool mIsAlive = false;
 };
 
-// Clamps and truncates a number to a byte. Anything that is not above 0, a NaN included, becomes 0.
-inline u32 KZToColorByte(f32 scaled) {
-    return static_cast<u32>(static_cast<i32>(std::min(std::max(0.0f, scaled), 255.0f)));
-}
-
-// Packs x, y and z as red, green and blue, with an alpha of 0.
+// Packs red, green, blue and alpha, each clamped to 0..1, as 0xAARRGGBB. Colours are rounded, alpha is rounded down,
+// and a NaN counts as 0.
 inline u32 KZPackParticleColor(const KZVector4& color) {
-    const KZVector4 scaled = color * 255.0f + KZVector4(0.5f, 0.5f, 0.5f, 0.5f);
-    return KZToColorByte(scaled.x) << 16 | KZToColorByte(scaled.y) << 8 | KZToColorByte(scaled.z);
+    using Floats [[gnu::vector_size(16)]] = f32;
+    using Integers [[gnu::vector_size(16)]] = i32;
+    Floats scaled = std::bit_cast<Floats>(color) * 255.0f + Floats{0.5f, 0.5f, 0.5f, 0.0f};
+    scaled = scaled > 0.0f ? scaled : 0.0f;
+    const Integers bytes = __builtin_convertvector(scaled < 255.0f ? scaled : 255.0f, Integers);
+    return static_cast<u32>(bytes[3]) << 24 | static_cast<u32>(bytes[0] << 16 | bytes[1] << 8 | bytes[2]);
 }
 
 class KZParticleRing {

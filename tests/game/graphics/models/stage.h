@@ -193,7 +193,7 @@ inline void RunOnStage(const std::string& options, const std::function<void(Stag
     } game;
     game.mScript = script;
     InstallGameFactories();
-    std::istringstream line("stage -skiplauncher -nosound " + options);
+    std::istringstream line("stage -skiplauncher -nosound -debugport 0 " + options);
     const std::vector<std::string> words{std::istream_iterator<std::string>(line), {}};
     std::vector<const char*> arguments;
     for (const std::string& word : words)
