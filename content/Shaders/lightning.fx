@@ -2,7 +2,7 @@
 {
     "techniques": [
         { "name": "Lightning", "vertex": "BoltVertex", "pixel": "BoltPixel", "layout": "PosColor",
-          "states": { "Cull": "None", "DepthWrite": false, "Blend": true, "SourceFactor": "SourceAlpha", "TargetFactor": "One" } }
+          "states": { "Cull": "None", "DepthWrite": false, "Blend": true, "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" } }
     ]
 }
 */
@@ -13,7 +13,7 @@ struct Varyings {
     float4 color : COLOR0;
 };
 
-// The bolts' colours are light already.
+// The bolts' colours are linear already. A bolt covers what lies behind it, or it would pale over bright ground.
 Varyings BoltVertex(float3 position : POSITION, float4 color : COLOR0) {
     Varyings v;
     v.position = mul(float4(position, 1), gCameraViewProjectionMatrix);

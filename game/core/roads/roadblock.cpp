@@ -285,7 +285,7 @@ void RoadBlock::OnLoadComplete() {
 }
 
 void RoadBlock::Update(f32 deltaTime) {
-    KZGameObject3D::Update(deltaTime);
+    Block::Update(deltaTime);
     const bool hasMoved =
         std::exchange(mCachedPlacement, GetWorldPlacement().mMatrix) != GetWorldPlacement().mMatrix;
     if (std::exchange(mRoadEdgesNeedUpdate, false) || hasMoved) {

@@ -1,5 +1,6 @@
 #include "tests/engine/assets/assetworld.h"
 
+#include "engine/assets/featurevectorlibrary.h"
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzdlcmanager.h"
 #include "engine/assets/kzfeaturevectorasset.h"
@@ -61,6 +62,35 @@ std::string MakeFeatureVectors(u32 count) {
     for (const u32 value : {0x105u, 1u, 2u, 3u, 4u})
         Append(&bytes, value);
     return bytes;
+}
+
+TEST(AssetTypes, FeatureVectorsAreFoundByNameAndTheFirstOneStays) {
+    const ExpectedAssertions expected;
+    AssetWorld world;
+    std::string other = MakeFeatureVectors(1);
+    other[other.size() - 4] = 9;
+    world.Add("first.csv", MakeFeatureVectors(1), KZFeatureVectorAsset::cTypeHash);
+    world.Add("other.csv", other, KZFeatureVectorAsset::cTypeHash);
+    world.Add("plain.txt", "text", KZBinaryDataAsset::cTypeHash);
+    world.WriteDatabase();
+    world.Start();
+    FeatureVectorLibrary* library = nullptr;
+    world.InUpdate([&] {
+        library = KZCreate<FeatureVectorLibrary>();
+        for (const char* name : {"plain.txt", "first.csv", "other.csv"}) {
+            const KZAsset* asset = AssetWorld::Request(name); // from the test's own folder
+            library->AddAsset(name);
+            gpAssetManager->ReleaseAsset(asset->GetRadId());
+        }
+    });
+    ASSERT_TRUE(world.WaitUntil([&] { return library->IsLoaded(); }));
+    world.InUpdate([&] {
+        const KZFeatureVector* vector = library->Find("acidspit");
+        EXPECT_EQ(vector ? vector->mComponents[4] : 0, 4);
+        library->Reset();
+        EXPECT_EQ(library->Find("acidspit"), nullptr);
+        gpObjectManager->AddToDeleteList(library);
+    });
 }
 
 TEST(AssetTypes, StringTablesAreAskedInOrder) {

@@ -14,6 +14,7 @@
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 #include "game/gameclasses.h"
 #include "game/graphics/skyboxdrawable.h"
+#include "game/ui/gameui.h"
 #include "game/vorlune.h"
 #include "host/models/models.h"
 
@@ -214,8 +215,12 @@ public:
         KZApplicationMode::Update(deltaTime);
         if (!IsLoaded() || !gpGraphicsManager->IsLoaded() || !mPicture.pixels.empty())
             return;
-        if (!mCamera)
+        if (!mCamera) {
+            if (!gpGameUI || !gpGameUI->IsLoaded())
+                return;
+            gpGameUI->OpenShellBackground(false); // The menus' backdrop would cover the scene.
             MakeScene();
+        }
         if (mFrame > 0 || !mOptions.prepare || mOptions.prepare(mCamera)) {
             if (mOptions.update)
                 mOptions.update(mFrame);
