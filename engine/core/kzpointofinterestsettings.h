@@ -4,6 +4,7 @@
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
+#include "engine/math/kzmatrix44.h"
 
 struct KZAudioEmitterSettings : KZSerializable {
     KZString mCueName;
@@ -23,6 +24,9 @@ struct KZPointOfInterestSettings : KZSerializable {
 
 struct KZPlacementOfInterestSettings : KZPointOfInterestSettings {
     KZVector3 mRotation;
+
+    // Turns the axes of the placed thing into those of its placement.
+    virtual KZMatrix44 GetPlacementAxes() const { return {}; }
 
     KZ_RECORD(KZPlacementOfInterestSettings, KZPointOfInterestSettings, 0, 0x419E9FED, mRotation)
 };
@@ -50,6 +54,8 @@ struct KZPlacedParticleSystemSettings : KZPlacementOfInterestSettings {
     f32 mScale = 0.0f;
     f32 mSpawnRadius = 0.0f;
 
+    KZMatrix44 GetPlacementAxes() const override { return {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1}; }
+
     KZ_RECORD(KZPlacedParticleSystemSettings, KZPlacementOfInterestSettings, 0, 0x77FE726D, mMaxSpawnDelay,
               mMinSpawnDelay, mParticleEffectName, mRadiusVisible, mRepeatEffect, mScale, mSpawnRadius)
 };
@@ -57,6 +63,8 @@ struct KZPlacedParticleSystemSettings : KZPlacementOfInterestSettings {
 struct KZPlacedLightSettings : KZPlacementOfInterestSettings {
     KZColor mColor;
     f32 mIntensity = 0.0f;
+
+    KZMatrix44 GetPlacementAxes() const override { return {1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1}; }
 
     KZ_RECORD(KZPlacedLightSettings, KZPlacementOfInterestSettings, 0, 0x318FF4D3, mColor, mIntensity)
 };

@@ -1,5 +1,6 @@
 #include "engine/fileio/kzrecord.h"
 
+#include "engine/fileio/kzobjectfilter.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/math/kzparticlevalue.h"
 #include "engine/math/kzcolor.h"
@@ -217,7 +218,9 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
         KZ_ASSERT(object->GetTypeHash() == typeHash,
                   "Tried to serialize an object of a different type into a pointer ( from %s. )", name);
     } else {
-        object = MayHold(type.mClass, typeHash) ? CreateSerializableByTypeHash(typeHash) : nullptr;
+        const auto* filter = dynamic_cast<const KZObjectFilter*>(context->mpOwner);
+        const bool isAllowed = MayHold(type.mClass, typeHash) && (!filter || filter->MayCreate(typeHash));
+        object = isAllowed ? CreateSerializableByTypeHash(typeHash) : nullptr;
         KZ_ASSERT(object || context->mIsUntrusted,
                   "Failed to create a serialized type class from %s ( type %d )", name, typeHash);
         if (!object)

@@ -2,9 +2,12 @@
 
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/blocks/block.h"
 #include "game/core/blocks/blockcontent.h"
+#include "game/core/missions/eventssystem.h"
+#include "game/core/roads/roadedge.h"
 #include "game/core/world/gameworld.h"
 
 namespace {
@@ -36,6 +39,12 @@ void GameWorldAsset::SetFile(const KZString& name, KZStream* stream) {
     SetStream(stream);
 }
 
+bool GameWorldAsset::MayCreate(u32 typeHash) const {
+    return !KZClassTypes::IsDerivedFrom(typeHash, KZMessageTarget::cTypeHash) ||
+           KZClassTypes::IsDerivedFrom(typeHash, Block::cTypeHash) || typeHash == RoadEdge::cTypeHash ||
+           typeHash == KZGrannyDrawable::cTypeHash || typeHash == EventsSystem::cTypeHash;
+}
+
 bool GameWorldAsset::ReadMarker(KZSerializeContext* context, u32* marker) {
     return mStream->SetPosition(0) && KZSerializeContext::SerializeVersion(context, mStream, false) &&
            KZSerialize(context, mStream.Get(), false, marker);
@@ -62,6 +71,7 @@ GameWorld* GameWorldAsset::CreateGameWorld() {
         return nullptr;
     auto* world = KZCreate<GameWorld>();
     KZSerializeContext context(mSourceName);
+    context.mpOwner = this;
     u32 marker = 0;
     bool ok = ReadMarker(&context, &marker);
     if (ok && marker == cMarker) {

@@ -4,10 +4,11 @@
 // owner first reads the names and has those blocks loaded, and then creates the world, both in the Update job.
 
 #include "engine/assets/kzasset.h"
+#include "engine/fileio/kzobjectfilter.h"
 
 class GameWorld;
 
-class GameWorldAsset : public KZAsset {
+class GameWorldAsset : public KZAsset, public KZObjectFilter {
 public:
     // Writes what stands before the world in its file, with the names that gBlockContent knows its blocks by.
     static bool WriteHeader(KZSerializeContext* context, KZStream* stream, const GameWorld& world);
@@ -23,6 +24,9 @@ public:
 
     // For a file that does not come from the asset manager. The stream gets a reference.
     void SetFile(const KZString& name, KZStream* stream);
+
+    // A map holds blocks, roads and records, but no towers, mobs or other objects of a running game.
+    bool MayCreate(u32 typeHash) const override;
 
 private:
     bool ReadMarker(KZSerializeContext* context, u32* marker);

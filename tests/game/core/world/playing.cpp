@@ -1,0 +1,336 @@
+// The world in the running game, with real models: pads and the players' requests, spawns, ray casts, and loading.
+
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzstatsmanager.h"
+#include "engine/graphics/lights/kzlightobjects.h"
+#include "engine/graphics/models/kzgrannyanimationcontroller.h"
+#include "engine/math/kzrays.h"
+#include "engine/messages/kzeffectpayloads.h"
+#include "engine/messages/kzmobpayloads.h"
+#include "engine/messages/kzpost.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "game/core/blocks/lightblock.h"
+#include "game/core/descriptions/gamesettings.h"
+#include "game/core/mobs/mobsystem.h"
+#include "game/core/towers/boosttower.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/world/gamesession.h"
+#include "game/core/world/gameworldmode.h"
+#include "tests/game/core/world/maps.h"
+#include "tests/play/gamedriver.h"
+#include "tests/playerfolder.h"
+#include "tests/reports.h"
+
+#include <gmock/gmock.h>
+
+
+namespace {
+
+using enum MessageType;
+
+void Play(const std::function<GameScript()>& script) {
+    const TemporaryPlayerFolder folder;
+    EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, script), 0);
+}
+
+GameScript StartLandfall() {
+    co_await StartMission({.mAssetName = "Beta/Landfall.mission"});
+    // The script would start its waves with the first tower, and their rewards would change the resources.
+    gTimeScale = 1.0f;
+    GetSessionWorld()->Unsubscribe(MobSpawn);
+    gpStatsManager->SetStatValue(1, KZStat::Resources, 10000.0f);
+}
+
+Until Eventually(const char* what, std::function<bool()> condition) {
+    return Until([=, frames = 0]() mutable {
+        EXPECT_LT(++frames, 1000) << "Waited in vain for " << what;
+        return condition() || frames >= 1000;
+    });
+}
+
+// Posts the request, and returns what it has cost. One from a client is marked as the network manager marks it.
+template <MessageType Type, class Payload>
+f32 CostOf(Payload* payload, const BuildableBlock* pad, u32 player, bool isFromClient) {
+    payload->mBuildPos = pad->GetBuildPosition() + KZVector3(10, -10, 0);
+    payload->mPlayerId = player;
+    KZMessageDataBase* data = gpMessageManager->CreateMessageData(Type);
+    static_cast<KZDataOf<Type>*>(data)->SetValues(payload);
+    data->mDeliveryFlags |= isFromClient ? cNetMessageFlagMask_ServerLocalOnly : 0u;
+    const f32 before = gpStatsManager->GetStatValue(1, KZStat::Resources);
+    gpMessageManager->PostMessageData(cNoHandle, cSubscribers, Type, data, 0.0f);
+    return before - gpStatsManager->GetStatValue(1, KZStat::Resources);
+}
+
+template <MessageType Type = RequestTowerSpawn>
+f32 Ask(const BuildableBlock* pad, const char* name, i16 level = 0, u32 player = 1, bool isFromClient = false) {
+    auto* request = KZCreate<KZMessageData_TowerSpawn>();
+    request->mTowerName = name;
+    request->mLevel = level;
+    return CostOf<Type>(request, pad, player, isFromClient);
+}
+
+// Returns the price of what was refunded.
+f32 Sell(const BuildableBlock* pad, bool all = false, u32 player = 1, bool isFromClient = false) {
+    auto* request = KZCreate<KZMessageData_TowerSell>();
+    request->mSellAll = all;
+    return -CostOf<RequestTowerSell>(request, pad, player, isFromClient) /
+           GetGameSettings().mGeneralGameSettings.mTowerResellMultiplier;
+}
+
+f32 SelectAura(const BuildableBlock* pad, const KZString& name, u32 player = 1) {
+    auto* request = KZCreate<KZMessageData_BoostAuraSelect>();
+    request->mAuraName = name;
+    return CostOf<RequestBoostAuraSelect>(request, pad, player, false);
+}
+
+f32 GetPrice(const char* name, u16 level) {
+    return gTowerSystem->GetTowerDescription(name, level)->mCost;
+}
+
+Until Becomes(BuildableBlock* pad, BuildState state) {
+    return Eventually("the pad's state", [=] { return pad->GetBuildState() == state; });
+}
+
+TEST(Requests, NobodySpendsOrSellsForAnotherAndNothingCountsTwice) {
+    Play([]() -> GameScript {
+        co_await StartLandfall();
+        BuildableBlock* pad = GetSessionWorld()->mBuildableBlocks[0];
+        std::vector<MessageType> pathNews;
+        const MessageListener listener({PathUpdateTowerBuilt, PathUpdateTowerSold},
+                                       [&](const KZMessage* message) { pathNews.push_back(message->mType); });
+
+        EXPECT_EQ(Ask(pad, "gun", 0, 1, true), 0) << "a client in the host's name";
+        EXPECT_EQ(Ask(pad, "gun", 0, 3), 0) << "no player";
+        EXPECT_EQ(Ask(pad, "catapult"), 0);
+        pad->mPlayerPermissions = 1;
+        EXPECT_EQ(Ask(pad, "gun", 0, 2, true), 0) << "another player's pad";
+        gpStatsManager->SetStatValue(1, KZStat::Resources, GetPrice("gun", 0) - 1);
+        EXPECT_EQ(Ask(pad, "gun"), 0);
+        EXPECT_TRUE(pad->CanBuild());
+
+        gpStatsManager->SetStatValue(1, KZStat::Resources, GetPrice("gun", 0));
+        EXPECT_EQ(Ask(pad, "gun"), GetPrice("gun", 0));
+        gpStatsManager->SetStatValue(1, KZStat::Resources, 10000.0f);
+        EXPECT_EQ(Ask(pad, "gun"), 0);
+        co_await Becomes(pad, BuildState::Occupied);
+
+        EXPECT_EQ(Ask<RequestTowerUpgrade>(pad, "gun", 1, 2), 0);
+        EXPECT_EQ(Ask<RequestTowerUpgrade>(pad, "gun", 1, 1, true), 0);
+        EXPECT_EQ(Ask<RequestTowerUpgrade>(pad, "boost", 1), 0);
+        EXPECT_EQ(Ask<RequestTowerUpgrade>(pad, "gun", 1), GetPrice("gun", 1));
+        // At no moment of the upgrade does the same request, or a sale of the old tower, count.
+        const KZSafePtr<Tower> old = pad->GetOccupantTower();
+        co_await Eventually("the upgrade", [&] {
+            EXPECT_EQ(Ask<RequestTowerUpgrade>(pad, "gun", 1), 0);
+            EXPECT_EQ(old ? Sell(pad) : 0.0f, 0);
+            return !old && pad->GetBuildState() == BuildState::Occupied;
+        });
+
+        EXPECT_EQ(Sell(pad, false, 2), 0);
+        EXPECT_EQ(Sell(pad, false, 1, true), 0);
+        EXPECT_FLOAT_EQ(Sell(pad), GetPrice("gun", 0) + GetPrice("gun", 1));
+        co_await Eventually("the sale", [&] {
+            EXPECT_EQ(Sell(pad), 0);
+            return pad->CanBuild();
+        });
+        EXPECT_THAT(pathNews, testing::ElementsAre(PathUpdateTowerBuilt, PathUpdateTowerSold));
+
+        // A tower that is sold while the pad still opens frees the pad and the path all the same.
+        Ask(pad, "gun");
+        EXPECT_FLOAT_EQ(Sell(pad), GetPrice("gun", 0));
+        co_await Eventually("the quick sale", [&] { return pad->CanBuild(); });
+        EXPECT_EQ(pathNews.size(), 4u);
+    });
+}
+
+TEST(Requests, ABoostTowerBringsAPadAndIsRefundedOnlyWhenItGoes) {
+    Play([]() -> GameScript {
+        co_await StartLandfall();
+        GameWorld& world = *GetSessionWorld();
+        BuildableBlock* pad = world.mBuildableBlocks[0];
+        const size_t numBlocks = world.mBlocks.size();
+        const BoostTowerDescription& boost = *gTowerSystem->GetBoostTowerDescription("boost");
+        const BoostAuraReference& aura = *boost.mBoostAuras[0];
+
+        EXPECT_EQ(Ask(pad, "boost"), boost.mCost);
+        BuildableBlock* top = world.mBuildableBlocks.back();
+        EXPECT_EQ(top->GetAttachedBoostTower(), pad->GetOccupantBoostTower());
+        EXPECT_EQ(top->mPlayerPermissions, 1);
+        EXPECT_EQ(top->GetBuildState(), BuildState::NotBuildable);
+        co_await Eventually("the top pad", [&] { return top->CanBuild(); });
+        EXPECT_EQ(SelectAura(top, aura.mAura), 0) << "without a tower";
+        EXPECT_EQ(Sell(top, true), 0) << "an empty top pad";
+
+        Ask(top, "gun");
+        co_await Becomes(top, BuildState::Occupied);
+        EXPECT_EQ(SelectAura(top, aura.mAura, 2), 0);
+        EXPECT_EQ(SelectAura(top, "no such aura"), 0);
+        EXPECT_EQ(SelectAura(top, aura.mAura), aura.mCost);
+        EXPECT_EQ(SelectAura(top, aura.mAura), 0);
+        EXPECT_EQ(Sell(pad), 0) << "while a tower stands on top";
+        EXPECT_FLOAT_EQ(Sell(top), GetPrice("gun", 0));
+        co_await Eventually("the top pad again", [&] { return top->CanBuild(); });
+
+        Ask(top, "gun");
+        co_await Becomes(top, BuildState::Occupied);
+        EXPECT_FLOAT_EQ(Sell(top, true), GetPrice("gun", 0) + boost.mCost);
+        const KZSafePtr<BuildableBlock> sinking = top;
+        co_await Eventually("the ground pad", [&] {
+            EXPECT_EQ(Sell(pad), 0);
+            EXPECT_FALSE(sinking && sinking->CanBuild());
+            return pad->CanBuild();
+        });
+        EXPECT_EQ(world.mBlocks.size(), numBlocks);
+    });
+}
+
+TEST(Spawns, MobsEnterAtEntriesAndCoresFillFreeSlots) {
+    Play([]() -> GameScript {
+        co_await StartLandfall();
+        GameWorld& world = *GetSessionWorld();
+        world.Subscribe(MobSpawn);
+        const auto spawn = [](const char* entry, const char* exit) -> const Mob* {
+            KZMessageData_MobSpawn request;
+            request.mMobName = "drifter";
+            request.mEntrySpawnName = entry;
+            request.mExitSpawnName = exit;
+            request.mSpawnPos = {-60, 0, 0};
+            request.mHealthScale = 3.0f;
+            request.mSpawnHealthPercentage = 0.5f;
+            const size_t before = gMobSystem->GetMobs().size();
+            KZPost<MobSpawn>(cNoHandle, cSubscribers, request);
+            return gMobSystem->GetMobs().size() > before ? gMobSystem->GetMobs().back().Get() : nullptr;
+        };
+        EXPECT_FALSE(spawn("nowhere", "exit"));
+        EXPECT_FALSE(spawn("exit", "exit"));
+        world.FindSpawnBlock("entry")->mPlayerPermissions = 1;
+        const Mob* mob = spawn("entry", "exit");
+        PowerCoreHousingBlock* housing = world.mHousingBlocks[0];
+        EXPECT_EQ(mob->GetMobNetworkObject().mSpawnPos, world.FindSpawnBlock("entry")->GetPosition());
+        EXPECT_EQ(mob->GetMobNetworkObject().mTargetHousingName, housing->GetName());
+        EXPECT_EQ(mob->mPlayerPermissions, 1);
+        EXPECT_FLOAT_EQ(mob->GetBaseHealth(), mob->GetDescription()->mHealth * 1.5f);
+        mob = spawn("", "p2_exit");
+        EXPECT_EQ(mob->GetMobNetworkObject().mSpawnPos.x, -60.0f);
+        EXPECT_EQ(mob->mPlayerPermissions, 2);
+
+        EXPECT_EQ(housing->GetNumFreeSlots(), 24u - housing->mInitialCores);
+        KZMessageData_SpawnCores cores;
+        cores.mCoreHousingBlockName = housing->GetName();
+        cores.mNumCores = 0x2000; // as many as the housing has slots
+        cores.mOwnerId = 1;
+        KZPost<PowerCoreSpawn>(cNoHandle, cSubscribers, cores);
+        EXPECT_EQ(housing->TakeFreeSlot(), 0);
+    });
+}
+
+TEST(LiveWorld, RaysFollowMovingBlocksAndGroupsAnimate) {
+    Play([]() -> GameScript {
+        co_await StartLandfall();
+        GameWorld& world = *GetSessionWorld();
+        const auto pick = [&](const KZVector3& place, u32 flags, u32 mask = ~0u) {
+            KZRayPickResult ray;
+            ray.mOrigin = place + KZVector3(0, -400, 400);
+            ray.mDirection = (place - ray.mOrigin).GetNormalized();
+            return world.RayCast(ray, flags, mask) ? ray.mObjectHit : nullptr;
+        };
+        BuildableBlock* pad = world.mBuildableBlocks[0];
+        const KZVector3 home = pad->GetBuildPosition() + KZVector3(12, 3, 0), shift(-300, -300, 0);
+        EXPECT_EQ(pick(home, cRayCast_Blocks), pad);
+        EXPECT_EQ(pick(home, cRayCast_Blocks, static_cast<u32>(BlockAttributeFlags::Spawn)), nullptr);
+        pad->mSelectable = false;
+        EXPECT_EQ(pick(home, cRayCast_Blocks | cRayCast_SelectableOnly), nullptr);
+        const KZVector3 onRoad = world.mRoadBlocks[0]->GetAnchorPoint() + KZVector3(120, 0, 0);
+        EXPECT_EQ(pick(onRoad, cRayCast_Blocks), nullptr);
+        EXPECT_NE(pick(onRoad, cRayCast_Roads), nullptr);
+
+        auto* lamp = static_cast<LightBlock*>(world.GetBlocksOfType(LightBlock::ClassType()).at(0).Get());
+        for (Block* block : std::initializer_list<Block*>{pad, lamp}) {
+            block->SetBlockTransform("away", cHomeKeyframeName, 0.3f, block->GetPosition() + shift);
+            block->Subscribe(TriggerBlockTransformation);
+        }
+        world.UpdateWorldBounds();
+        KZPost<TriggerBlockTransformation>(cNoHandle, cSubscribers, KZString("away"));
+        co_await Frames(20);
+        EXPECT_EQ(pick(home + shift, cRayCast_Blocks), pad);
+        EXPECT_NE(pick(home, cRayCast_Blocks), pad);
+        EXPECT_EQ(lamp->GetLight()->GetWorldPlacement().mPosition, lamp->GetPosition());
+        KZPost<MessageType::RemoveBlock>(cNoHandle, cSubscribers, pad->GetHandle());
+        EXPECT_NE(pick(home + shift, cRayCast_Blocks), pad);
+        gpObjectManager->AddToDeleteList(pad);
+
+        // Only the second gate is in the group.
+        world.RenumberBlocks();
+        BlockGroup& group = world.mBlockGroups.emplace_back();
+        group.mName = "gates";
+        group.mBlockIndices = {world.mSpawnBlocks[1]->mEditorIndex, 99999};
+        const auto isTurning = [&](u32 gate) { return world.mSpawnBlocks[gate]->GetAnimationController()->IsAnimationPlaying(0); };
+        KZMessageData_ExecuteBlockGroupAnimationFromBucket animation;
+        animation.mBlockGroupName = "gates";
+        animation.mAnimationBucketName = "Idle";
+        for (const KZAnimationAction action : {KZAnimationAction::Stop, KZAnimationAction::Play}) {
+            animation.mAction = action;
+            KZPost<ExecuteBlockGroupAnimationFromBucket>(cNoHandle, cSubscribers, animation);
+            co_await Frames(2);
+            EXPECT_TRUE(isTurning(0));
+            EXPECT_EQ(isTurning(1), action == KZAnimationAction::Play);
+        }
+
+        KZStringPair& glow = world.mSpawnBlocks[1]->mAttachedParticleEffects.emplace_back();
+        glow.mKey = "ring";
+        glow.mValue = "core_glow";
+        KZMessageData_ExecuteBlockGroupParticleEffect effects;
+        effects.mBlockGroupName = "*";
+        KZPost<ExecuteBlockGroupParticleEffect>(cNoHandle, cSubscribers, effects);
+        co_await Frames(100);
+        EXPECT_TRUE(world.mSpawnBlocks[1]->HasAttachedEffects());
+        effects.mAction = KZParticleEffectAction::Stop;
+        KZPost<ExecuteBlockGroupParticleEffect>(cNoHandle, cSubscribers, effects);
+        co_await Eventually("the effect's end", [&] { return !world.mSpawnBlocks[1]->HasAttachedEffects(); });
+    });
+}
+
+TEST(WorldMode, SavesAMapAndLoadsItWithItsBlocksButNoDamagedOne) {
+    Play([]() -> GameScript {
+        gpGameManager->SetPendingMode(KZApplicationModeId::Editor);
+        auto* mode = static_cast<GameWorldMode*>(gpGameManager->GetMode(KZApplicationModeId::Editor));
+        co_await Until([&] { return mode->IsActive(); });
+        const auto isDone = [&] { return !mode->IsWorldLoadPending(); };
+        mode->QueueLoadFromAssetManager("Levels/landfall.vlw");
+        co_await Until(isDone);
+        const size_t numBlocks = GetCurrentGameWorld()->mBlocks.size();
+        const KZVector3 buildPosition = GetCurrentGameWorld()->mHousingBlocks.at(0)->GetBuildPosition();
+
+        const std::string path = std::filesystem::temp_directory_path() / ("saved" + std::to_string(getpid()) + ".vlw");
+        EXPECT_TRUE(mode->SaveWorld(path.c_str()));
+        mode->CreateNewWorld();
+        EXPECT_TRUE(GetCurrentGameWorld()->mBlocks.empty());
+        gBlockContent->Reset();
+        co_await Frames(5);
+        mode->QueueLoadFromDisk(path.c_str());
+        co_await Until(isDone);
+        EXPECT_EQ(GetCurrentGameWorld()->mBlocks.size(), numBlocks);
+        EXPECT_EQ(GetCurrentGameWorld()->mHousingBlocks.at(0)->GetBuildPosition(), buildPosition);
+
+        // False words, among them those of drawables and animation controllers.
+        const std::string map = WriteMap(GetCurrentGameWorld());
+        mode->Unload();
+        const ExpectedAssertions expected;
+        for (size_t place = 0; place < 1500; place += 7) {
+            GameWorld* world = ReadMap(std::string(map).replace(place, 4, "\xFF\xFF\xFF\x7F"));
+            co_await Frames(1);
+            DeleteWorld(world);
+        }
+
+        std::filesystem::resize_file(path, map.size() / 2);
+        for (const std::string& name : {path, path + ".missing"}) {
+            mode->QueueLoadFromDisk(name.c_str());
+            co_await Until(isDone);
+            EXPECT_EQ(GetCurrentGameWorld(), nullptr) << name;
+        }
+        std::filesystem::remove(path);
+    });
+}
+
+} // namespace
