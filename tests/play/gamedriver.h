@@ -3,10 +3,11 @@
 // Runs the whole game in this process, without a display and as fast as it can, under the control of a script.
 // Every frame counts as one fixed step. The script is a coroutine that runs at the start of the Update job:
 //     RunGame({}, []() -> GameScript {
-//         co_await StartMission({.mAssetName = cLandfall});
+//         co_await StartMission(cLandfall);
 //         co_await Until([] { return GetMissionTime() > 10.0f; });
 //     });
-// The game ends with the script.
+// The game ends with the script. Do not write a struct in braces inside a co_await expression: GCC 12 destroys its
+// members twice. Give it a name first.
 
 #include "engine/messages/kzmessagetarget.h"
 

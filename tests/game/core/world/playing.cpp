@@ -24,7 +24,6 @@
 
 #include <gmock/gmock.h>
 
-
 namespace {
 
 using enum MessageType;
@@ -35,9 +34,9 @@ void Play(const std::function<GameScript()>& script) {
 }
 
 GameScript StartLandfall() {
-    co_await StartMission({.mAssetName = "Beta/Landfall.mission"});
+    const MissionChoice landfall = {.mAssetName = "Beta/Landfall.mission"};
+    co_await StartMission(landfall);
     // The script would start its waves with the first tower, and their rewards would change the resources.
-    gTimeScale = 1.0f;
     GetSessionWorld()->Unsubscribe(MobSpawn);
     gpStatsManager->SetStatValue(1, KZStat::Resources, 10000.0f);
 }
@@ -63,7 +62,8 @@ f32 CostOf(Payload* payload, const BuildableBlock* pad, u32 player, bool isFromC
 }
 
 template <MessageType Type = RequestTowerSpawn>
-f32 Ask(const BuildableBlock* pad, const char* name, i16 level = 0, u32 player = 1, bool isFromClient = false) {
+f32 Ask(const BuildableBlock* pad, const char* name, i16 level = 0, u32 player = 1,
+        bool isFromClient = false) {
     auto* request = KZCreate<KZMessageData_TowerSpawn>();
     request->mTowerName = name;
     request->mLevel = level;
@@ -265,7 +265,9 @@ TEST(LiveWorld, RaysFollowMovingBlocksAndGroupsAnimate) {
         BlockGroup& group = world.mBlockGroups.emplace_back();
         group.mName = "gates";
         group.mBlockIndices = {world.mSpawnBlocks[1]->mEditorIndex, 99999};
-        const auto isTurning = [&](u32 gate) { return world.mSpawnBlocks[gate]->GetAnimationController()->IsAnimationPlaying(0); };
+        const auto isTurning = [&](u32 gate) {
+            return world.mSpawnBlocks[gate]->GetAnimationController()->IsAnimationPlaying(0);
+        };
         KZMessageData_ExecuteBlockGroupAnimationFromBucket animation;
         animation.mBlockGroupName = "gates";
         animation.mAnimationBucketName = "Idle";
@@ -302,7 +304,8 @@ TEST(WorldMode, SavesAMapAndLoadsItWithItsBlocksButNoDamagedOne) {
         const size_t numBlocks = GetCurrentGameWorld()->mBlocks.size();
         const KZVector3 buildPosition = GetCurrentGameWorld()->mHousingBlocks.at(0)->GetBuildPosition();
 
-        const std::string path = std::filesystem::temp_directory_path() / ("saved" + std::to_string(getpid()) + ".vlw");
+        const std::string path =
+            std::filesystem::temp_directory_path() / ("saved" + std::to_string(getpid()) + ".vlw");
         EXPECT_TRUE(mode->SaveWorld(path.c_str()));
         mode->CreateNewWorld();
         EXPECT_TRUE(GetCurrentGameWorld()->mBlocks.empty());
