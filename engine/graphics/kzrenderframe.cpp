@@ -5,7 +5,6 @@
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -15,6 +14,7 @@
 #include "engine/utilities/debug/kzinputrecorder.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "engine/videoplayer/kzvideoplayer.h"
 
 #include <algorithm>
 #include <thread>
@@ -176,7 +176,8 @@ void KZGraphicsManager::RenderScreenSegments() {
          ++pass)
         (*pass)->Render(mImmediateContext, &mFullScreenSegment);
 
-    gpUIManager->Render(mImmediateContext);
+    if (!gpVideoPlayer->IsPlaying()) // a menu would cover the film
+        gpUIManager->Render(mImmediateContext);
     mImmediateContext->Reset();
     if (mIsScreenshotWanted)
         TakeScreenshot("screenshot_");

@@ -9,7 +9,6 @@
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/app/kzmain.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/graphics/kzgraphicsmanager.h"

@@ -11,7 +11,6 @@
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/app/kzmain.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/core/kzscriptmanager.h"
 #include "engine/core/kzstatsmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"

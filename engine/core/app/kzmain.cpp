@@ -2,7 +2,6 @@
 
 #include "engine/allocator/kzalloctoplevel.h"
 #include "engine/core/kzgamemanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/messages/kzpost.h"
@@ -250,7 +249,8 @@ void MainWindowProc(const host::window::Message& message) {
         case cChar:
         case cSysKeyDown:
         case cSysKeyUp:
-            gpUIManager->QueueKeyboardMessage(message.mId, static_cast<u32>(message.mWParam), static_cast<u32>(message.mLParam));
+            gpUIManager->QueueKeyboardMessage(message.mId, static_cast<u32>(message.mWParam),
+                                              static_cast<u32>(message.mLParam));
             break;
         case cDestroy:
         case cQuit:

@@ -5,7 +5,6 @@
 #include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/core/devtools/kzdebugchannel.h"
 #include "engine/core/kzgamemanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/kzgraphicsmanager.h"

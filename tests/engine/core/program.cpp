@@ -4,7 +4,6 @@
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/app/kzmain.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzpost.h"

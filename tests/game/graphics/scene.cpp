@@ -5,7 +5,6 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/app/kzmain.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/lights/kzlightmanager.h"
