@@ -43,7 +43,8 @@ const KZUISceneListItem* KZUIManagerScaleform::FindSceneListItem(const KZString&
                 return &item;
         }
     }
-    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "Failed to find scene named \"%s\"", name.GetUtf8Ptr());
+    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "Failed to find scene named \"%s\"",
+                name.GetUtf8Ptr());
     return nullptr;
 }
 
@@ -57,8 +58,8 @@ KZUISceneScaleform* KZUIManagerScaleform::LoadScene(const KZString& sceneName, c
                                                     const KZSceneParams& params) {
     KZUISceneScaleform* scene = nullptr;
     const KZUISceneListItem* item = FindSceneListItem(sceneName);
-    if (item &&
-        KZ_ASSERT(mRootMovie, "Trying to load scene '%s' without have a root movie", sceneName.GetUtf8Ptr())) {
+    if (item && KZ_ASSERT(mRootMovie, "Trying to load scene '%s' without have a root movie",
+                          sceneName.GetUtf8Ptr())) {
         const KZClassType* type = KZClassTypes::FindByName(item->mCodeBehindClass);
         if (KZ_ASSERT(type && KZClassTypes::IsDerivedFrom(type->mTypeHash, KZUISceneScaleform::cTypeHash),
                       "Unable to find typed class \"%s\" for ui scene \"%s\".",
@@ -66,7 +67,7 @@ KZUISceneScaleform* KZUIManagerScaleform::LoadScene(const KZString& sceneName, c
             scene = static_cast<KZUISceneScaleform*>(gpObjectManager->CreateObject(type));
     }
     if (!scene) {
-        gpObjectManager->AddToDeleteList(params.mRecord);
+        params.DeleteRecord();
         return nullptr;
     }
     scene->mParams = params;
@@ -131,8 +132,9 @@ void KZUIManagerScaleform::OnMovieUnloadComplete(const KZFlashParams& params) {
     const RuntimeHandle handle = ReadHandle(params, 0);
     KZUISceneScaleform* scene = FindScene(handle);
     if (handle == cNoHandle ||
-        !KZ_ASSERT(scene,
-                   "Attempted to delete codebehind for unloaded movie, but can't find the codebehind object."))
+        !KZ_ASSERT(
+            scene,
+            "Attempted to delete codebehind for unloaded movie, but can't find the codebehind object."))
         return;
     gpInputLayerManager->RemoveListener(scene);
     scene->Unload();

@@ -6,6 +6,11 @@
 #include <algorithm>
 #include <cctype>
 
+void KZSceneParams::DeleteRecord() const {
+    if (!GetRecord<KZSerializable>())
+        gpObjectManager->AddToDeleteList(mRecord);
+}
+
 void KZUISceneScaleform::Bind(const KZFlashValue& movie, const KZString& filePath) {
     mMovie = movie;
     mFilePath = filePath;
@@ -15,7 +20,7 @@ void KZUISceneScaleform::Bind(const KZFlashValue& movie, const KZString& filePat
 }
 
 void KZUISceneScaleform::DeleteParams() {
-    gpObjectManager->AddToDeleteList(std::exchange(mParams, {}).mRecord);
+    std::exchange(mParams, {}).DeleteRecord();
 }
 
 void KZUISceneScaleform::RegisterCallbacks(const KZSceneParams& /*params*/) {
@@ -50,7 +55,8 @@ void KZUISceneScaleform::SetPlayerFilter(u32 filter) {
 
 void KZUISceneScaleform::BindDataMember(const KZString& path, KZFlashValue* value) {
     if (!KZ_ASSERT(std::ranges::count(mBoundValues, value) == 0,
-                   "Attempt to rebind a scaleform data value (%s) that was already bound", path.GetUtf8Ptr()) ||
+                   "Attempt to rebind a scaleform data value (%s) that was already bound",
+                   path.GetUtf8Ptr()) ||
         !KZ_ASSERT(!path.IsEmpty(), "Bind data member called with null or empty member path name"))
         return;
     *value = {};

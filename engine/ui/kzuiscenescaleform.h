@@ -12,8 +12,8 @@
 #include "engine/messages/kzmessagetarget.h"
 #include "engine/ui/kzflash.h"
 
-// What the opener of a scene tells it: a number, or a record of the object manager. The scene takes the record
-// over, and it is deleted after RegisterCallbacks.
+// What the opener of a scene tells it: a number, or a record. A record that was made for the scene is deleted
+// after RegisterCallbacks, or with the scene if its movie never loads. A description stays its asset's.
 struct KZSceneParams {
     KZSceneParams(u32 value = 0) : mValue(value) {}
     explicit KZSceneParams(KZTypedClass* record) : mRecord(record) {}
@@ -22,6 +22,8 @@ struct KZSceneParams {
     Record* GetRecord() const {
         return dynamic_cast<Record*>(mRecord.Get());
     }
+
+    void DeleteRecord() const;
 
     u32 mValue = 0;
     KZSafePtr<KZTypedClass> mRecord;

@@ -5,6 +5,7 @@
 #include "engine/networking/kzplayers.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/missions/missionsystem.h"
+#include "game/ui/components/scoregraph.h"
 #include "game/ui/hud/hudpanels.h"
 
 #include <algorithm>
@@ -12,26 +13,9 @@
 namespace {
 
 constexpr u32 cNumSamples = 30;
-constexpr i32 cLocalColor = 0x2BAFD5, cOtherColor = 0xB53A05;
-
-struct Medal {
-    f32 MissionDescription::*mThreshold;
-    i32 mColor;
-    const char* mImage;
-};
-constexpr Medal cMedals[] = {
-    {&MissionDescription::mBronzeScoreThreshold, 0xCF843A, "UI\\Game\\Images\\Awards\\bronze.tga"},
-    {&MissionDescription::mSilverScoreThreshold, 0xC0C0C0, "UI\\Game\\Images\\Awards\\silver.tga"},
-    {&MissionDescription::mGoldScoreThreshold, 0xFFDF00, "UI\\Game\\Images\\Awards\\gold.tga"},
-};
 
 f32 GetScore(u32 playerId) {
     return gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), KZStat::Score);
-}
-
-// 1 for 7, and 100 for 250.
-f64 GetLeadingPlace(f32 value) {
-    return value < 1.0f ? 1.0 : std::pow(10.0, std::floor(std::log10(f64{value})));
 }
 
 void ClearGraph(const TimelineGraph& graph) {
@@ -49,13 +33,6 @@ void LabelTimeAxis(const TimelineGraph& graph, f32 start) {
 }
 
 } // namespace
-
-ScoreTimeline::Range ScoreTimeline::GetScoreRange(f32 firstScore, f32 lastScore) {
-    const f64 firstPlace = GetLeadingPlace(firstScore), lastPlace = GetLeadingPlace(lastScore);
-    const f64 low = firstPlace == 1.0 ? 0.0 : std::floor(firstScore / firstPlace) * firstPlace;
-    const f64 high = std::max(std::ceil(lastScore / lastPlace) * lastPlace, 100.0);
-    return {static_cast<i32>(std::min(low, 2e9)), static_cast<i32>(std::min(high, 2e9))};
-}
 
 void ScoreTimeline::Update(const HudScorePanel* panel, const MissionSystem* mission, f32 step) {
     if (std::exchange(mRefreshPending, false)) {
@@ -113,16 +90,16 @@ void ScoreTimeline::Sample() {
 void ScoreTimeline::Draw(const TimelineGraph& graph, const MissionDescription* mission) const {
     const i32 local = static_cast<i32>(GetLocalPlayerId()), other = 3 - local;
     ClearGraph(graph);
-    graph.SetLineColor(other, cOtherColor);
-    graph.SetLineColor(local, cLocalColor);
-    Range range = {INT32_MAX, INT32_MIN};
+    graph.SetLineColor(other, cOtherPlayerColor);
+    graph.SetLineColor(local, cLocalPlayerColor);
+    ScoreRange range = {INT32_MAX, INT32_MIN};
     for (const i32 line : {other, local}) {
         if (line == other && !IsTwoPlayerGame())
             continue;
         const KZArray<KZVector2>& samples = mSamples[line - 1];
         for (const KZVector2& sample : samples)
             graph.AddLineData(line, sample.x, sample.y);
-        const Range own = GetScoreRange(samples.front().y, samples.back().y);
+        const ScoreRange own = GetScoreRange(samples.front().y, samples.back().y);
         range = {std::min(range.mMin, own.mMin), std::max(range.mMax, own.mMax)};
     }
 
@@ -133,14 +110,8 @@ void ScoreTimeline::Draw(const TimelineGraph& graph, const MissionDescription* m
     LabelTimeAxis(graph, start);
     for (const i32 score : {range.mMin, range.mMax})
         graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");
-    for (const Medal& medal : cMedals) {
-        const f32 threshold = mission ? mission->*medal.mThreshold : -1.0f;
-        if (threshold < static_cast<f32>(range.mMin) || threshold > static_cast<f32>(range.mMax))
-            continue;
-        graph.SetLineOfInterestColor(medal.mColor);
-        graph.AddLineOfInterestY(threshold, true, "left", KZFormat("%0.0f", threshold), "");
-        graph.AddLineOfInterestY(threshold, true, "right", "", medal.mImage);
-    }
+    if (mission)
+        AddMedalLines(graph, *mission, range);
     graph.DrawGraph();
 }
 

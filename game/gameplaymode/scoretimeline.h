@@ -13,12 +13,6 @@ struct MissionDescription;
 
 class ScoreTimeline {
 public:
-    struct Range {
-        i32 mMin, mMax;
-    };
-    // Rounds both scores outwards at their leading digits.
-    static Range GetScoreRange(f32 firstScore, f32 lastScore);
-
     // Starts afresh at the next Update.
     void RequestRefresh() { mRefreshPending = true; }
     // The panel and the mission may be null.

@@ -3,6 +3,8 @@
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
+#include "engine/networking/kznetworkgame.h"
+#include "engine/networking/kznetworkmanager.h"
 #include "engine/networking/kzplayers.h"
 
 void VLUISceneScaleform::RegisterCallbacks(const KZSceneParams& params) {
@@ -70,4 +72,16 @@ bool VLUISceneScaleform::IsMultiplayerGame() {
 
 bool VLUISceneScaleform::IsMultiplayerHost() {
     return IsOnline() && IsAuthority();
+}
+
+void VLUISceneScaleform::LeaveNetworkGame() {
+    KZNetworkGame* game = gpNetworkManager ? gpNetworkManager->GetNetworkGame() : nullptr;
+    if (!game || game->GetNumConnections() == 0)
+        return;
+    game->Reset();
+    game->Clear(false);
+}
+
+void VLUISceneScaleform::RequestMode(KZApplicationModeId mode) const {
+    KZPost<MessageType::SetApplicationMode>(GetHandle(), cGameManagerHandle, static_cast<i32>(mode));
 }

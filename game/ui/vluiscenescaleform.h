@@ -5,6 +5,7 @@
 
 #include "engine/ui/kzuiscenescaleform.h"
 
+enum class KZApplicationModeId : u32;
 struct KZCursorParams;
 struct KZRectInt;
 
@@ -33,6 +34,11 @@ public:
     virtual void OnOpenComplete() { mIsOpenComplete = true; }
 
 protected:
+    // Does nothing while no other machine is connected.
+    static void LeaveNetworkGame();
+    // The mode changes at the end of the frame.
+    void RequestMode(KZApplicationModeId mode) const;
+
     // Shows a free cursor, or one that is confined to a rectangle of the screen, until the scene closes.
     void PushCursor();
     void PushCursor(const KZRectInt& rectangle);

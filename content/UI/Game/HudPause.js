@@ -13,18 +13,18 @@ this.defaultFocus = addButton('OnPressedResume', '$RESUME', {x: 24, y: 80, isPri
 addButton('OnPressedRestart', '$RESTART', {x: 24, y: 128});
 addButton('OnPressedExitToChapter', '$PAUSE_EXIT_TO_CHAPTER', {x: 24, y: 224});
 addButton('OnPressedExitToMainMenu', '$PAUSE_EXIT_TO_MAIN_MENU', {x: 24, y: 272});
-addButton('OnPressedExitToDesktop', '$PAUSE_EXIT_TO_DESKTOP', {x: 24, y: 320});
+addButton('OnPressedExitToDesktop', '$MENU_LEAVE', {x: 24, y: 320});
 
 [
-    ['OnPressedHowToPlay', '$PAUSE_HOW_TO_PLAY'],
-    ['OnPressedControls', '$PAUSE_CONTROLS'],
-    ['OnPressedTowerEncyclopedia', '$PAUSE_TOWERS'],
-    ['OnPressedAlienEncyclopedia', '$PAUSE_DRIFTERS'],
-    ['OnPressedLeaderboards', '$PAUSE_LEADERBOARDS'],
-    ['OnPressedAchievements', '$PAUSE_ACHIEVEMENTS'],
-    ['OnPressedSettings', '$PAUSE_SETTINGS'],
-    ['OnPressedCredits', '$PAUSE_CREDITS'],
-    ['OnPressedReportABug', '$PAUSE_REPORT_A_BUG']
+    ['OnPressedHowToPlay', '$MENU_HOW_TO_PLAY'],
+    ['OnPressedControls', '$MENU_CONTROLS'],
+    ['OnPressedTowerEncyclopedia', '$MENU_TOWERS'],
+    ['OnPressedAlienEncyclopedia', '$MENU_DRIFTERS'],
+    ['OnPressedLeaderboards', '$MENU_LEADERBOARDS'],
+    ['OnPressedAchievements', '$MENU_ACHIEVEMENTS'],
+    ['OnPressedSettings', '$MENU_SETTINGS'],
+    ['OnPressedCredits', '$MENU_CREDITS'],
+    ['OnPressedReportABug', '$MENU_REPORT_A_BUG']
 ].forEach(function (entry, index) { addButton(entry[0], entry[1], {x: 320, y: 80 + 39 * index, height: 32}); });
 
 var missionId = game.GetSelectedMissionId();

@@ -8,7 +8,8 @@ if (missionId) {
     var mission = game.GetMissionDetails(missionId);
     journal.visible = !!mission.id;
     journal.Title.text = mission.name;
-    journal.Chapter.text = mission.chapterid ? translate(game.GetChapterDetails(mission.chapterid).name).toUpperCase() : '';
+    if (game.GetSelectedChapterId())
+        journal.Chapter.text = translate(game.GetChapterDetails(game.GetSelectedChapterId()).name).toUpperCase();
     journal.Picture.source = textureSource(mission.image);
     description = mission.desc;
 }

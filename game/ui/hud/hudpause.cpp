@@ -3,34 +3,13 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/messages/kzpost.h"
-#include "engine/networking/kznetworkgame.h"
-#include "engine/networking/kznetworkmanager.h"
 #include "game/ui/gameui.h"
+#include "game/ui/menus/sidescreens.h"
 
 namespace {
 
 constexpr i32 cYesButton = 0;
 constexpr i32 cFirstCheckpoint = -1;
-
-constexpr std::pair<const char*, bool (GameUI::*)(bool)> cScreens[] = {
-    {"OnPressedLeaderboards", &GameUI::OpenLeaderboard},
-    {"OnPressedAchievements", &GameUI::OpenAchievements},
-    {"OnPressedControls", &GameUI::OpenOptionsControls},
-    {"OnPressedSettings", &GameUI::OpenOptionsSettings},
-    {"OnPressedHowToPlay", &GameUI::OpenHowToPlay},
-    {"OnPressedTowerEncyclopedia", &GameUI::OpenTowerEncyclopedia},
-    {"OnPressedAlienEncyclopedia", &GameUI::OpenAlienEncyclopedia},
-    {"OnPressedCredits", &GameUI::OpenCredits},
-    {"OnPressedReportABug", &GameUI::OpenReportABug},
-};
-
-void LeaveNetworkGame() {
-    KZNetworkGame* game = gpNetworkManager ? gpNetworkManager->GetNetworkGame() : nullptr;
-    if (!game || game->GetNumConnections() == 0)
-        return;
-    game->Reset();
-    game->Clear(false);
-}
 
 } // namespace
 
@@ -39,13 +18,12 @@ void HudPause::RegisterCallbacks(const KZSceneParams& params) {
     RegisterCallback("OnPressedResume", &HudPause::OnPressedResume);
     RegisterCallback("OnPressedRestart", [this] { Confirm(Action::Restart, "RESTART"); });
     RegisterCallback("OnPressedExitToChapter", [this] { Confirm(Action::ExitToChapter, "EXITTOCHAPTER"); });
-    RegisterCallback("OnPressedExitToMainMenu", [this] { Confirm(Action::ExitToMainMenu, "EXITTOMAINMENU"); });
+    RegisterCallback("OnPressedExitToMainMenu",
+                     [this] { Confirm(Action::ExitToMainMenu, "EXITTOMAINMENU"); });
     RegisterCallback("OnPressedExitToDesktop", [this] { Confirm(Action::ExitToDesktop, "EXITGAME"); });
-    RegisterCallback("OnPressedWorkshop", [] {
-        gpGameUI->OpenMessageBox("COMING SOON", "This feature is not yet implemented.", {"$BACK"});
-    });
-    for (const auto& screen : cScreens)
-        RegisterCallback(screen.first, [open = screen.second] { (gpGameUI->*open)(true); });
+    RegisterCallback("OnPressedWorkshop", &ShowComingSoon);
+    for (const SideScreen& screen : cSideScreens)
+        RegisterCallback(screen.mCallback, [&screen] { (gpGameUI->*screen.mOpen)(true); });
     PushCursor();
 }
 
@@ -99,9 +77,9 @@ void HudPause::OnCloseComplete() {
         return KZPost<MessageType::QuitApplication>(GetHandle(), cGameManagerHandle);
 
     GameUI::SetOpenMainMenuOnMenuStart(mPendingAction == Action::ExitToMainMenu);
-    KZPost<MessageType::SetApplicationMode>(GetHandle(), cGameManagerHandle,
-                                            static_cast<i32>(KZApplicationModeId::Menu));
+    RequestMode(KZApplicationModeId::Menu);
     LeaveNetworkGame();
     if (mPendingAction == Action::ExitToChapter)
-        gpGameUI->OpenMissionSelect(true, gpGameUI->GetSelectedCampaignId(), gpGameUI->GetSelectedChapterId());
+        gpGameUI->OpenMissionSelect(true, gpGameUI->GetSelectedCampaignId(),
+                                    gpGameUI->GetSelectedChapterId());
 }

@@ -1,10 +1,75 @@
 #pragma once
 
-// Screens whose movies need next to nothing from the game.
+// The screens to read, which open from the main menu or over a paused mission, and the picture behind all menus.
 
-#include "game/ui/vluiscenescaleform.h"
+#include "game/ui/menus/menuscreen.h"
 
-// The picture behind all menus.
 class ShellBackground : public VLUISceneScaleform {
     KZ_CLASS(ShellBackground, VLUISceneScaleform)
+};
+
+// Brings the background with it, and goes back to the main menu or to the mission.
+class ShellScreen : public MenuScreen {
+public:
+    void RegisterCallbacks(const KZSceneParams& params) override;
+
+private:
+    void GoBack() override;
+};
+
+class Credits : public ShellScreen {
+    KZ_CLASS(Credits, VLUISceneScaleform)
+};
+
+class HowToPlay : public ShellScreen {
+    KZ_CLASS(HowToPlay, VLUISceneScaleform)
+};
+
+class OptionsControls : public ShellScreen {
+    KZ_CLASS(OptionsControls, VLUISceneScaleform)
+};
+
+class OptionsSettings : public ShellScreen {
+    KZ_CLASS(OptionsSettings, VLUISceneScaleform)
+};
+
+class ReportABug : public ShellScreen {
+    KZ_CLASS(ReportABug, VLUISceneScaleform)
+};
+
+// A screen whose movie lists what the callback "GetEntries" takes from the game's descriptions, so that it stays
+// true when they change.
+class ListScreen : public ShellScreen {
+public:
+    void RegisterCallbacks(const KZSceneParams& params) override;
+
+private:
+    virtual KZFlashValue GetEntries() const = 0;
+};
+
+// {name, type, text, icon, levels: [{name, icon, cost, damage, range}]}
+class TowerEncyclopedia : public ListScreen {
+    KZFlashValue GetEntries() const override;
+
+    KZ_CLASS(TowerEncyclopedia, VLUISceneScaleform)
+};
+
+// {name, type, text, icon, health, speed, cores, reward}
+class AlienEncyclopedia : public ListScreen {
+    KZFlashValue GetEntries() const override;
+
+    KZ_CLASS(AlienEncyclopedia, VLUISceneScaleform)
+};
+
+// {name, text, icon, achieved}
+class Achievements : public ListScreen {
+    KZFlashValue GetEntries() const override;
+
+    KZ_CLASS(Achievements, VLUISceneScaleform)
+};
+
+class MultiplayerPreferences : public MenuScreen {
+    void GoBack() override;
+
+    KZ_CLASS(MultiplayerPreferences, VLUISceneScaleform)
 };

@@ -7,7 +7,7 @@
 #include "game/gameplaymode/blocktransformations.h"
 #include "game/gameplaymode/checkpointstore.h"
 #include "game/gameplaymode/missionoutcome.h"
-#include "game/gameplaymode/scoretimeline.h"
+#include "game/ui/components/scoregraph.h"
 #include "tests/engine/world.h"
 #include "tests/play/gamedriver.h"
 
@@ -91,8 +91,8 @@ TEST(ScoreGraph, RoundsItsRangeOutwards) {
                  {1000, 1000, 1000, 1000},
                  {-5, -1, 0, 100}};
     for (const auto& [first, last, min, max] : cases) {
-        EXPECT_EQ(ScoreTimeline::GetScoreRange(first, last).mMin, min);
-        EXPECT_EQ(ScoreTimeline::GetScoreRange(first, last).mMax, max);
+        EXPECT_EQ(GetScoreRange(first, last).mMin, min);
+        EXPECT_EQ(GetScoreRange(first, last).mMax, max);
     }
 }
 

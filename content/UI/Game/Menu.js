@@ -1,0 +1,65 @@
+// What the menus share: their frame and the small leaderboard.
+
+// {type: 'MenuFrame', title, subtitle}: the title above a menu, and the way back below it. The menu's
+// own panels go between y = 112 and y = 624.
+define('MenuFrame', {
+    create: function () {
+        var scene = sceneOf(this);
+        scene.callbacks('OnPressedBack');
+        this.eyebrow = this.add({type: 'text', x: 64, y: 32, width: 1152, size: 14, bold: true, color: style.accent});
+        this.heading = this.add({type: 'text', x: 64, y: 50, width: 1152, size: 36, bold: true, color: style.ink});
+        this.back = this.add({type: 'Button', x: 64, y: 640, width: 160, label: '$BACK',
+            onClick: function () { scene.OnPressedBack(); }});
+        this.add({type: 'Prompts', x: 816, y: 648, width: 400, align: 'end', items: [['select', '$SELECT'], ['back', '$BACK']]});
+        scene.defaultFocus = this.back;
+    },
+    get title() { return this.heading.text; },
+    set title(text) { this.heading.text = text; },
+    get subtitle() { return this.eyebrow.text; },
+    set subtitle(text) { this.eyebrow.text = translate(text).toUpperCase(); }
+});
+
+// {type: 'Caption', label}: the small heading of a group of controls.
+define('Caption', {
+    create: function () { this.field = this.add({type: 'text', size: 13, bold: true, color: style.quiet}); },
+    set label(text) { this.field.text = translate(text).toUpperCase(); }
+});
+
+global.namesOf = function (entries) { return entries.map(function (entry) { return entry.name; }); };
+
+// The index of the entry with the id, or 0 if there is none.
+global.indexOfId = function (entries, id) {
+    return Math.max(entries.map(function (entry) { return entry.id; }).indexOf(id), 0);
+};
+
+// The mission itself, followed by its other versions.
+global.versionsOf = function (missionId) {
+    return [game.GetMissionDetails(missionId)].concat(game.GetMissionsUnderMission(missionId).filter(function (mission) {
+        return !mission.disabled;
+    }));
+};
+
+// {type: 'MiniLeaderboard', width}: the game fills it. It shows once it has something to say.
+define('MiniLeaderboard', {
+    hidesWhenEmpty: false,
+    create: function () {
+        var width = this.width;
+        this.visible = false;
+        this.box = this.add({type: 'Panel', width: width, height: 120, title: '$BEST_SCORES'});
+        this.board = this.add({type: 'text', x: 160, y: 16, width: width - 184, height: 32, size: 14, align: 'end',
+            verticalAlign: 'center', color: style.quiet});
+        this.message = this.add({type: 'text', x: 24, y: 72, width: width - 48, size: 15, color: style.quiet});
+        this.table = this.add({type: 'Table', x: 12, y: 66, width: width - 24, columns: [{width: 48}, {isPlain: true},
+            {width: 80}, {width: 88, align: 'end'}]});
+    },
+    OnLeaderboardEntriesReceived: function (result) {
+        var difficulties = game.GetAllDifficulties();
+        this.visible = result.entries.length > 0 || !this.hidesWhenEmpty;
+        this.board.text = [result.mapname, result.maptype].filter(Boolean).map(translate).join(' · ');
+        this.message.text = result.message;
+        this.table.rows = result.entries.map(function (entry) {
+            return [entry.rank, entry.user, difficulties[indexOfId(difficulties, entry.diff)].name, entry.score];
+        });
+        this.box.resize(this.width, Math.max(78 + this.table.height, 112));
+    }
+});

@@ -1,0 +1,79 @@
+// One commander, and at most one item for each type of tower.
+
+var scene = this;
+var box = this.Container.Choices;
+var portraits = {maren: 'keeper', ilka: 'scout', bram: 'caravan', sela: 'archivist'};
+var commanders = [];
+var items = [];
+
+this.callbacks('GetMissionId', 'OnUpdateSelection', 'OnPressedChapterChange', 'OnPressedLaunch', 'OnUpdatedLeaderboard');
+this.Launch.onClick = function () { scene.OnPressedLaunch(); };
+this.defaultFocus = this.Launch;
+
+function describe(entry) {
+    box.Name.text = entry ? entry.name : '';
+    box.Text.text = entry ? entry.desc : '';
+}
+
+function update() {
+    box.Items.buttons.forEach(function (button, index) { button.isSelected = items[index].isChosen; });
+    scene.OnUpdateSelection(items.filter(function (item) { return item.isChosen; }).map(function (item) { return item.id; }),
+        [commanders.length > 0 ? commanders[box.Commanders.selected].id : '']);
+}
+
+box.Commanders.onHighlight = function (index) { describe(commanders[index]); };
+box.Commanders.onSelect = function (index) {
+    this.selected = index;
+    update();
+};
+
+box.Items.onHighlight = function (index) { describe(items[index]); };
+box.Items.onSelect = function (index) {
+    var pressed = items[index];
+    items.forEach(function (item) {
+        if (item.towerType === pressed.towerType)
+            item.isChosen = item === pressed && !item.isChosen;
+    });
+    update();
+};
+
+// Shrinks the cells until the grid fits into its place.
+function fill(grid, cells, mostRows) {
+    grid.columns = Math.max(grid.columns, Math.ceil(cells.length / mostRows));
+    grid.items = cells;
+}
+
+function showCommanders(missionId, loadoutId) {
+    commanders = game.GetCommandersInMission(missionId).filter(function (commander) {
+        return !loadoutId || game.IsCommanderAllowedInLoadout(loadoutId, commander.id);
+    });
+    fill(box.Commanders, commanders.map(function (commander) {
+        return {label: translate(commander.name).split(' ').pop(),
+            icon: textureSource('UI/Game/Images/Missions/character-' + (portraits[commander.id] || 'station') + '.tga')};
+    }), 1);
+    box.Commanders.selected = indexOfId(commanders, game.GetSelectedCommanderId());
+    box.NoCommanders.visible = commanders.length === 0;
+    describe(commanders[box.Commanders.selected]);
+}
+
+function showItems(loadoutId) {
+    var chosen = game.GetSelectedUserLoadoutItemIds();
+    var owned = [];
+    game.GetAllTowerTypes().forEach(function (tower) {
+        game.GetItemsForTowerType(tower.towertype).forEach(function (item) {
+            owned.push(Object.assign(item, {towerType: tower.towertype, isChosen: chosen.indexOf(item.id) >= 0}));
+        });
+    });
+    items = owned.filter(function (item) { return !loadoutId || game.IsItemAllowedInLoadout(loadoutId, item.id); });
+    fill(box.Items, items.map(function (item) {
+        return {label: item.name, icon: textureSource('Towers/Icons/' + item.towerType + '_0.png')};
+    }), 2);
+    box.NoItems.text = items.length > 0 ? '' : owned.length > 0 ? '$NO_ITEMS_ALLOWED' : '$NO_ITEMS';
+}
+
+this.onOpen = function () {
+    this.Frame.title = game.GetMissionDetails(this.GetMissionId()).name;
+    showCommanders(this.GetMissionId(), game.GetSelectedModeLoadoutId());
+    showItems(game.GetSelectedModeLoadoutId());
+    update();
+};

@@ -1,0 +1,49 @@
+// The missions of one chapter, with a picture of the highlighted one. Choosing a mission goes on at once.
+
+var scene = this;
+var list = this.Missions.List;
+var chooser = this.Missions.Chapter;
+var campaignId = game.GetSelectedCampaignId() || 'campaign_beta';
+var chapters = game.GetChaptersInCampaign(campaignId);
+var missions = [];
+
+this.callbacks('GetChapterSWF', 'GetMissionLocation', 'OnPressedPlay', 'OnPressedChapterChange');
+
+function describe(index) {
+    var mission = missions[index] || {name: '$NO_MISSIONS', desc: '', image: ''};
+    list.selected = index;
+    scene.Details.Name.text = mission.name;
+    scene.Details.Text.text = mission.desc;
+    scene.Details.Picture.source = textureSource(mission.image);
+}
+
+function showChapter(index) {
+    var chapter = chapters[index] || {desc: ''};
+    missions = chapter.id ? game.GetMissionsInChapter(chapter.id) : [];
+    scene.Missions.ChapterText.text = chapter.desc;
+    list.items = missions.map(function (mission, number) {
+        return {label: '<font color="' + style.quiet + '">' + (number + 1) + '</font>    ' + translate(mission.name),
+            detail: mission.disabled ? '$MISSION_LOCKED' : ''};
+    });
+    describe(indexOfId(missions, game.GetSelectedMissionId()));
+    if (chapter.id)
+        scene.OnPressedChapterChange(chapter.id);
+}
+
+list.onHighlight = describe;
+list.onSelect = function (index) {
+    if (missions[index].disabled)
+        playSound('UI_action_fails');
+    else
+        scene.OnPressedPlay(missions[index].id);
+};
+chooser.onChange = showChapter;
+
+this.onOpen = function () {
+    this.Frame.subtitle = (game.GetCampaignDetails(campaignId) || {name: ''}).name;
+    chooser.items = namesOf(chapters);
+    chooser.selected = indexOfId(chapters, game.GetSelectedChapterId());
+    showChapter(chooser.selected);
+    if (missions.length > 0)
+        this.defaultFocus = list.rowOf(list.selected);
+};

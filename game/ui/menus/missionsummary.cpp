@@ -1,0 +1,204 @@
+#include "game/ui/menus/missionsummary.h"
+
+#include "engine/audio/kzaudiomanager.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzstatsmanager.h"
+#include "engine/messages/kzpost.h"
+#include "engine/networking/kzplayers.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/descriptions/towerdescription.h"
+#include "game/core/progress/gamestats.h"
+#include "game/core/towers/towersystem.h"
+#include "game/ui/components/scoregraph.h"
+#include "game/ui/components/timelinegraph.h"
+#include "game/ui/gameui.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr i32 cFirstCheckpoint = -1;
+constexpr u32 cCombatMusic = 5;
+
+i32 GetStat(u32 playerId, KZStat stat) {
+    return static_cast<i32>(std::min(gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), stat), 2e9f));
+}
+
+MissionSummary::Result GetResult(u32 playerId) {
+    return {GetStat(playerId, KZStat::Score),
+            GetStat(playerId, KZStat::NumPowerCoresStarting) - GetStat(playerId, KZStat::NumPowerCoresLost)};
+}
+
+// One for each second of the mission.
+KZArray<f32> GetScores(u32 playerId) {
+    return gpStatsManager->GetStatArray(MapPlayerIdToLocal(playerId), KZStat::ScoreOverTime);
+}
+
+struct BuiltTower {
+    f32 mTime;
+    const TowerDescription* mDescription;
+};
+
+KZArray<BuiltTower> GetBuiltTowers(u32 playerId) {
+    KZArray<TowerDescription*> descriptions;
+    gTowerSystem->GetTowerDescriptionsForLevel(0, &descriptions);
+    KZArray<BuiltTower> towers;
+    for (const TowerDescription* description : descriptions) {
+        for (const f32 time :
+             gGameStats->GetTowerBuildTimes(MapPlayerIdToLocal(playerId), description->mTowerTypeName, 0))
+            towers.push_back({time, description});
+    }
+    std::ranges::stable_sort(towers, {}, &BuiltTower::mTime);
+    return towers;
+}
+
+// Draws the player's score, and marks each new tower on it.
+void AddLine(const TimelineGraph& graph, u32 playerId, i32 color) {
+    const KZArray<f32> scores = GetScores(playerId);
+    const KZArray<BuiltTower> towers = GetBuiltTowers(playerId);
+    graph.SetLineColor(static_cast<i32>(playerId), color);
+    graph.SetPointOfInterestColor(color);
+    auto tower = towers.begin();
+    for (u32 i = 0; i < scores.size(); ++i) {
+        const f32 second = static_cast<f32>(i);
+        const f32 previous = i > 0 ? scores[i - 1] : 0.0f;
+        graph.AddLineData(static_cast<i32>(playerId), second, scores[i]);
+        for (; tower != towers.end() && tower->mTime <= second; ++tower)
+            graph.AddPointOfInterest(tower->mTime,
+                                     std::lerp(previous, scores[i], tower->mTime - (second - 1.0f)), "top",
+                                     "", tower->mDescription->mUISummaryIcon);
+    }
+}
+
+ScoreRange GetRangeOfAllScores() {
+    ScoreRange range = {INT32_MAX, 100};
+    for (u32 playerId = 1; playerId <= (IsTwoPlayerGame() ? 2 : 1); ++playerId) {
+        if (const KZArray<f32> scores = GetScores(playerId); !scores.empty()) {
+            const ScoreRange own = GetScoreRange(scores.front(), scores.back());
+            range = {std::min(range.mMin, own.mMin), std::max(range.mMax, own.mMax)};
+        }
+    }
+    return {range.mMin < range.mMax ? range.mMin : 0, range.mMax};
+}
+
+} // namespace
+
+void MissionSummary::RegisterMessages() {
+    Subscribe(MessageType::MultiplayerStartToPlayAgain);
+}
+
+void MissionSummary::HandleMessage(KZMessage* message) {
+    if (message->mType == MessageType::MultiplayerStartToPlayAgain)
+        InvokeClose();
+    if (!message->IsHandled())
+        VLUISceneScaleform::HandleMessage(message);
+}
+
+void MissionSummary::RegisterCallbacks(const KZSceneParams& params) {
+    mGraph = KZCreate<TimelineGraph>();
+    BindDataMember("Panel.Graph", &mGraph->mClip);
+    mPlayerId = params.mValue;
+    VLUISceneScaleform::RegisterCallbacks(params);
+    RegisterCallback("GetVictoryStatus", &MissionSummary::GetVictoryStatus);
+    RegisterCallback("OnPressedPlayAgain", &MissionSummary::OnPressedPlayAgain);
+    RegisterCallback("OnPressedExit", &MissionSummary::OnPressedExit);
+    Invoke("SetButtonExitLabel", gpCommandLineArgs->IsSpecified(KZOption::Zel) ? "$TAKE_SURVEY" : "$EXIT");
+    if (mPlayerId != 0) {
+        ShowGraph();
+        ShowStatistics(mPlayerId, "$YOU", "Local");
+        if (IsTwoPlayerGame())
+            ShowStatistics(GetOtherPlayerId(), "$THEM", "Remote");
+    }
+    PushCursor();
+}
+
+void MissionSummary::ShowStatistics(u32 playerId, const char* name, const char* side) const {
+    const auto show = [&](const char* subject, const auto&... values) {
+        Invoke(KZFormat("Set%sStats%s", subject, side).GetUtf8Ptr(), values...);
+    };
+    const auto get = [=](KZStat stat) { return GetStat(playerId, stat); };
+    const Result result = GetResult(playerId);
+    show("Player", name, result.mScore, result.mCores);
+    show("General", get(KZStat::Resources), 0, result.mCores);
+    show("Tower", get(KZStat::TowersBuilt), get(KZStat::TowersSold), get(KZStat::TowersUpgraded));
+    show("Alien", get(KZStat::MobsNumSpawned), get(KZStat::MobsNumDestroyed), get(KZStat::TowersDamageDone));
+    show("PowerCore", get(KZStat::NumPowerCoresStarting), result.mCores, get(KZStat::NumPowerCoresLost));
+}
+
+void MissionSummary::ShowGraph() const {
+    const TimelineGraph& graph = *mGraph.Get();
+    Invoke("SetPlayerColorLocal", cLocalPlayerColor);
+    Invoke("SetPlayerColorRemote", cOtherPlayerColor);
+    if (IsTwoPlayerGame())
+        AddLine(graph, GetOtherPlayerId(), cOtherPlayerColor);
+    AddLine(graph, mPlayerId, cLocalPlayerColor);
+
+    const auto seconds = static_cast<i32>(GetScores(mPlayerId).size());
+    graph.SetRangeX(0, seconds + 1);
+    graph.SetRangeXMarkers(60, 10);
+    for (i32 second = 0; second <= seconds; second += 60) {
+        KZString label;
+        label.FormatMinutesSeconds(static_cast<f32>(second), false);
+        graph.AddLineOfInterestX(static_cast<f32>(second), false, "bottom", label, "");
+    }
+
+    const ScoreRange range = GetRangeOfAllScores();
+    const i32 span = range.mMax - range.mMin;
+    graph.SetRangeY(range.mMin, range.mMax);
+    graph.SetRangeYMarkers(span / 2, span / 10);
+    // Where two labels would overlap the movie keeps the first, and the medals' matter more.
+    if (const MissionDescription* mission = gpGameSession ? gpGameSession->GetMissionDescription() : nullptr)
+        AddMedalLines(graph, *mission, range);
+    for (const i32 score : {range.mMin, range.mMin + span / 2, range.mMax})
+        graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");
+    graph.DrawGraph();
+}
+
+const char* MissionSummary::Judge(Result mine, Result theirs, bool isCooperative) {
+    if (isCooperative)
+        return mine.mCores > 0 || theirs.mCores > 0 ? "$VICTORY" : "$DEFEAT";
+    if (mine.mCores <= 0)
+        return "$DEFEAT";
+    const auto order = std::tie(mine.mScore, mine.mCores) <=> std::tie(theirs.mScore, theirs.mCores);
+    if (theirs.mCores <= 0 || order > 0)
+        return "$VICTORY";
+    return order < 0 ? "$DEFEAT" : "$TIE";
+}
+
+KZString MissionSummary::GetVictoryStatus() const {
+    return Judge(GetResult(std::max(mPlayerId, 1u)),
+                 IsTwoPlayerGame() ? GetResult(GetOtherPlayerId()) : Result(), IsOfflineMultiplayerMission());
+}
+
+void MissionSummary::OnPressedPlayAgain() {
+    if (gpCommandLineArgs->IsSpecified(KZOption::KioskMode))
+        return OnPressedExit();
+    if (IsMultiplayerGame())
+        return KZPost<MessageType::MultiplayerReadyToPlayAgain>(GetHandle(), cSubscribers);
+    mPlaysAgain = true;
+    InvokeClose();
+}
+
+void MissionSummary::OnPressedExit() {
+    LeaveNetworkGame();
+    GameUI::SetOpenMainMenuOnMenuStart(true);
+    InvokeClose();
+}
+
+void MissionSummary::OnCloseComplete() {
+    VLUISceneScaleform::OnCloseComplete();
+    if (!mPlaysAgain)
+        return RequestMode(KZApplicationModeId::Menu);
+    gpGameUI->HideGameplayLayers(false);
+    gpGameManager->RequestEnginePause(false, false, false);
+    KZPost<MessageType::CheckpointBack>(GetHandle(), gpGameManager->GetCurrentMode()->GetHandle(),
+                                        cFirstCheckpoint, false);
+    gpAudioManager->SetMusicCue(cCombatMusic);
+    gpAudioManager->SetMusicEnabled(true);
+}
+
+void MissionSummary::Close() {
+    Invoke("CleanupFlash");
+    VLUISceneScaleform::Close();
+    gpObjectManager->AddToDeleteList(std::exchange(mGraph, nullptr));
+}

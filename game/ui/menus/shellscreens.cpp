@@ -1,0 +1,102 @@
+#include "game/ui/menus/shellscreens.h"
+
+#include "engine/core/kzgamemanager.h"
+#include "engine/online/kzachievementdescription.h"
+#include "engine/online/kzachievements.h"
+#include "engine/online/kzonlinemanager.h"
+#include "game/core/descriptions/mobdescription.h"
+#include "game/core/descriptions/towerdescription.h"
+#include "game/core/mobs/mobsystem.h"
+#include "game/core/towers/towersystem.h"
+#include "game/ui/gameui.h"
+
+#include <algorithm>
+
+namespace {
+
+// For a tower or a boost tower.
+template <class Description>
+KZFlashValue MakeLevel(const Description& tower, f32 damagePerSecond, f32 range) {
+    return KZMakeFlashObject({{"name", tower.mNameStringTableId},
+                              {"icon", tower.mUIIcon},
+                              {"cost", tower.mCost},
+                              {"damage", damagePerSecond},
+                              {"range", range}});
+}
+
+template <class Description>
+KZFlashValue MakeTowerEntry(const Description& tower, const KZArray<KZFlashValue>& levels) {
+    return KZMakeFlashObject({{"name", tower.mNameStringTableId},
+                              {"type", tower.mTypeStringTableId},
+                              {"text", tower.mLongDescriptionStringTableId},
+                              {"icon", tower.mUIIcon},
+                              {"levels", levels}});
+}
+
+} // namespace
+
+void ShellScreen::RegisterCallbacks(const KZSceneParams& params) {
+    gpGameUI->OpenShellBackground(true);
+    MenuScreen::RegisterCallbacks(params);
+}
+
+void ShellScreen::GoBack() {
+    if (gpGameManager->GetModeId() == KZApplicationModeId::Menu)
+        gpGameUI->OpenMainMenu(true);
+    else if (VLUISceneScaleform* background = gpGameUI->GetShellBackground())
+        background->InvokeClose();
+}
+
+void ListScreen::RegisterCallbacks(const KZSceneParams& params) {
+    ShellScreen::RegisterCallbacks(params);
+    RegisterCallback("GetEntries", &ListScreen::GetEntries);
+}
+
+KZFlashValue TowerEncyclopedia::GetEntries() const {
+    KZArray<KZFlashValue> entries;
+    KZArray<TowerDescription*> towers;
+    gTowerSystem->GetTowerDescriptionsForLevel(0, &towers);
+    for (const TowerDescription* tower : towers) {
+        KZArray<KZFlashValue> levels;
+        while (const auto* level =
+                   gTowerSystem->GetTowerDescription(tower->mTowerTypeName, static_cast<u16>(levels.size())))
+            levels.push_back(MakeLevel(*level, level->GetTotalDamagePerSecond(), level->GetMaxRange()));
+        entries.push_back(MakeTowerEntry(*tower, levels));
+    }
+    KZArray<BoostTowerDescription*> boostTowers;
+    gTowerSystem->GetBoostTowerDescriptions(&boostTowers);
+    for (const BoostTowerDescription* tower : boostTowers)
+        entries.push_back(MakeTowerEntry(*tower, {MakeLevel(*tower, 0.0f, 0.0f)}));
+    return KZToFlash(entries);
+}
+
+KZFlashValue AlienEncyclopedia::GetEntries() const {
+    KZArray<MobDescription*> mobs = gMobSystem->GetMobDescriptions();
+    std::ranges::stable_sort(mobs, {}, &MobDescription::mHealth);
+    return KZToFlashArray(mobs, [](const MobDescription* mob) {
+        return KZMakeFlashObject({{"name", mob->mNameStringTableId},
+                                  {"type", mob->mDescriptionStringTableId},
+                                  {"text", mob->mLongDescriptionStringTableId},
+                                  {"icon", mob->mMobInfoIconAssetName},
+                                  {"health", mob->mHealth},
+                                  {"speed", mob->mSpeed},
+                                  {"cores", static_cast<i32>(mob->mCoreCapacity)},
+                                  {"reward", mob->mReward}});
+    });
+}
+
+KZFlashValue Achievements::GetEntries() const {
+    return KZToFlashArray(
+        gpOnlineManager->GetAchievements()->GetAchievements(), [](const KZAchievement* achievement) {
+            const KZAchievementDescription& description = *achievement->mDescription;
+            return KZMakeFlashObject(
+                {{"name", description.mNameStringTableId},
+                 {"text", description.mDescriptionStringTableId},
+                 {"icon", achievement->mIsAchieved ? description.mAchievedIcon : description.mUnAchievedIcon},
+                 {"achieved", achievement->mIsAchieved}});
+        });
+}
+
+void MultiplayerPreferences::GoBack() {
+    gpGameUI->OpenMultiplayerJoinQueue(true, true);
+}
