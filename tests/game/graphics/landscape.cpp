@@ -1,10 +1,13 @@
+#include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzobjectmanager.h"
+#include "engine/graphics/kzenginesettings.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/graphics/terrain/waterdrawable.h"
 #include "engine/math/kzrays.h"
 #include "engine/terrainwrapper/terrainobject.h"
+#include "engine/threads/kzjobqueue.h"
 #include "game/graphics/beamdrawable.h"
 #include "game/graphics/lightningeffect.h"
 #include "game/graphics/reticleobject.h"
@@ -44,9 +47,9 @@ public:
     void Finish() { mNormalMap.Release(); }
 
     TerrainObject* mTerrain = nullptr;
+    WaterDrawable* mWater = nullptr;
 
 private:
-    WaterDrawable* mWater = nullptr;
     KZAssetReference<KZTextureAsset> mNormalMap;
 };
 
@@ -86,6 +89,47 @@ TEST(Landscapes, ShowGroundWaterAndSkyInEveryMode) {
         const Picture::Color horizon = picture.GetColor(0.5f, 0.1f); // the clear colour is blue
         EXPECT_GT(horizon.r, 215);
         EXPECT_GT(horizon.r, horizon.b + 10);
+    }
+}
+
+// The distances of the levels of detail sweep over the cliffs in front of a camera that stands still. The water lies
+// far below the ground, so that only a crack could show it.
+TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
+    constexpr u32 cNumFrames = 24;
+    Landscape landscape;
+    View view({0, -900, 700}, {0, 1250, 60});
+    std::vector<Picture> pictures;
+    const auto prepare = [&](KZGameCamera* camera) {
+        camera->SetFieldOfView(10);
+        return view.Prepare(camera) && landscape.Prepare();
+    };
+    const auto update = [&](u32 frame) {
+        landscape.mWater->SetWaterHeight(-300);
+        TerrainSettings& settings =
+            gGlobalSettings.load()->GetEngineSettings()->mGraphicsSettings.mTerrainSettings;
+        settings.mDistanceForLOD1 = 400 + 50.0f * static_cast<f32>(frame);
+        settings.mDistanceForLOD2 = settings.mDistanceForLOD1 + 3000;
+        settings.mMaxHeightDeltaForLOD1 = settings.mMaxHeightDeltaForLOD2 = 1000;
+        const auto read = [](void* list, void*) {
+            static_cast<std::vector<Picture>*>(list)->push_back(ReadBackBuffer());
+        };
+        if (frame >= 3)
+            gpJobQueue->AddJobToThread(cRenderThreadType, read, &pictures, nullptr);
+    };
+    Draw("detail", {"-forwardshading -gfx_quality 0", 320, 180, cNumFrames, true, prepare, update,
+                    [&] { landscape.Finish(); }});
+
+    ASSERT_GT(pictures.size(), cNumFrames / 2);
+    for (size_t i = 1; i < pictures.size(); ++i) {
+        int numChanged = 0, numBlue = 0;
+        for (size_t at = 0; at < pictures[i].pixels.size(); at += 4) {
+            const u8* pixel = &pictures[i].pixels[at];
+            numChanged += std::abs(pixel[1] - pictures[i - 1].pixels[at + 1]) > 12;
+            numBlue += pixel[2] > pixel[0] + 30;
+        }
+        // Without the morph, 13 % of the pixels jump. With it 1.4 % do, where the diagonals of two levels cross.
+        EXPECT_LT(numChanged, 320 * 180 / 25) << i;
+        EXPECT_LE(numBlue, 1) << i;
     }
 }
 
