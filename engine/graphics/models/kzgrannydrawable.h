@@ -10,7 +10,6 @@
 // A drawable may be submitted many times in a frame, with another placement each time. It notices by itself
 // when its assets are reloaded or the render mode changes.
 
-#include "engine/threads/kzframesides.h"
 #include "engine/graphics/models/kzgrannyanimationcontroller.h"
 #include "engine/graphics/models/kzgrannydrawablebase.h"
 
@@ -72,33 +71,17 @@ public:
 
     void Update(f32 deltaTime) override;
     bool Submit() override;
-    u32 BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
-                       KZBucketRenderable* item) override;
-    void Render(KZGraphicsDeviceContext* context, KZRenderPass* pass, u32 passCount,
-                KZBucketRenderable* item) override;
 
 protected:
-    // One triangle group as it was submitted.
-    struct Draw {
-        KZGrannyMeshRenderData* mpGroup;
-        u32 mFirstMatrix, mMatrixCount; // the world matrix, or those of the bones
-    };
-    // What Submit leaves for Render.
-    struct Frame {
-        u32 mNumber = ~0u;
-        KZArray<std::shared_ptr<KZModelRenderData>> mRenderData; // keeps alive what the draws point to
-        KZArray<Draw> mDraws;
-        KZArray<KZMatrix44> mMatrices; // the first mMatrixCount are in use
-        u32 mMatrixCount = 0;
-        f32 mClock = 0.0f;
-        KZModelLight mLight;
-    };
-
     // Chooses the passes and techniques of a triangle group. All drawables of one class share the result.
     virtual void SetupMaterials(KZGrannyMeshRenderData* group, KZTechniqueAttributes attributes);
 
+    // Hands a mesh of the chosen level of detail to the render passes.
+    virtual void SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& world, u32 segmentMask, f32 distance);
+
+    std::shared_ptr<KZModelRenderData> mRenderData;
+    f32 mClock = 0.0f; // the time that shaders see
     bool mIsInstanced = false;
-    KZFrameSides<Frame> mFrames;
 
 private:
     friend class KZGrannyAnimationController;
@@ -110,23 +93,17 @@ private:
     // kzgrannydrawablerendering.cpp
     bool UpdateRenderData();
     void SetupEffect(KZModelRenderData* data);
-    Frame& BeginFrame();
     void UpdateAnimationDetail(f32 squaredDistance);
-    Draw AddMatrices(Frame& frame, const KZModelRenderMesh& mesh, const KZMatrix44& world) const;
-    void SubmitMesh(Frame& frame, KZModelRenderMesh& mesh, const KZMatrix44& world,
-                    KZBucketRenderableInfo info, f32 distance);
 
     KZSafePtr<const KZModelInstanceDescription> mDescription;
     KZSafePtr<KZGameObject> mOwner;
     KZSafePtr<KZGrannyAnimationController> mController;
     host::models::GrannyWorldPose* mpWorldPose = nullptr; // null until the controller has built one
     const host::models::GrannySkeleton* mpPoseSkeleton = nullptr;
-    std::shared_ptr<KZModelRenderData> mRenderData;
     u32 mModelDataVersion = 0, mDescriptionVersion = 0;
 
     u32 mMaterialIndex = 0;
     f32 mAnimationSpeed = 1.0f;
-    f32 mClock = 0.0f;
     f64 mLastSubmitTime = 0.0;
     bool mHasAnimationDetail = false;
     bool mIsGlass = false;

@@ -1,4 +1,4 @@
-// How a KZGrannyDrawable reaches the screen: its techniques, culling, levels of detail and draws.
+// How a KZGrannyDrawable reaches the screen: its techniques, culling and levels of detail. KZModelBatch draws it.
 
 #include "engine/threads/kzframeclock.h"
 #include "engine/graphics/lights/kzlightmanager.h"
@@ -46,7 +46,7 @@ bool KZGrannyDrawable::UpdateRenderData() {
     if (entry == cache->mEntries.end())
         entry = cache->mEntries.emplace(entry);
     if (!*entry || !(*entry)->Serves(key)) {
-        *entry = std::make_shared<KZModelRenderData>(key, *mDescription, cache->mEffectAsset);
+        *entry = KZModelRenderData::Create(key, *mDescription, cache->mEffectAsset);
         SetupEffect(entry->get());
     }
     mRenderData = *entry;
@@ -96,27 +96,23 @@ bool KZGrannyDrawable::Submit() {
                                 !gpLightManager->mPrePassLighting))
         return false;
 
-    KZBucketRenderableInfo info;
-    info.mDrawable = this;
-    info.mEffect = mRenderData->mEffect;
     const KZMatrix44 world = GetModelToWorld();
     const f32 squaredDistance = GetSquaredViewDistance(world.GetTranslation());
+    u32 segmentMask = cAllScreenSegments;
     if (!mIsInstanced && !IsAlwaysVisible()) {
         const f32 limit = mDescription->mMaxVisibleDistance;
         const KZSphere& bounds = mRenderData->mBounds;
         if (!mParent)
-            info.mSegmentMask = gpGraphicsManager->GetScreenSegmentVisibilityMask(
-                {world.TransformPoint(bounds.mCenter), GetPlacement().GetScaledDistance(bounds.mRadius)},
-                true);
-        if (info.mSegmentMask == 0 || (limit > 0.0f && squaredDistance > limit * limit))
+            segmentMask = gpGraphicsManager->GetScreenSegmentVisibilityMask(
+                {world.TransformPoint(bounds.mCenter), GetPlacement().GetScaledDistance(bounds.mRadius)}, true);
+        if (segmentMask == 0 || (limit > 0.0f && squaredDistance > limit * limit))
             return false;
     }
     if (mHasAnimationDetail && mController)
         UpdateAnimationDetail(squaredDistance);
 
-    Frame& frame = BeginFrame();
     for (KZModelRenderMesh& mesh : mRenderData->ChooseLevel(squaredDistance).mMeshes)
-        SubmitMesh(frame, mesh, world, info, std::sqrt(squaredDistance));
+        SubmitMesh(mesh, world, segmentMask, std::sqrt(squaredDistance));
     for (KZGrannyDrawable* child : mAttachedDrawables) {
         if (child)
             child->Submit();
@@ -135,71 +131,18 @@ void KZGrannyDrawable::UpdateAnimationDetail(f32 squaredDistance) {
     mController->SetUpdateInterval(std::lerp(1.0f / 24.0f, 30.0f, share));
 }
 
-KZGrannyDrawable::Frame& KZGrannyDrawable::BeginFrame() {
-    Frame& frame = mFrames.Update();
-    const u32 number = gFrameCounter.load(std::memory_order_relaxed);
-    if (std::exchange(frame.mNumber, number) != number) {
-        frame.mDraws.clear();
-        frame.mMatrixCount = 0;
-        if (frame.mRenderData.size() > 1)
-            frame.mRenderData.clear();
-    }
-    if (frame.mRenderData.empty() || frame.mRenderData.back() != mRenderData)
-        frame.mRenderData.push_back(mRenderData);
-    UpdateShaderConstants();
-    frame.mLight = GetLight();
-    frame.mClock = mClock;
-    return frame;
-}
-
-// Appends the matrices that take the mesh's vertices into the world, one for each of its bones.
-KZGrannyDrawable::Draw KZGrannyDrawable::AddMatrices(Frame& frame, const KZModelRenderMesh& mesh,
-                                                     const KZMatrix44& world) const {
-    const Draw draw = {nullptr, frame.mMatrixCount, static_cast<u32>(mesh.mBones.size())};
-    frame.mMatrixCount += draw.mMatrixCount;
-    if (frame.mMatrices.size() < frame.mMatrixCount)
-        frame.mMatrices.resize(frame.mMatrixCount);
-    KZMatrix44* matrices = frame.mMatrices.data() + draw.mFirstMatrix;
+// Each bone gets the matrix that takes the mesh's vertices into the world.
+void KZGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& world, u32 segmentMask, f32 distance) {
+    const std::span<KZMatrix44> matrices =
+        mesh.GetBatch(mRenderData->mEffect).AddCopy({segmentMask, mClock, mIsGlass}, distance, this);
     if (!mpPoseSkeleton || mpPoseSkeleton != mRenderData->mpSkeleton || !mesh.mFollowsPose) {
-        std::fill_n(matrices, draw.mMatrixCount, world);
-        return draw;
+        std::ranges::fill(matrices, world);
+        return;
     }
     const Matrix toWorld = LoadMatrix(world.m[0]);
     const f32* pose = GrannyGetWorldPose4x4Array(mpWorldPose);
+    const GrannyBone* bones = mpPoseSkeleton->bones.data();
+    KZMatrix44* matrix = matrices.data();
     for (const i32 bone : mesh.mBones)
-        StoreMatrix((matrices++)->m[0], LoadMatrix(mpPoseSkeleton->bones[bone].inverseWorld) *
-                                            LoadMatrix(pose + 16 * bone) * toWorld);
-    return draw;
-}
-
-void KZGrannyDrawable::SubmitMesh(Frame& frame, KZModelRenderMesh& mesh, const KZMatrix44& world,
-                                  KZBucketRenderableInfo info, f32 distance) {
-    Draw draw = AddMatrices(frame, mesh, world);
-    for (KZGrannyMeshRenderData& group : mesh.mGroups) {
-        draw.mpGroup = &group;
-        info.mUserValue = static_cast<u32>(frame.mDraws.size());
-        frame.mDraws.push_back(draw);
-        for (const auto& [pass, technique] : group.GetTechniques(mIsGlass)) {
-            info.mSortKey = static_cast<u32>(technique);
-            std::ranges::fill(info.mSortValues, pass == KZPass::TranslucentGeometry ? -distance : 0.0f);
-            gpGraphicsManager->AddBucketRenderable(pass, info);
-        }
-    }
-}
-
-// Drawing.
-
-u32 KZGrannyDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/,
-                                     KZBucketRenderable* item) {
-    const Frame& frame = mFrames.Render();
-    frame.mDraws[item->mUserValue].mpGroup->ApplyLight(context, item->GetEffect(), frame.mLight);
-    return item->GetEffect()->BeginTechnique(context, static_cast<i32>(item->mSortKey));
-}
-
-void KZGrannyDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, u32 passCount,
-                              KZBucketRenderable* item) {
-    const Frame& frame = mFrames.Render();
-    const Draw& draw = frame.mDraws[item->mUserValue];
-    draw.mpGroup->Draw(context, item->GetEffect(), passCount, frame.mClock,
-                       std::span(frame.mMatrices).subspan(draw.mFirstMatrix, draw.mMatrixCount));
+        StoreMatrix((matrix++)->m[0], LoadMatrix(bones[bone].inverseWorld) * LoadMatrix(pose + 16 * bone) * toWorld);
 }

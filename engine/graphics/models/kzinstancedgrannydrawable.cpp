@@ -13,11 +13,35 @@ void KZInstancedGrannyDrawable::AddInstance(const KZMatrix44& worldMatrix) {
 }
 
 bool KZInstancedGrannyDrawable::Submit() {
+    Frame& frame = mFrames.Update();
+    frame.mGroups.clear();
     if (mInstances.mMatrices.empty() || !KZGrannyDrawable::Submit())
         return false;
-    if (Instances& submitted = mSubmitted.Update(); submitted.mVersion != mInstances.mVersion)
-        submitted = mInstances;
+    if (frame.mInstances.mVersion != mInstances.mVersion)
+        frame.mInstances = mInstances;
+    UpdateShaderConstants();
+    frame.mLight = GetLight();
+    frame.mClock = mClock;
     return true;
+}
+
+void KZInstancedGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& /*world*/, u32 /*segmentMask*/, f32 distance) {
+    KZBucketRenderableInfo info;
+    info.mDrawable = this;
+    info.mEffect = mRenderData->mEffect;
+    KZArray<KZGrannyMeshRenderData*>& groups = mFrames.Update().mGroups;
+    for (KZGrannyMeshRenderData& group : mesh.mGroups) {
+        info.mUserValue = static_cast<u32>(groups.size());
+        groups.push_back(&group);
+        group.Submit(info, IsGlass(), distance);
+    }
+}
+
+u32 KZInstancedGrannyDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, KZBucketRenderable* item) {
+    const Frame& frame = mFrames.Render();
+    if (item->mUserValue < frame.mGroups.size())
+        frame.mGroups[item->mUserValue]->ApplyLight(context, item->GetEffect(), frame.mLight);
+    return item->GetEffect()->BeginTechnique(context, static_cast<i32>(item->mSortKey));
 }
 
 void KZInstancedGrannyDrawable::Upload(KZGraphicsDeviceContext* context, const Instances& instances) {
@@ -35,19 +59,21 @@ void KZInstancedGrannyDrawable::Upload(KZGraphicsDeviceContext* context, const I
 void KZInstancedGrannyDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/,
                                        u32 passCount, KZBucketRenderable* item) {
     const Frame& frame = mFrames.Render();
-    const Draw& draw = frame.mDraws[item->mUserValue];
-    const Instances& instances = mSubmitted.Render();
-    if (draw.mpGroup->IsSkinned()) { // no vertex layout has both bones and instances
+    if (item->mUserValue >= frame.mGroups.size()) // a later Submit of the same frame found nothing to draw
+        return;
+    KZGrannyMeshRenderData& group = *frame.mGroups[item->mUserValue];
+    KZEffect* effect = item->GetEffect();
+    group.Bind(context, effect);
+    if (group.IsSkinned()) { // no vertex layout has both bones and instances
         KZArray<KZMatrix44> bones;
-        for (const KZMatrix44& world : instances.mMatrices) {
-            bones.assign(draw.mMatrixCount, world);
-            draw.mpGroup->Draw(context, item->GetEffect(), passCount, frame.mClock, bones);
+        for (const KZMatrix44& world : frame.mInstances.mMatrices) {
+            bones.assign(cMaxMeshBones, world);
+            group.Draw(context, effect, passCount, frame.mClock, bones);
         }
         return;
     }
-    Upload(context, instances);
+    Upload(context, frame.mInstances);
     context->SetVertexBuffer(mInstanceBuffer, 1);
-    draw.mpGroup->Draw(context, item->GetEffect(), passCount, frame.mClock, {},
-                       static_cast<u32>(instances.mMatrices.size()));
+    group.Draw(context, effect, passCount, frame.mClock, {}, static_cast<u32>(frame.mInstances.mMatrices.size()));
     context->SetVertexBuffer(nullptr, 1);
 }

@@ -1,6 +1,7 @@
 #include "engine/graphics/models/kzmodelrenderdata.h"
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/models/kzmaterialdescription.h"
 #include "engine/graphics/models/kzmodelinstancedescription.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -74,7 +75,7 @@ KZGrannyMeshRenderData::KZGrannyMeshRenderData(const KZGrannyMesh* mesh, u32 gro
     for (u32 i = 0; i < std::size(cTextures); ++i) {
         Texture& texture = mTextures[i];
         texture.mpParameter =
-            mParameters.GetOrAddParameter<KZShaderParameterTexture>(effect, cTextures[i].mParameter);
+            mMaterialParameters.GetOrAddParameter<KZShaderParameterTexture>(effect, cTextures[i].mParameter);
         const auto* channel = material ? material->GetChannel(cTextures[i].mChannel) : nullptr;
         if (channel)
             texture.mAsset = channel->mTexture;
@@ -83,15 +84,15 @@ KZGrannyMeshRenderData::KZGrannyMeshRenderData(const KZGrannyMesh* mesh, u32 gro
         if (texture.mpParameter && i == cDiffuse && !texture.mAsset)
             texture.mpParameter->SetTexture(KZTexture::sInvalidTexture);
     }
-    mParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefDiffuse", description.mAlphaRef / 255.0f);
-    mParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefDepth", description.mAlphaRefDepth / 255.0f);
-    mParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefShadows",
+    mMaterialParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefDiffuse", description.mAlphaRef / 255.0f);
+    mMaterialParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefDepth", description.mAlphaRefDepth / 255.0f);
+    mMaterialParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefShadows",
                                             description.mAlphaRefShadows / 255.0f);
-    mpGlobalTime = mParameters.GetOrAddParameter<KZShaderParameterFloat>(effect, "gGlobalTime");
+    mpGlobalTime = mCopyParameters.GetOrAddParameter<KZShaderParameterFloat>(effect, "gGlobalTime");
     if (mesh->IsSkinned())
-        mpBoneMatrices = mParameters.GetOrAddParameter<KZShaderParameterMatrixArray>(effect, "gBoneMatrices");
+        mpBoneMatrices = mCopyParameters.GetOrAddParameter<KZShaderParameterMatrixArray>(effect, "gBoneMatrices");
     else
-        mpWorldMatrix = mParameters.GetOrAddParameter<KZShaderParameterMatrix>(effect, "gWorldMatrix");
+        mpWorldMatrix = mCopyParameters.GetOrAddParameter<KZShaderParameterMatrix>(effect, "gWorldMatrix");
 
     mpLightDirection =
         mLightParameters.GetOrAddParameter<KZShaderParameterVector3>(effect, "gLightDirection");
@@ -115,6 +116,14 @@ void KZGrannyMeshRenderData::SetTechnique(KZPass pass, i32 technique, bool isFor
         (isForGlass ? mGlassTechniques : mTechniques).push_back({pass, technique});
 }
 
+void KZGrannyMeshRenderData::Submit(KZBucketRenderableInfo info, bool isGlass, f32 distance) const {
+    for (const auto& [pass, technique] : isGlass && !mGlassTechniques.empty() ? mGlassTechniques : mTechniques) {
+        info.mSortKey = static_cast<u32>(technique);
+        std::ranges::fill(info.mSortValues, pass == KZPass::TranslucentGeometry ? -distance : 0.0f);
+        gpGraphicsManager->AddBucketRenderable(pass, info);
+    }
+}
+
 void KZGrannyMeshRenderData::ApplyLight(KZGraphicsDeviceContext* context, KZEffect* effect,
                                         const KZModelLight& light) {
     if (mpLightDirection)
@@ -126,24 +135,27 @@ void KZGrannyMeshRenderData::ApplyLight(KZGraphicsDeviceContext* context, KZEffe
     mLightParameters.Apply(context, effect);
 }
 
-void KZGrannyMeshRenderData::Draw(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount,
-                                  f32 clock, std::span<const KZMatrix44> matrices, u32 instanceCount) {
+void KZGrannyMeshRenderData::Bind(KZGraphicsDeviceContext* context, KZEffect* effect) {
     // An asset that has been reloaded has another texture.
     for (const Texture& texture : mTextures) {
         if (texture.mAsset && texture.mpParameter)
             texture.mpParameter->SetTexture(texture.mAsset->GetTexture());
     }
+    mMaterialParameters.Apply(context, effect);
+    context->SetVertexBuffer(mpMesh->GetVertexBuffer(), 0);
+    context->SetIndexBuffer(mpMesh->GetIndexBuffer());
+    context->SetPrimitiveType(KZPrimitiveType::TriangleList);
+}
+
+void KZGrannyMeshRenderData::Draw(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount, f32 clock,
+                                  std::span<const KZMatrix44> matrices, u32 instanceCount) {
     if (mpGlobalTime)
         mpGlobalTime->mValue = clock;
     if (mpWorldMatrix && !matrices.empty())
         mpWorldMatrix->mValue = matrices[0];
     if (mpBoneMatrices)
         mpBoneMatrices->SetData(matrices.data(), static_cast<u32>(matrices.size_bytes()));
-    mParameters.Apply(context, effect);
-
-    context->SetVertexBuffer(mpMesh->GetVertexBuffer(), 0);
-    context->SetIndexBuffer(mpMesh->GetIndexBuffer());
-    context->SetPrimitiveType(KZPrimitiveType::TriangleList);
+    mCopyParameters.Apply(context, effect);
     // The instanced form of a layout follows it in the table.
     context->SetVertexDeclarationOverride(static_cast<i32>(mpMesh->GetVertexLayoutId()) +
                                           (instanceCount > 0));
@@ -157,7 +169,27 @@ void KZGrannyMeshRenderData::Draw(KZGraphicsDeviceContext* context, KZEffect* ef
     }
 }
 
+KZModelBatch& KZModelRenderMesh::GetBatch(KZEffect* effect) {
+    std::unique_ptr<KZModelBatch>& batch = mBatches[KZJobQueue::GetCurrentThreadIndex() + 1];
+    if (!batch)
+        batch = std::make_unique<KZModelBatch>(this, effect);
+    return *batch;
+}
+
 // The whole model.
+
+std::shared_ptr<KZModelRenderData> KZModelRenderData::Create(const Key& key, const KZModelInstanceDescription& description,
+                      const KZAssetReference<KZEffectAsset>& effectAsset) {
+    struct Retired : KZTypedClass {
+        std::unique_ptr<KZModelRenderData> mData;
+    };
+    const auto retire = [](KZModelRenderData* data) {
+        auto* retired = KZCreate<Retired>();
+        retired->mData.reset(data);
+        gpObjectManager->AddToDeleteList(retired);
+    };
+    return {new KZModelRenderData(key, description, effectAsset), retire};
+}
 
 KZModelRenderData::KZModelRenderData(const Key& key, const KZModelInstanceDescription& description,
                                      const KZAssetReference<KZEffectAsset>& effectAsset)

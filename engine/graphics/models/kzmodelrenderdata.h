@@ -1,13 +1,13 @@
 #pragma once
 
 // What it takes to draw a model instance description with one effect and one material list: techniques, textures
-// and shader parameters. It is built once, and all drawables of the description share it. After that only the
-// render thread writes to it, and only to the values of its parameters.
+// and shader parameters. It is built once, and all drawables of the description share it. After that the render thread writes the values of its parameters, and each submitting thread its own batches.
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/graphics/kzgraphicsmanager.h"
-#include "engine/graphics/models/kzgrannydrawablebase.h"
 #include "engine/graphics/models/kzgrannymodel.h"
+#include "engine/graphics/models/kzmodelbatch.h"
+#include "engine/threads/kzjobqueue.h"
 
 struct KZMaterialDescription;
 struct KZModelInstanceDescription;
@@ -34,14 +34,14 @@ public:
     KZTechniqueAttributes GetAttributes(bool isInstanced) const;
     // A technique of -1 is left out.
     void SetTechnique(KZPass pass, i32 technique, bool isForGlass = false);
-    // A group that cannot be glass has the same techniques in either case.
-    const KZArray<Technique>& GetTechniques(bool isGlass) const {
-        return isGlass && !mGlassTechniques.empty() ? mGlassTechniques : mTechniques;
-    }
+    // Adds the item to each pass of the group. A group that cannot be glass stays solid.
+    void Submit(KZBucketRenderableInfo info, bool isGlass, f32 distance) const;
     bool IsSkinned() const { return mpMesh->IsSkinned(); }
 
     // On the render thread.
     void ApplyLight(KZGraphicsDeviceContext* context, KZEffect* effect, const KZModelLight& light);
+    // Binds the material and the mesh for the draws that follow.
+    void Bind(KZGraphicsDeviceContext* context, KZEffect* effect);
     // The matrices are the world matrix of a rigid mesh, the bones of a skinned one, or none for instances.
     void Draw(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount, f32 clock,
               std::span<const KZMatrix44> matrices, u32 instanceCount = 0);
@@ -57,7 +57,8 @@ private:
     KZArray<Technique> mTechniques, mGlassTechniques;
     Texture mTextures[4]; // diffuse, normal and roughness, control mask, glow lookup
 
-    KZShaderParameterBundle mParameters;
+    KZShaderParameterBundle mMaterialParameters;
+    KZShaderParameterBundle mCopyParameters; // the three below
     KZShaderParameterFloat* mpGlobalTime;
     KZShaderParameterMatrix* mpWorldMatrix = nullptr;
     KZShaderParameterMatrixArray* mpBoneMatrices = nullptr;
@@ -72,6 +73,10 @@ struct KZModelRenderMesh {
     KZArray<KZGrannyMeshRenderData> mGroups;
     KZArray<i32> mBones; // those that move the mesh, in the skeleton of the nearest level
     bool mFollowsPose = true;
+    std::unique_ptr<KZModelBatch> mBatches[cMaxJobThreads + 1]; // the first is for a thread that is no job thread
+
+    // Returns the batch of the calling thread.
+    KZModelBatch& GetBatch(KZEffect* effect);
 };
 
 struct KZModelRenderData {
@@ -94,7 +99,10 @@ struct KZModelRenderData {
         KZArray<KZModelRenderMesh> mMeshes;
     };
 
-    // Builds everything but the techniques, which the drawable chooses.
+    // Builds everything but the techniques, which the drawable chooses. When its last owner has gone, the data lives
+    // on until the end of the frame, because the render thread may still be drawing it.
+    static std::shared_ptr<KZModelRenderData> Create(const Key& key, const KZModelInstanceDescription& description,
+                      const KZAssetReference<KZEffectAsset>& effectAsset);
     KZModelRenderData(const Key& key, const KZModelInstanceDescription& description,
                       const KZAssetReference<KZEffectAsset>& effectAsset);
 
