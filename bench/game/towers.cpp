@@ -12,14 +12,15 @@
 namespace {
 
 constexpr f32 cRange = 150.0f;
-constexpr f32 cMobsInRange = 70.0f;
+constexpr f32 cMobSpacing = 10.0f;
+constexpr f32 cRoadSpacing = 100.0f; // This puts about 70 mobs in range of each tower.
 constexpr u32 cMobsPerTower = 10;
 
 struct FlatMob {
     f32 x, y, z, mHealth;
 };
 
-// Towers stand in a grid, and mobs at random places between them.
+// Rows of towers alternate with roads, on which the mobs stand ten units apart in the order of their arrival.
 class Field : public Simulation {
 public:
     explicit Field(u32 numTowers) {
@@ -34,10 +35,10 @@ public:
         }
 
         const u32 numMobs = numTowers * cMobsPerTower;
-        const f32 side = cRange * std::sqrt(3.1416f * static_cast<f32>(numMobs) / cMobsInRange);
+        const f32 side = std::sqrt(static_cast<f32>(numMobs) * cMobSpacing * cRoadSpacing);
         const auto columns = static_cast<u32>(std::ceil(std::sqrt(numTowers)));
         const auto place = [&](u32 cell) {
-            return side * ((static_cast<f32>(cell) + 0.5f) / static_cast<f32>(columns) - 0.5f);
+            return (static_cast<f32>(cell) + 0.5f) * cRoadSpacing - side / 2;
         };
         for (u32 i = 0; i < numTowers; ++i) {
             Tower* tower = nullptr;
@@ -48,10 +49,13 @@ public:
         RunFor(2);
 
         std::mt19937 random(1);
-        std::uniform_real_distribution<f32> anywhere(-side / 2, side / 2), health(1000, 2000);
+        std::uniform_real_distribution<f32> across(-20, 20), health(1000, 2000);
         for (u32 i = 0; i < numMobs; ++i) {
-            const FlatMob mob =
-                mFlatMobs.emplace_back(FlatMob{anywhere(random), anywhere(random), 0, health(random)});
+            const f32 along = static_cast<f32>(i) * cMobSpacing;
+            const f32 road = std::floor(along / side) * cRoadSpacing;
+            const FlatMob mob = {std::fmod(along, side) - side / 2, road - side / 2 + across(random), 0,
+                                 health(random)};
+            mFlatMobs.push_back(mob);
             SpawnMobAt("drifter", {mob.x, mob.y, mob.z}, mob.mHealth);
         }
         RunFrames(4);
@@ -85,9 +89,15 @@ private:
 };
 
 // The two fields cannot be timed in turns, so this counts processor time, which a busy machine disturbs less.
+// The rest of a frame pushes the mobs out of the caches. Without the same here, only the small field would stay
+// in them, and the ratio would show the size of the caches.
 f64 TimeChoices() {
+    std::vector<u64> otherData(16 << 20);
     std::clock_t best = std::numeric_limits<std::clock_t>::max();
     for (u32 turn = 0; turn < 25; ++turn) {
+        for (u64& value : otherData)
+            ++value;
+        bench::Keep(otherData[0]);
         const std::clock_t start = std::clock();
         Field::ChooseTargets();
         best = std::min(best, std::clock() - start);

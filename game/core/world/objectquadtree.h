@@ -47,12 +47,13 @@ public:
     void QueryRing(const KZVector3& centre, f32 innerRadius, f32 outerRadius, List& out) const {
         KZArray<u32> found;
         mPartition.QueryRadius(centre, outerRadius, found);
-        for (const u32 index : found) {
-            const KZSpatialPartition::Entry& entry = mEntries[index];
+        const auto isInHole = [&](const KZSpatialPartition::Entry& entry) {
             const f32 x = entry.x - centre.x, y = entry.y - centre.y, z = entry.z - centre.z;
-            if (T* object = mObjects[index]; object && x * x + y * y + z * z >= innerRadius * innerRadius)
+            return x * x + y * y + z * z < innerRadius * innerRadius;
+        };
+        for (const u32 index : found)
+            if (T* object = mObjects[index]; object && !(innerRadius > 0.0f && isInHole(mEntries[index])))
                 out.emplace_back(object);
-        }
     }
 
 private:
