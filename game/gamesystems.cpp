@@ -11,9 +11,27 @@
 #include "game/core/progress/gamestats.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/towersystem.h"
+#include "host/window/window.h"
 #include "game/launcher/launchermode.h"
 
 namespace {
+
+// Shows the beacon, enlarged so that the desktop can scale it down to any size.
+void SetWindowIcon(host::window::Window& window) {
+    constexpr const char* cRows[] = {
+        " .............. ", ".......tt.......", "......tttt......", "b....tttttt....b",
+        "bbbb..LLLL..bbbb", "bbbbbbLLLLbbbbbb", "bbbb..LLLL..bbbb", "b....mmmmmm....b",
+        "......ssss......", "......ssss......", "......tttt......", ".....tttttt.....",
+        ".....ssssss.....", ".....ssssss.....", "...mmmmmmmmmm...", " .............. ",
+    };
+    constexpr std::string_view cKeys = " .tLbms";
+    constexpr u32 cColors[] = {0, 0xFF10161C, 0xFF2FB5A6, 0xFF9BE8FF, 0xFF3B5F6E, 0xFF8E8778, 0xFFD9C8A5};
+    constexpr i32 cScale = 3, cSide = 16 * cScale;
+    u32 pixels[cSide * cSide];
+    for (i32 i = 0; i < cSide * cSide; ++i)
+        pixels[i] = cColors[cKeys.find(cRows[i / cSide / cScale][i % cSide / cScale])];
+    window.SetIcon(pixels, cSide);
+}
 
 template <class... Systems>
 void Delete(Systems*&... systems) {
@@ -43,6 +61,9 @@ void InitializeGameSystems() {
     gEventsSystem = KZCreate<EventsSystem>();
     gPathSystem = KZCreate<PathSystem>();
     gGameStats = KZCreate<GameStats>();
+
+    if (host::window::Window* window = gpGameManager->GetWindow())
+        SetWindowIcon(*window);
 }
 
 void ShutdownGameSystems() {

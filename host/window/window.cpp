@@ -164,6 +164,15 @@ void Window::Show() {
         SDL_ShowWindow(mpWindow);
 }
 
+void Window::SetIcon(const u32* pixels, i32 side) {
+    if (!mpWindow)
+        return;
+    SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u32*>(pixels), side, side, 32, side * 4,
+                                                           SDL_PIXELFORMAT_ARGB8888);
+    SDL_SetWindowIcon(mpWindow, icon);
+    SDL_FreeSurface(icon);
+}
+
 void Window::Hide() {
     if (mpWindow)
         SDL_HideWindow(mpWindow);

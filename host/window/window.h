@@ -86,7 +86,9 @@ public:
 
     void Show();
     void Hide();
-    Size GetSize() const { return mSize; } // inside the frame; from any thread
+    // A square of 0xAARRGGBB pixels, the top row first.
+    void SetIcon(const u32* pixels, i32 side);
+    Size GetSize() const { return mSize; }          // inside the frame; from any thread
     Point GetPosition() const { return mPosition; } // of the inside, on the desktop; from any thread
     Size GetDesktopSize() const;
     // Happens with one of the next messages; from any thread.

@@ -44,6 +44,9 @@ public:
     virtual bool InitializeBlock(BlockDescription* description);
     BlockDescription* GetDescription() const { return mDescription; }
 
+    // Makes the block answer its events and follow transformations. Reading a block ends with this.
+    void Activate();
+
     // Attributes. A block without a description has none.
 
     // The description's flags, with the walkable override applied.
@@ -106,7 +109,7 @@ public:
     // Starting twice runs the effects twice.
     void StartAttachedParticleEffects();
     void StopAttachedParticleEffects();
-    // Copies the events. They take effect when the block is next read from a stream.
+    // Copies the events. They take effect with Activate.
     void SetEvents(EventsDescription* events);
     EventsDescription* GetEvents() const;
 
@@ -172,7 +175,6 @@ private:
     bool SerializeBlockId(KZSerializeContext* context, KZStream* stream, bool isWriting);
     bool SerializePlayState(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
     bool SerializeController(KZSerializeContext* context, KZStream* stream, bool isWriting);
-    void FinishSerialize();
 
     KZSafePtr<BlockDescription> mDescription;
     KZAssetReference<KZSerializedDataAsset> mMidAsset;

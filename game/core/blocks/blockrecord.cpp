@@ -30,7 +30,9 @@ bool IsPlausible(const KZMatrix44& matrix) {
 } // namespace
 
 bool Block::IsWithinLimits() {
-    const auto isTargetOnMap = [](const BlockTransform& transform) { return IsOnMap(transform.mTargetPosition); };
+    const auto isTargetOnMap = [](const BlockTransform& transform) {
+        return IsOnMap(transform.mTargetPosition);
+    };
     return IsPlausible(GetWorldPlacement().mMatrix) && IsPlausible(GetLocalPlacement().mMatrix) &&
            IsPlausible(mParentTransform) && IsOnMap(mTransformStart) &&
            std::all_of(mTransforms.begin(), mTransforms.end(), isTargetOnMap);
@@ -42,7 +44,7 @@ bool Block::Serialize(KZSerializeContext* context, KZStream* stream, bool isWrit
     if (ok && version >= 1 && version <= cVersion)
         ok = SerializeFields(context, stream, isWriting, version);
     if (!isWriting)
-        FinishSerialize();
+        Activate();
     return ok;
 }
 
@@ -74,7 +76,8 @@ bool Block::SerializeFields(KZSerializeContext* context, KZStream* stream, bool 
 
 bool Block::SerializeBlockId(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     u32 id = mDescription ? mDescription->mId : 0;
-    if (!KZSerialize(context, stream, isWriting, &id) || !KZGameObject3D::Serialize(context, stream, isWriting))
+    if (!KZSerialize(context, stream, isWriting, &id) ||
+        !KZGameObject3D::Serialize(context, stream, isWriting))
         return false;
     if (!isWriting && gBlockContent) {
         BlockDescription* description = gBlockContent->GetBlockDescription(id);
@@ -121,7 +124,7 @@ bool Block::SerializeController(KZSerializeContext* context, KZStream* stream, b
                       : KZGrannyAnimationController().Serialize(context, stream, isWriting);
 }
 
-void Block::FinishSerialize() {
+void Block::Activate() {
     if (mEventsDescription && KZ_ASSERT(!mEventsSystem, "EventsSystem should not exist at this point.")) {
         mEventsSystem = KZCreate<EventsSystem>();
         mEventsSystem->AddEventsDescription(mEventsDescription);

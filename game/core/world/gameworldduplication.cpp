@@ -16,21 +16,21 @@
 namespace {
 
 Block* CopyBlock(Block& source, const KZVector3& offset) {
-    Block* copy = source.GetDescription() ? gBlockContent->CreateBlock(source.GetDescription()->mId) : nullptr;
+    Block* copy =
+        source.GetDescription() ? gBlockContent->CreateBlock(source.GetDescription()->mId) : nullptr;
     if (!KZ_ASSERT(copy, "Error: Block unable to be created while trying to duplicate level."))
         return nullptr;
     copy->GetWorldPlacement() = source.GetWorldPlacement();
     copy->MoveTo(source.GetPosition() + offset);
     for (const BlockTransform& transform : source.mTransforms)
         copy->AddBlockTransform(transform.mName, transform.mDuration, transform.mTargetPosition + offset);
-    if (!copy->mTransforms.empty())
-        copy->Subscribe(MessageType::TriggerBlockTransformation);
 
     KZMessageData_GameObjectProperties properties;
     BlockEditorProperties* record = source.CreateEditorProperties({});
     properties.mpGameObjectEditorProperties = record;
     KZPost<MessageType::SetGameObjectProperties>(cNoHandle, copy->GetHandle(), properties);
     gpObjectManager->AddToDeleteList(record);
+    copy->Activate();
 
     const bool isNamed = copy->IsA(SpawnBlock::cTypeHash) || copy->IsA(PowerCoreHousingBlock::cTypeHash);
     if (isNamed)
@@ -47,7 +47,8 @@ Block* CopyBlock(Block& source, const KZVector3& offset) {
 } // namespace
 
 KZVector3 GameWorld::ApplyDuplicateOffset(const KZVector3& position, bool flip) const {
-    KZVector3 offset = (mUseCustomDuplicatePoint ? mMapDuplicatePoint : mWorldBounds.mMax) - mWorldBounds.mMin;
+    KZVector3 offset =
+        (mUseCustomDuplicatePoint ? mMapDuplicatePoint : mWorldBounds.mMax) - mWorldBounds.mMin;
     offset.z = 0.0f;
     if (mIsDuplicated)
         offset = mDuplicateOffset;

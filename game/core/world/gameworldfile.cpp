@@ -5,8 +5,10 @@
 
 #include "game/core/world/gameworld.h"
 
+#include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
+#include "engine/graphics/kzenginesettings.h"
 #include "engine/terrainwrapper/terrainobject.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/roads/roadblock.h"
@@ -36,7 +38,8 @@ const char* FindFault(const KZArray<KZSafePtr<Block>>& blocks) {
 // Reads a list of new blocks. After a failure the list is empty.
 bool ReadBlocks(KZSerializeContext* context, KZStream* stream, KZArray<KZSafePtr<Block>>* blocks) {
     const std::size_t firstObject = context->mObjects.size();
-    const char* fault = KZSerialize(context, stream, false, blocks) ? FindFault(*blocks) : "its blocks are damaged";
+    const char* fault =
+        KZSerialize(context, stream, false, blocks) ? FindFault(*blocks) : "its blocks are damaged";
     if (!fault)
         return true;
     KZLogPrintf(KZLogCategory::World, KZLogLevel::Error, "The level in %s is refused: %s.",
@@ -105,15 +108,18 @@ bool GameWorld::SerializeFields(KZSerializeContext* context, KZStream* stream, b
         return version < firstVersion || KZSerialize(context, stream, isWriting, member);
     };
     f32 obsolete = 0.0f;
-    return since(1, &mAmbientLightSettings) && since(1, &mDirectionalLightSettings) && since(6, &mFogSettings) &&
-           (isWriting ? since(1, &mBlocks) : ReadBlocks(context, stream, &mBlocks)) && since(1, &mSkyboxTexture) &&
-           since(9, &mInitialSkyboxOrientation) && since(10, &mCurrentSkyboxOrientation) &&
-           since(9, &mSkyboxRotationIncrements) && since(6, &mReflectionMapTexture) && since(7, &mLUTTexture) &&
+    return since(1, &mAmbientLightSettings) && since(1, &mDirectionalLightSettings) &&
+           since(6, &mFogSettings) &&
+           (isWriting ? since(1, &mBlocks) : ReadBlocks(context, stream, &mBlocks)) &&
+           since(1, &mSkyboxTexture) && since(9, &mInitialSkyboxOrientation) &&
+           since(10, &mCurrentSkyboxOrientation) && since(9, &mSkyboxRotationIncrements) &&
+           since(6, &mReflectionMapTexture) && since(7, &mLUTTexture) &&
            since(2, &mUseCustomDuplicatePoint) && since(2, &mMapDuplicatePoint) &&
            since(3, &mBlockTransformEditorData) && since(4, &mWaterHeight) && since(5, &mBlockGroups) &&
-           (version > 13 || since(8, &obsolete)) && since(8, &mTerrainOffset) && since(8, &mTerrainDescriptionName) &&
-           since(8, &mBiomeDescriptionName) && since(11, &mWaterEnabled) && since(12, &mWaterSurfaceColor) &&
-           since(13, &mBloomSettings) && since(13, &mAmbientOcclusionSettings) && since(14, &mTerrainRotation) &&
+           (version > 13 || since(8, &obsolete)) && since(8, &mTerrainOffset) &&
+           since(8, &mTerrainDescriptionName) && since(8, &mBiomeDescriptionName) &&
+           since(11, &mWaterEnabled) && since(12, &mWaterSurfaceColor) && since(13, &mBloomSettings) &&
+           since(13, &mAmbientOcclusionSettings) && since(14, &mTerrainRotation) &&
            since(15, &mMinCameraExtent) && since(15, &mMaxCameraExtent) && since(16, &mCameraActionSettings);
 }
 
@@ -122,7 +128,9 @@ void GameWorld::FinishReading() {
     SetReflectionMapTexture(mReflectionMapTexture);
     SetLUTTexture(mLUTTexture);
     mCurrentSkyboxOrientation = mInitialSkyboxOrientation;
-    if (mTerrain)
+    const KZGlobalSettings* global = gGlobalSettings;
+    const KZEngineSettings* settings = global ? global->GetEngineSettings() : nullptr;
+    if (mTerrain && (!settings || settings->mGraphicsSettings.mTerrainSettings.mTerrainVisible))
         mTerrain->SetBiomeFileName(mBiomeDescriptionName);
     // The second player's copy must stay on the map as well.
     if (!(mMapDuplicatePoint.Length() <= 2.0f * cMaxBlockCoordinate))
@@ -158,8 +166,8 @@ bool GameWorld::SerializeCheckpoint(KZSerializeContext* context, KZStream* strea
     } else {
         ok = ReadCheckpointBlocks(context, stream, version);
     }
-    ok = ok && field(&mCurrentSkyboxOrientation) && field(&mBlockTransformEditorData) && field(&mBlockGroups) &&
-         field(&mTerrainOffset) && field(&mTerrainRotation);
+    ok = ok && field(&mCurrentSkyboxOrientation) && field(&mBlockTransformEditorData) &&
+         field(&mBlockGroups) && field(&mTerrainOffset) && field(&mTerrainRotation);
 
     if (!isWriting) {
         RebuildBlockLists();

@@ -50,8 +50,8 @@ protected:
     // Reads the compiled level as the game does.
     static void Inspect(const CompiledAsset& asset, const std::function<void(GameWorld&)>& inspect) {
         {
+            const QuietLog quiet;
             const PlainWorld engine;
-            gLogLevelWithoutLog = KZLogLevel::Warning;
             gBlockContent = KZCreate<BlockContent>();
             CompiledAsset unused;
             LevelCatalog catalog(cContent, &unused);
@@ -116,14 +116,16 @@ duplicate by 0 30
         EXPECT_NEAR(rock.mParentTransform.GetXAxis().y, std::sin(10 * cDegreesToRadians), 0.001f);
         EXPECT_EQ(rock.mAttachedParticleEffects.at(0).mValue, "core_glow");
         EXPECT_TRUE(rock.GetEvents());
-        EXPECT_EQ(static_cast<LightBlock*>(world.mBlocks[19].Get())->mLightColor, KZColor::FromARGB(0xFFFF8000));
+        EXPECT_EQ(static_cast<LightBlock*>(world.mBlocks[19].Get())->mLightColor,
+                  KZColor::FromARGB(0xFFFF8000));
         EXPECT_EQ(world.mBlocks[21]->GetVoxelBounds().mMin, KZVector3(660, 0, 30));
 
         EXPECT_EQ(world.mInitialSkyboxOrientation.z, 40.0f);
         EXPECT_TRUE(world.mWaterEnabled);
         EXPECT_EQ(world.mTerrainOffset, KZVector3(30, 60, 0));
         EXPECT_EQ(world.mCameraActionSettings.mMaxZoomOutSettings.mCameraHeight, 900.0f);
-        EXPECT_FALSE(world.mCameraActionSettings.mRotateAngles.empty()) << "the game's settings are the default";
+        EXPECT_FALSE(world.mCameraActionSettings.mRotateAngles.empty())
+            << "the game's settings are the default";
         EXPECT_EQ(world.ApplyDuplicateOffset({}, false), KZVector3(0, 900, 0));
     });
 }
@@ -152,13 +154,17 @@ TEST_F(LevelCompiler, MistakesAreReportedWithTheirLines) {
         {cPlayable + "duplicate by 14 0", "the second player's copy of this block overlaps"},
         {cPlayable + "place gate at 9 0 name west", ":12: the spawn point of line 8 has this name already"},
         {gate + "\nroad road_a\n  at -7 0\n  at -2 0", ":8: this entry has no route to a housing"},
-        {gate + " entry\nroad road_a\n  at -7 0\n  at 0 0", ":8: this entry leads to a housing from which there is no route"},
+        {gate + " entry\nroad road_a\n  at -7 0\n  at 0 0",
+         ":8: this entry leads to a housing from which there is no route"},
     };
     for (const auto& [source, complaint] : cases)
         EXPECT_THAT(Compile(source).mErrors, Contains(HasSubstr(complaint))) << source;
 
-    EXPECT_THAT(Compile(gate + "\ntransformation up seconds 1\nroad road_a keyframe up by 0 0 2\n  at -7 0 -2\n  at 0 0 -2").mErrors,
-                IsEmpty())
+    EXPECT_THAT(
+        Compile(gate +
+                "\ntransformation up seconds 1\nroad road_a keyframe up by 0 0 2\n  at -7 0 -2\n  at 0 0 -2")
+            .mErrors,
+        IsEmpty())
         << "a transformation may open the route";
 }
 
@@ -173,8 +179,26 @@ TEST_F(LevelCompiler, AMapFileIsCheckedAndKeptAsItIs) {
     EXPECT_THAT(Compile(Compile(cPlayable + "place pad at 1 1").mBytes, &CompileMapFile).mErrors,
                 Contains(HasSubstr("block 16: this block overlaps the block of number 5")));
     ReportsOf([&] {
-        EXPECT_THAT(Compile(level.mBytes.substr(0, 900), &CompileMapFile).mErrors, ElementsAre(EndsWith("or a damaged one")));
+        EXPECT_THAT(Compile(level.mBytes.substr(0, 900), &CompileMapFile).mErrors,
+                    ElementsAre(EndsWith("or a damaged one")));
     });
+}
+
+TEST_F(LevelCompiler, AMapOfEndlesslyNestedBlocksIsRefused) {
+    if (cIsSanitized)
+        GTEST_SKIP() << "The sanitizers cannot follow calls as deep as the limit allows.";
+    // Each block names a new one as its parent, which follows in the middle of its record.
+    Bytes bytes;
+    bytes.Add(1u, 0x1001u, 0u, 1u, KZAmbientLightSettings(), KZDirectionalLightSettings(), 1u);
+    for (u64 key = 1; key < 40000; ++key) {
+        bytes.Add(key, Block::cTypeHash, 1u, 1u, 5u);
+        for (u32 i = 0; i < 2; ++i)
+            KZPlacement().Serialize(&bytes.mContext, &bytes.mStream, true);
+        bytes.Add(-1, false);
+    }
+    EXPECT_THAT(
+        ReportsOf([&] { EXPECT_THAT(Compile(bytes.Get(), &CompileMapFile).mErrors, testing::SizeIs(1)); }),
+        HasSubstr("nested too deeply"));
 }
 
 } // namespace

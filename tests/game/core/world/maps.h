@@ -21,7 +21,9 @@ public:
         (KZSerialize(&mContext, &mStream, true, &values), ...);
         return *this;
     }
-    std::string Get() const { return {reinterpret_cast<const char*>(mStream.GetBuffer()), mStream.GetPosition()}; }
+    std::string Get() const {
+        return {reinterpret_cast<const char*>(mStream.GetBuffer()), mStream.GetPosition()};
+    }
 
     KZSerializeContext mContext;
     KZStream mStream;
@@ -56,13 +58,17 @@ inline GameWorld* ReadMap(std::string_view bytes) {
     return nullptr;
 }
 
-class PlainMaps : public PlainWorld, public PlainLevel {
+// Keeps the engine's verbose lines out of the output.
+struct QuietLog {
+    QuietLog() { gLogLevelWithoutLog = KZLogLevel::Warning; }
+    ~QuietLog() { gLogLevelWithoutLog = KZLogLevel::Verbose; }
+};
+
+class PlainMaps : QuietLog, public PlainWorld, public PlainLevel {
 public:
-    PlainMaps() { gLogLevelWithoutLog = KZLogLevel::Warning; }
     ~PlainMaps() {
         DeleteWorld(mWorld);
         DeleteQueuedObjects();
-        gLogLevelWithoutLog = KZLogLevel::Verbose;
     }
 
     static void DeleteQueuedObjects() { gpObjectManager->ProcessDeleteList(true); }

@@ -11,6 +11,7 @@
 #include "engine/messages/kztowerpayloads.h"
 #include "game/core/blocks/lightblock.h"
 #include "game/core/descriptions/gamesettings.h"
+#include "game/core/descriptions/missionscript.h"
 #include "game/core/mobs/mobsystem.h"
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
@@ -100,6 +101,19 @@ TEST(Requests, NobodySpendsOrSellsForAnotherAndNothingCountsTwice) {
         const MessageListener listener({PathUpdateTowerBuilt, PathUpdateTowerSold},
                                        [&](const KZMessage* message) { pathNews.push_back(message->mType); });
 
+        // The pad answers a new tower with an event of its own.
+        EventsDescription events;
+        Event* onBuild = events.mEvents.emplace_back(KZCreate<Event>());
+        onBuild->mName = "OnTowerBuild";
+        auto* trigger = KZCreate<BlockTransformMissionEvent>();
+        onBuild->mScriptEvents.emplace_back(trigger);
+        pad->SetEvents(&events);
+        events.DestroyOwnedObjects();
+        pad->Activate();
+        u32 numBuildEvents = 0;
+        const MessageListener buildListener({TriggerBlockTransformationEvent},
+                                            [&](const KZMessage*) { ++numBuildEvents; });
+
         EXPECT_EQ(Ask(pad, "gun", 0, 1, true), 0) << "a client in the host's name";
         EXPECT_EQ(Ask(pad, "gun", 0, 3), 0) << "no player";
         EXPECT_EQ(Ask(pad, "catapult"), 0);
@@ -141,6 +155,7 @@ TEST(Requests, NobodySpendsOrSellsForAnotherAndNothingCountsTwice) {
         EXPECT_FLOAT_EQ(Sell(pad), GetPrice("gun", 0));
         co_await Eventually("the quick sale", [&] { return pad->CanBuild(); });
         EXPECT_EQ(pathNews.size(), 4u);
+        EXPECT_EQ(numBuildEvents, 3u);
     });
 }
 
@@ -248,7 +263,7 @@ TEST(LiveWorld, RaysFollowMovingBlocksAndGroupsAnimate) {
         auto* lamp = static_cast<LightBlock*>(world.GetBlocksOfType(LightBlock::ClassType()).at(0).Get());
         for (Block* block : std::initializer_list<Block*>{pad, lamp}) {
             block->SetBlockTransform("away", cHomeKeyframeName, 0.3f, block->GetPosition() + shift);
-            block->Subscribe(TriggerBlockTransformation);
+            block->Activate();
         }
         world.UpdateWorldBounds();
         KZPost<TriggerBlockTransformation>(cNoHandle, cSubscribers, KZString("away"));
