@@ -5,12 +5,23 @@
 
 #include <algorithm>
 
+namespace {
+
+// The engine asserts on another version word, but a context file may come from anybody.
+bool HasKnownVersion(KZStream* stream) {
+    u32 version = 0;
+    return stream->ReadU32(&version) && (version == 1 || version == 0x01000000) && stream->SetPosition(0);
+}
+
+} // namespace
+
 bool KZRemoteStorageContext::SerializeFile(const KZString& fileName, bool write) {
     mFileName = fileName;
     KZRemoteStorageContext read;
     KZSerializeContext context(mFileName);
     KZStream stream;
-    if (!stream.Open(mFileName, write) || !KZSerializeContext::SerializeVersion(&context, &stream, write) ||
+    if (!stream.Open(mFileName, write) || (!write && !HasKnownVersion(&stream)) ||
+        !KZSerializeContext::SerializeVersion(&context, &stream, write) ||
         !KZSerializeContext::SerializeObject(&context, &stream, write, write ? this : &read) ||
         context.mSkippedBlock || (write && !stream.Close())) {
         KZLogPrintf(KZLogCategory::Online, KZLogLevel::Error,

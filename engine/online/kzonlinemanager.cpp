@@ -48,17 +48,20 @@ u32 KZOnlineManager::Initialize(const KZManagerInitParams* params) {
 }
 
 void KZOnlineManager::OpenClient() {
-    const auto lastProblem = std::make_shared<std::string>();
-    const auto report = [lastProblem](const std::string& problem) {
+    const auto report = [this](const std::string& problem) {
         KZLogPrintf(KZLogCategory::Online, KZLogLevel::Error, "%s", problem.c_str());
-        *lastProblem = problem;
+        mLastProblem = KZString(problem);
     };
     mClient = host::online::Client::Open(KZFile::GetNativeName(KZFile::GetDocumentsFolder()), report);
-    if (mClient)
+    if (!mClient)
+        WarnThatProgressIsNotSaved();
+}
+
+void KZOnlineManager::WarnThatProgressIsNotSaved() {
+    if (std::exchange(mHasWarned, true))
         return;
-    const std::string text = "Your progress can be neither loaded nor saved.\n\n" + *lastProblem;
-    KZLogPrintf(KZLogCategory::Online, KZLogLevel::Warning, "The game runs without its online services.");
-    host::window::ShowMessageBox("Warning", text.c_str(), host::window::Buttons::Ok);
+    const KZString text = KZString("Your progress cannot be saved.\n\n") + mLastProblem;
+    host::window::ShowMessageBox("Warning", text.GetUtf8Ptr(), host::window::Buttons::Ok);
 }
 
 void KZOnlineManager::Update(f32 deltaTime) {

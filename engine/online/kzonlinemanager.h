@@ -34,6 +34,9 @@ public:
     KZOnlineStats* GetStats() const { return mStats; }
     KZUserStorage* GetUserStorage() const { return mUserStorage; }
 
+    // Shows the store's latest problem in a message box, once in each run.
+    void WarnThatProgressIsNotSaved();
+
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
     void Update(f32 deltaTime) override;
@@ -46,6 +49,8 @@ private:
 
     std::unique_ptr<host::online::Client> mClient;
     KZOnlineUser mUser;
+    KZString mLastProblem;
+    bool mHasWarned = false;
 
     KZAchievements* mAchievements = nullptr;
     KZDownloadableContent* mDownloadableContent = nullptr;

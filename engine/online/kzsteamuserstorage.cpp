@@ -5,6 +5,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzremotestoragecontext.h"
 #include "engine/online/kzdownloadablecontent.h"
+#include "engine/online/kzonlinemanager.h"
 #include "host/online/client.h"
 
 #include <algorithm>
@@ -100,10 +101,10 @@ bool KZSteamUserStorage::StoreFileRemote(const KZString& name, const KZStream* d
     KZLogPrintf(cLog, KZLogLevel::Info, "Storing file in the cloud - name: %s", name.GetUtf8Ptr());
     Transfer* transfer = share ? AddTransfer(name, context, success, failure) : nullptr;
     online::Client* client = KZGetOnlineClient();
-    if (!client || !data ||
-        !client->GetProfile().WriteFile(
-            name, {reinterpret_cast<const char*>(data->GetBuffer()), data->GetSize()})) {
+    if (!client || !client->GetProfile().WriteFile(
+                       name, {reinterpret_cast<const char*>(data->GetBuffer()), data->GetSize()})) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Remote file write failed: %s", name.GetUtf8Ptr());
+        gpOnlineManager->WarnThatProgressIsNotSaved();
         return false;
     }
     const auto size = static_cast<i32>(data->GetSize());

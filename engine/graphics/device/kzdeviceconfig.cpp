@@ -32,7 +32,7 @@ bool KZWriteDeviceConfig(KZStream* stream) {
     constexpr u8 cVersion = 1;
     constexpr u64 cMebibyte = 1024 * 1024;
     host::graphics::AdapterDescription adapter;
-    if (const host::graphics::Device* device = KZGraphicsDevice::GetHostDevice())
+    if (const host::graphics::Device* device = gpGraphicsDevice ? KZGraphicsDevice::GetHostDevice() : nullptr)
         adapter = device->GetAdapter();
     const u32 numbers[] = {
         static_cast<u32>(adapter.dedicatedVideoMemory / cMebibyte),

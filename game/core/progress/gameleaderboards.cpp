@@ -198,12 +198,11 @@ void GameLeaderboards::OnMissionEnded(u32 playerId, bool won) {
     if (!GetLeaderboards() || mLeaderboardName.IsEmpty())
         return;
     mPlayerId = playerId;
-    UploadHighScore(0); // An earlier one may still be waiting for its file.
     BuildScoreUpload();
+    // The score does not wait until its statistics are shared, since that may fail, or the game may end first.
     if (mIsHighScore)
-        mPendingLeaderboardName = mLeaderboardName;
-    if (!SaveMissionStats())
-        UploadHighScore(0);
+        GetLeaderboards()->QueueUpload(mLeaderboardName, mPlayerId, mUploadRecord);
+    SaveMissionStats();
     UploadWinLoss(won);
     UploadDeviceConfig();
     GetLeaderboards()->MarkRequestsPending();
@@ -235,10 +234,9 @@ void GameLeaderboards::BuildScoreUpload() {
                 mUploadRecord.mDetailByteCount);
 }
 
-// Returns true if a high score is to wait until its statistics have been shared.
-bool GameLeaderboards::SaveMissionStats() {
+void GameLeaderboards::SaveMissionStats() {
     if (IsOnline())
-        return false;
+        return;
     KZStream stream;
     stream.OpenGrowingBuffer();
     KZSerializeContext context;
@@ -246,30 +244,32 @@ bool GameLeaderboards::SaveMissionStats() {
     if (!KZSerialize(&context, &stream, true, &time) ||
         !gpStatsManager->SerializeStats(&context, &stream, true, cMissionStatsMask)) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Error serializing mission summary stats data into stream.");
-        return false;
+        return;
     }
     KZLogPrintf(cLog, KZLogLevel::Verbose, "Mission stats datasize = %" PRIu64, stream.GetSize());
 
     const auto store = [&](const KZString& fileName, bool share) {
-        const bool isStored = gpOnlineManager->GetUserStorage()->StoreFileRemote(
-            fileName, &stream, nullptr, share, MessageType::CloudUploadSuccess, MessageType::CloudUploadFail);
-        if (!isStored)
+        if (!gpOnlineManager->GetUserStorage()->StoreFileRemote(fileName, &stream, nullptr, share,
+                                                                MessageType::CloudUploadSuccess,
+                                                                MessageType::CloudUploadFail))
             KZLogPrintf(cLog, KZLogLevel::Warning, "Failed to save stats file to user's storage: %s",
                         fileName.GetUtf8Ptr());
-        return isStored;
     };
-    const KZString prefix = KZString("stats\\") + mLeaderboardName;
-    mPendingFileName = prefix + " highstats";
-    const bool isShared = mIsHighScore && store(mPendingFileName, true);
-    store(prefix + " laststats", false);
-    return isShared;
+    if (mIsHighScore)
+        store(GetStatsFileName("highstats"), true);
+    store(GetStatsFileName("laststats"), false);
 }
 
-void GameLeaderboards::UploadHighScore(u64 statsFileHandle) {
-    if (mPendingLeaderboardName.IsEmpty())
+KZString GameLeaderboards::GetStatsFileName(const char* kind) const {
+    return KZFormat("stats\\%s %s", mLeaderboardName.GetUtf8Ptr(), kind);
+}
+
+// Uploading the same score again changes nothing but the attachment.
+void GameLeaderboards::OnFileShared(const KZString& fileName, u64 handle) {
+    if (!mIsHighScore || fileName != GetStatsFileName("highstats"))
         return;
-    mUploadRecord.mCustomDataHandle = statsFileHandle;
-    GetLeaderboards()->QueueUpload(std::exchange(mPendingLeaderboardName, {}), mPlayerId, mUploadRecord);
+    mUploadRecord.mCustomDataHandle = handle;
+    GetLeaderboards()->QueueUpload(mLeaderboardName, mPlayerId, mUploadRecord);
     GetLeaderboards()->MarkRequestsPending();
 }
 
@@ -289,15 +289,12 @@ void GameLeaderboards::UploadDeviceConfig() const {
 
 void GameLeaderboards::RegisterMessages() {
     Subscribe(MessageType::CloudUploadSuccess);
-    Subscribe(MessageType::CloudUploadFail);
     Subscribe(MessageType::CustomLeaderboardData);
 }
 
 void GameLeaderboards::HandleMessage(KZMessage* message) {
-    if (const auto* file = KZRead<MessageType::CloudUploadSuccess, MessageType::CloudUploadFail>(message)) {
-        const auto& [fileName, handle] = *file;
-        if (fileName == mPendingFileName)
-            UploadHighScore(message->mType == MessageType::CloudUploadSuccess ? handle : 0);
+    if (const auto* file = KZRead<MessageType::CloudUploadSuccess>(message)) {
+        OnFileShared(std::get<KZString>(*file), std::get<u64>(*file));
     } else if (const auto* data = KZRead<MessageType::LeaderboardDataReady>(message)) {
         LogLeaderboardData(std::get<0>(*data), static_cast<LeaderboardListenerStatus>(std::get<2>(*data)));
     } else if (const u64* handle = KZRead<MessageType::CustomLeaderboardData>(message)) {

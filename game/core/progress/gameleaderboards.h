@@ -47,8 +47,9 @@ public:
 
 private:
     void BuildScoreUpload();
-    bool SaveMissionStats();
-    void UploadHighScore(u64 statsFileHandle);
+    void SaveMissionStats();
+    KZString GetStatsFileName(const char* kind) const;
+    void OnFileShared(const KZString& fileName, u64 handle);
     void UploadWinLoss(bool won) const;
     void UploadDeviceConfig() const;
 
@@ -56,8 +57,6 @@ private:
     u32 mPlayerId = 1;
     KZLeaderboardUploadData mUploadRecord;
     bool mIsHighScore = false;
-    // Where the high score goes once this file is shared. Another mission may have begun by then.
-    KZString mPendingLeaderboardName, mPendingFileName;
 
     KZ_CLASS(GameLeaderboards, KZMessageTarget)
 };

@@ -219,6 +219,8 @@ void GameStats::OnPlayingStarted() {
 }
 
 void GameStats::FixedUpdate(f32 deltaTime) {
+    // A checkpoint sets the mission's clock back.
+    mTrackedMissionTime = std::min(mTrackedMissionTime, GetMissionTime() + deltaTime);
     if (mTrackedMissionTime >= GetMissionTime())
         return;
     mTrackedMissionTime += deltaTime;

@@ -288,4 +288,9 @@ void GameStats::HandleCheckpointPreLoad(i32 checkpoint) {
                                             cCheckpointLoadSaveOptions);
     RecordTime(1, cCheckpointPreLoadString, checkpoint);
     Count(1, KZStat::NumCheckpointLoads);
+
+    // Checkpoints do not hold the result either, so that of a mission that has already ended must go here.
+    for (const KZStat stat : {KZStat::MissionWon, KZStat::MissionCompletionLevel, KZStat::BronzeMedalEarned,
+                              KZStat::SilverMedalEarned, KZStat::GoldMedalEarned})
+        gpStatsManager->SetStatValue(1, stat, 0.0f);
 }

@@ -307,7 +307,7 @@ u32 ItemSystem::GetActiveCommanders(KZArray<CommanderDescription*>* out) const {
 
 // Effects.
 
-void ItemSystem::ApplyItemsToTower(Tower* tower) const {
+void ItemSystem::ApplyItemsToTower(Tower* tower, bool isRestoring) const {
     const TowerDescription* description = tower ? tower->GetTowerDescription() : nullptr;
     for (const ItemDescription* item : mActiveItems) {
         if (!description || item->mTowerTypeName != description->mTowerTypeName)
@@ -319,7 +319,8 @@ void ItemSystem::ApplyItemsToTower(Tower* tower) const {
             tower->RemoveTargetFlags(item->mRemoveTargetTypeFlags);
         if (item->mTargetingMode != TargetingMode{})
             tower->SetTargetPriority(item->mTargetingMode);
-        KZPost<MessageType::TowerItemApplied>(tower->GetHandle(), cSubscribers, item->mId);
+        if (!isRestoring)
+            KZPost<MessageType::TowerItemApplied>(tower->GetHandle(), cSubscribers, item->mId);
     }
 }
 

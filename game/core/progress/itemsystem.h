@@ -48,8 +48,9 @@ public:
     void ClearActiveCommanders();
     u32 GetActiveCommanders(KZArray<CommanderDescription*>* out) const;
 
-    // Each ignores a null object.
-    void ApplyItemsToTower(Tower* tower) const;
+    // Each ignores a null object. A tower that a checkpoint restores needs its targeting again, but its items
+    // have been counted already, so TowerItemApplied is not posted for it.
+    void ApplyItemsToTower(Tower* tower, bool isRestoring) const;
     void ApplyItemsToBoostTower(BoostTower* tower) const;
     void ApplyItemsToMob(KZGameObject* mob) const;
     void ApplyItemsToPowerCore(KZGameObject* core) const;

@@ -144,10 +144,9 @@ void ScoreSystem::HandleMessage(KZMessage* message) {
         if (IsMountainClimber(GetSettings()) && *wave == mMissionSystem->GetWaveInfos().size())
             mResourceGrowthStopped = true;
     } else if (const auto* bonus = KZRead<MessageType::AwardBonus>(message)) {
-        // With one player both ids are that player, who is paid once.
         const auto [amount, playerBits] = *bonus;
-        for (u32 id = 1; id <= GetNumPlayers(); ++id) {
-            if (playerBits & (IsTwoPlayerGame() ? id : 3))
+        for (u32 id = 1; id <= 2; ++id) {
+            if (playerBits & id)
                 AddToStat(MapPlayerIdToLocal(id), KZStat::Resources, static_cast<f32>(amount));
         }
     }

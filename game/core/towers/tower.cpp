@@ -29,7 +29,7 @@ Tower::Tower() {
 
 Tower::~Tower() = default;
 
-bool Tower::Initialize(TowerDescription* description) {
+bool Tower::Initialize(TowerDescription* description, bool isRestoring) {
     if (!description) {
         KZLogPrintf(cLog, KZLogLevel::Warning, "Initialize Tower called with NULL towerDescription.");
         return false;
@@ -59,7 +59,7 @@ bool Tower::Initialize(TowerDescription* description) {
     ComputeAimLimits();
     CreateBeam();
     if (gItemSystem)
-        gItemSystem->ApplyItemsToTower(this);
+        gItemSystem->ApplyItemsToTower(this, isRestoring);
 
     if (gpLog && gpLog->ShouldLog(cLog, KZLogLevel::Verbose)) {
         f32 damagePerSecond = 0.0f;

@@ -36,7 +36,7 @@ public:
     ~Tower() override;
 
     using KZGameObject3D::Initialize;
-    bool Initialize(TowerDescription* description);
+    bool Initialize(TowerDescription* description, bool isRestoring = false);
     TowerDescription* GetTowerDescription() const { return mTowerDescription; }
     // Returns null for an index out of range.
     TowerController* GetController(u32 index) const;

@@ -51,8 +51,8 @@ bool Tower::Serialize(KZSerializeContext* context, KZStream* stream, bool isWrit
 bool Tower::SerializeDescriptions(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     TowerDescription* description = mTowerDescription;
     TowerDescription* upgrade = mUpgradeDescription;
-    if (!SerializeKey(context, stream, isWriting, &description) || (!isWriting && !Initialize(description)) ||
-        !SerializeKey(context, stream, isWriting, &upgrade))
+    if (!SerializeKey(context, stream, isWriting, &description) ||
+        (!isWriting && !Initialize(description, true)) || !SerializeKey(context, stream, isWriting, &upgrade))
         return false;
     mUpgradeDescription = upgrade;
     return true;

@@ -46,11 +46,16 @@ inline f32 GetStat(KZStat stat, u32 playerId = 1) {
     return gpStatsManager->GetStatValue(playerId, stat);
 }
 
+inline Plan GetWinningPlan() {
+    const std::string folder = TEST_FOLDER;
+    std::vector<std::string> errors;
+    return ReadPlan(folder.substr(0, folder.rfind("/tests/")) + "/tests/play/plans/landfall.json", &errors)
+        .value();
+}
+
 // The pads of the winning plan, which have the road in range.
 inline KZVector2 GetGoodPlace(u32 index) {
-    std::vector<std::string> errors;
-    std::vector<PlanAction> builds =
-        ReadPlan(TEST_FOLDER "/../../play/plans/landfall.json", &errors)->mActions;
+    std::vector<PlanAction> builds = GetWinningPlan().mActions;
     std::erase_if(builds, [](const PlanAction& action) { return action.mKind != PlanAction::Kind::Build; });
     return builds.at(index).mPlace;
 }

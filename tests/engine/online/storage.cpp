@@ -1,0 +1,205 @@
+#include "engine/fileio/kzfile.h"
+#include "engine/messages/kzremotestoragecontext.h"
+#include "engine/online/kzdownloadablecontent.h"
+#include "engine/online/kzsteamuserstorage.h"
+#include "host/online/client.h"
+#include "tests/engine/assets/packwriter.h"
+#include "tests/engine/online/onlineworld.h"
+#include "tests/host/online/testserver.h"
+#include "tests/reports.h"
+
+using namespace std::string_literals;
+using enum MessageType;
+namespace online = host::online;
+
+namespace {
+
+class OnlineStorage : public OnlineWorld {
+protected:
+    struct Result {
+        MessageType mType;
+        std::string mName;
+        u64 mHandle;
+    };
+
+    // Starts transfers and returns the one message with which they end.
+    Result Transfer(const std::function<void(KZSteamUserStorage& storage)>& start) {
+        const auto results = std::make_shared<std::vector<Result>>();
+        Run([&] {
+            Listen(
+                {CloudUploadSuccess, CloudUploadFail, CloudDownloadSuccess, CloudDownloadFail},
+                [results](KZMessage* message) {
+                    const auto& [name, handle] =
+                        *KZRead<CloudUploadSuccess, CloudUploadFail, CloudDownloadSuccess, CloudDownloadFail>(
+                            message);
+                    results->push_back({message->mType, std::string(name), handle});
+                });
+            start(static_cast<KZSteamUserStorage&>(*gpOnlineManager->GetUserStorage()));
+            EXPECT_TRUE(results->empty());
+        });
+        Await([] { return !gpOnlineManager->GetUserStorage()->IsCloudSyncInProgress(); });
+        EXPECT_EQ(results->size(), 1u);
+        return results->at(0);
+    }
+
+    Result Download(u64 handle) {
+        return Transfer([&](auto& storage) {
+            storage.RetrieveUGC(handle, 0, "wanted", nullptr, CloudDownloadSuccess, CloudDownloadFail);
+        });
+    }
+
+    static void Store(KZUserStorage& storage, const KZString& name, const std::string& bytes,
+                      KZRemoteStorageContext* context = nullptr) {
+        KZStream stream;
+        stream.AttachBuffer(bytes.data(), bytes.size());
+        EXPECT_TRUE(
+            storage.StoreFileRemote(name, &stream, context, true, CloudUploadSuccess, CloudUploadFail));
+    }
+
+    // Another user writes and shares a file.
+    u64 Share(online::Client& client, const std::string& name, const std::string& bytes) {
+        u64 handle = 0;
+        client.GetProfile().WriteFile(name, bytes);
+        const online::Call call =
+            client.Share(name, [&](const online::Response& result) { handle = result.handle; });
+        Await([&] { return client.RunCallbacks(), handle != 0; });
+        return handle;
+    }
+
+    std::string MakeContext(const char* claimedName, const std::vector<u64>& handles) {
+        KZRemoteStorageContext context;
+        context.mFileName = claimedName;
+        for (const u64 handle : handles)
+            context.mAssets.emplace_back().mRemoteAssetHandle = handle;
+        KZStream stream;
+        stream.OpenGrowingBuffer();
+        KZSerializeContext pass;
+        KZSerializeContext::SerializeVersion(&pass, &stream, true);
+        context.Serialize(&pass, &stream, true);
+        return std::string(stream.GetBuffer(), stream.GetBuffer() + stream.GetSize());
+    }
+};
+
+} // namespace
+
+TEST_F(OnlineStorage, AContextsFilesAreSharedAndComeBackWithOneMessage) {
+    Start();
+    const std::string folder = "remote/" + std::to_string(gpOnlineManager->GetCurrentUser()->GetUserId());
+    const KZFileName contextName = (folder + "/map.context").c_str();
+    const Result stored = Transfer([&](auto& storage) {
+        auto* context = storage.SerializeRemoteStorageContext((folder + "/map").c_str(), 0, true, false);
+        Store(storage, storage.GetRemoteFilePath("maps/a.vlw", 0, false), "first", context);
+        Store(storage, storage.GetRemoteFilePath("maps/b.vlw", 0, false), "", context);
+        EXPECT_FALSE(
+            storage.SerializeRemoteStorageContext((folder + "/../../escape").c_str(), 0, true, false));
+        EXPECT_FALSE(storage.SerializeRemoteStorageContext("remote/7/theirs", 0, true, false));
+    });
+    EXPECT_EQ(std::pair(stored.mType, stored.mName), std::pair(CloudUploadSuccess, std::string(contextName)));
+    const Result shared = Transfer(
+        [&](auto& storage) { Store(storage, contextName, AssetWorld::ReadFile(folder + "/map.context")); });
+    EXPECT_EQ(Transfer([&](auto& storage) {
+                  storage.PublishWorkshopItem(contextName, "", "Title", "", {}, 0, 0, CloudUploadSuccess,
+                                              CloudUploadFail);
+              }).mType,
+              CloudUploadSuccess);
+
+    Start();
+    std::filesystem::remove_all("remote");
+    const Result fetched = Download(shared.mHandle);
+    EXPECT_EQ(std::pair(fetched.mType, fetched.mName),
+              std::pair(CloudDownloadSuccess, std::string(contextName)));
+    EXPECT_EQ(AssetWorld::ReadFile(folder + "/maps/a.vlw"), "first");
+    EXPECT_TRUE(std::filesystem::exists(folder + "/maps/b.vlw"));
+    EXPECT_EQ(Download(12345).mType, CloudDownloadFail);
+}
+
+TEST_F(OnlineStorage, APeersFilesStayInItsOwnFolder) {
+    Start();
+    const auto peer = online::Client::Open(GetPlayerFolder(), nullptr);
+    const std::string own = "remote/" + std::to_string(peer->GetUser().id) + "/";
+    const std::string outside = GetPlayerFolder() / "outside";
+    for (const std::string& name : {own + "../../escape", own.substr(0, own.size() - 1) + "0/other", outside,
+                                    "rad.radbin"s, "ucc/mounted0000.kzz"s, "uccmapper"s}) {
+        const u64 handle = Share(*peer, name, "hostile");
+        EXPECT_EQ(Download(handle).mType, CloudDownloadFail) << name;
+        EXPECT_EQ(Download(Share(*peer, own + "a.context", MakeContext("", {handle}))).mType,
+                  CloudDownloadFail);
+        EXPECT_NE(AssetWorld::ReadFile(std::filesystem::path(name).lexically_normal()), "hostile");
+    }
+    EXPECT_EQ(Download(Share(*peer, own + "broken.context", "no context")).mType, CloudDownloadFail);
+    // The name in the message is one that callers delete, so it must not come from inside the file.
+    const Result empty = Download(Share(*peer, own + "empty.context", MakeContext("rad.radbin", {})));
+    EXPECT_EQ(empty.mType, CloudDownloadSuccess);
+    EXPECT_THAT(empty.mName, testing::EndsWith("\\empty.context"));
+}
+
+TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
+    TemporaryFolder folders;
+    const online::UserId publisherId = online::Client::Open(folders / "publisher", nullptr)->GetUser().id;
+    WriteText(folders / "server/publishers.txt", std::to_string(publisherId));
+    WriteText(folders / "server/items.json", R"({"items": [{"defindex": 7}]})");
+    const TestServer server(folders / "server");
+    WriteText(folders / "publisher/server.txt", server.GetAddress());
+    WriteText(GetPlayerFolder() / "server.txt", server.GetAddress());
+    Start();
+
+    const auto publisher = online::Client::Open(folders / "publisher", nullptr);
+    const auto publish = [&](const std::string& name) {
+        WritePack(folders / name, {{name + ".mission", "text", 4, 0}});
+        std::vector<u64> handles;
+        for (const char* part : {"0000.kzz", "0001.kzz"})
+            handles.push_back(Share(*publisher, "UCC\\" + name + "\\" + part,
+                                    AssetWorld::ReadFile(folders / (name + part))));
+        return Share(*publisher, "UCC\\" + name + "\\context.context", MakeContext("", handles));
+    };
+    std::string mapper;
+    for (const u32 word : {1, 2, 8, 7, 2})
+        Append(&mapper, word);
+    Append(&mapper, publish("locked"));
+    const u64 owned = publish("owned");
+    Append(&mapper, owned);
+    const u64 mapperHandle = Share(*publisher, "uccmapper", mapper);
+    (void)publisher->Write(online::UploadScore{"UCC", 0, false, ""}, nullptr);
+    (void)publisher->Write(online::AttachFile{"UCC", mapperHandle}, nullptr);
+
+    int completed = 0;
+    Run([&] { Listen({UCCDownloadComplete}, [&](KZMessage*) { ++completed; }); });
+    const auto download = [&] {
+        Run([] { gpOnlineManager->GetDownloadableContent()->RequestDownload(); });
+        Await([&, before = completed] { return completed > before; });
+    };
+    for (const KZTimer timer; gpAssetManager->FindAssetId("owned.mission") == cNoRadId;) {
+        ASSERT_LT(timer.GetSeconds(), 60.0); // The publisher's outbox needs a moment.
+        download();
+    }
+    EXPECT_EQ(gpAssetManager->FindAssetId("locked.mission"), cNoRadId);
+    std::string cache = "\1\0\0\0\1\0\0\0\0\0\0\0\1\0\0\0"s;
+    Append(&cache, owned);
+    EXPECT_EQ(AssetWorld::ReadFile(GetPlayerFolder() / "VU2/ucc.cache"), cache);
+
+    std::filesystem::remove("UCC/owned/0001.kzz");
+    download();
+    EXPECT_FALSE(KZFile::Exists("UCC/owned/0001.kzz"));
+    EXPECT_FALSE(KZFile::Exists("uccmapper") || KZFile::Exists("UCC/owned/context.context"));
+}
+
+TEST_F(OnlineStorage, ADamagedStoreIsExplainedAndNobodyWaitsForIt) {
+    const std::string damaged(5000, 'x');
+    AssetWorld::WriteFile(GetPlayerFolder() / "online.db", damaged);
+    EXPECT_THAT(ReportsOf([&] { Start(); }), testing::ContainsRegex("cannot be saved.*online.db is damaged"));
+    const Result saved = Transfer([](auto& storage) {
+        const KZStream data;
+        EXPECT_FALSE(
+            storage.StoreFileRemote("save", &data, nullptr, true, CloudUploadSuccess, CloudUploadFail));
+    });
+    EXPECT_EQ(saved.mType, CloudUploadFail);
+
+    bool isComplete = false;
+    Run([&] {
+        Listen({UCCDownloadComplete}, [&](KZMessage*) { isComplete = true; });
+        gpOnlineManager->GetDownloadableContent()->RequestDownload();
+    });
+    Await([&] { return isComplete; });
+    Stop();
+    EXPECT_EQ(AssetWorld::ReadFile(GetPlayerFolder() / "online.db"), damaged);
+}

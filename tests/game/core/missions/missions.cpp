@@ -1,0 +1,152 @@
+#include "engine/messages/kzeffectpayloads.h"
+#include "engine/messages/kzgamepayloads.h"
+#include "game/core/missions/eventssystem.h"
+#include "tests/game/core/missions/missionworld.h"
+#include "tests/reports.h"
+
+using enum MessageType;
+using testing::ElementsAre;
+using Missions = MissionWorld;
+
+TEST_F(Missions, TheScriptRunsUpToEachWaitAndGoesOnFromACheckpoint) {
+    mMakeScript = []() -> std::vector<MissionScriptEvent*> {
+        return {MakeTrigger("intro"),
+                KZCreate<WaitForTowerBuildMissionEvent>(),
+                KZCreate<WaveMissionEvent>(),
+                MakeTrigger("spawn"),
+                MakeWait(2.5f),
+                nullptr,
+                KZCreate<WaveMissionEvent>(),
+                MakeTrigger("last")};
+    };
+    StartMission();
+    Run([&] {
+        std::string events;
+        Listen({TriggerEvent, MobWave, WaitForTowerBuildState}, [&](KZMessage* message) {
+            if (const KZString* name = KZRead<TriggerEvent>(message))
+                events += std::string(*name) + " ";
+            else if (const u32* wave = KZRead<MobWave>(message))
+                events += "wave" + std::to_string(*wave) + " ";
+            else
+                events += *KZRead<WaitForTowerBuildState>(message) ? "waiting " : "built ";
+        });
+        const auto step = [&] {
+            mMission->Update(1.0f);
+            return std::exchange(events, "") + std::to_string(int(mMission->GetElapsedTime())) +
+                   (mMission->IsScriptComplete() ? " complete" : "");
+        };
+        EXPECT_EQ(step(), "0"); // This step only starts the mission.
+        EXPECT_EQ(step(), "intro waiting 1");
+        EXPECT_EQ(step(), "built wave1 spawn 1");
+        EXPECT_EQ(step(), "2");
+        // The restored mission must not wait for its assets, or the mobs would be ahead of the script.
+        mMission = Restore(mMission.Get());
+        EXPECT_EQ(mMission->GetLeaderboardName(), "Test_story_normal");
+        EXPECT_EQ(step(), "3");
+        EXPECT_EQ(step(), "wave2 last 4 complete");
+        EXPECT_EQ(step(), "5 complete");
+    });
+}
+
+TEST_F(Missions, AMasterKeyIsSoldOnceToAPlayerWhoCanPay) {
+    mFillMasterKeys = [](MasterKeyDescription& keys) {
+        for (const f32 cost : {60.0f, 50.0f, -1.0f, 10.0f}) {
+            keys.mMasterKeyEventDescriptions.push_back(
+                Make<MasterKeyEventDescription>(&MasterKeyEventDescription::mCost, cost));
+            keys.mMasterKeyEventDescriptions.back()->mEventName = KZFormat("key for %g", cost);
+        }
+    };
+    StartMission();
+    Run([&] {
+        std::vector<std::string> triggered;
+        Listen({TriggerObjectEvent}, [&](KZMessage* message) {
+            triggered.emplace_back(std::get<0>(*KZRead<TriggerObjectEvent>(message)));
+        });
+        gpStatsManager->SetStatValue(1, KZStat::Resources, 100.0f);
+        for (const u32 index : {0, 1, 2, 3, 3, 4})
+            mMission->RequestMasterKeyEventActivation(index);
+        EXPECT_THAT(triggered, ElementsAre("key for 60", "key for 10"));
+        EXPECT_EQ(GetStat(1, KZStat::Resources), 30.0f);
+
+        // Neither a checkpoint nor a peer who claims to be player 1 gets anything more.
+        mMission = Restore(mMission.Get());
+        gpStatsManager->SetStatValue(1, KZStat::Resources, 100.0f);
+        mMission->RequestMasterKeyEventActivation(0);
+        auto* forged = Make<KZMessageData_MasterKeyEventActivation>(
+            &KZMessageData_MasterKeyEventActivation::mPlayerId, 1);
+        forged->mMasterKeyEventIndex = 1;
+        forged->mConnection = reinterpret_cast<KZNetworkConnection*>(this);
+        KZPost<RequestMasterKeyEventActivation>(cNoHandle, cSubscribers, forged);
+        EXPECT_EQ(GetStat(1, KZStat::Resources), 100.0f);
+        EXPECT_THAT(mMission->GetActivatedMasterKeyEvents(), ElementsAre(0, 3));
+    });
+}
+
+TEST_F(Missions, TheScriptOverridesTheListOfTowers) {
+    mFillMission = [](MissionDescription& mission) {
+        mission.mTowerTypes.push_back(Make<SelectableTowerType>(&SelectableTowerType::mTowerTypeName, "gun"));
+    };
+    StartMission();
+    Run([&] {
+        const auto available = [&](TowerTypeArrayMeaning meaning) {
+            mMission->GetMissionDescription()->mTowerTypeArrayMeaning = meaning;
+            return std::pair(mMission->IsTowerAvailable("gun"), mMission->IsTowerAvailable("laser"));
+        };
+        EXPECT_EQ(available(TowerTypeArrayMeaning::NoRestriction), std::pair(true, true));
+        EXPECT_EQ(available(TowerTypeArrayMeaning::Excluded), std::pair(false, true));
+        EXPECT_EQ(available(TowerTypeArrayMeaning::Allowed), std::pair(true, false));
+        for (const auto& [tower, level] : {std::pair("gun", -1), {"gun", 2}, {"laser", 0}})
+            KZPost<ModifyTowerAvailability>(cNoHandle, cSubscribers, tower, level);
+        mMission = Restore(mMission.Get());
+        EXPECT_EQ(available(TowerTypeArrayMeaning::Allowed), std::pair(false, true));
+    });
+}
+
+TEST_F(Missions, NamedEventsRunInEveryTableOnBehalfOfTheirSource) {
+    const auto add = [](EventsDescription& events, const char* name, std::vector<MissionScriptEvent*> steps) {
+        events.mEvents.push_back(Make<Event>(&Event::mName, name));
+        events.mEvents.back()->mScriptEvents.assign(steps.begin(), steps.end());
+    };
+    const auto animation = [](const char* name) {
+        return Make<AnimationMissionEvent>(&AnimationMissionEvent::mAnimationEventName, name);
+    };
+    AddRecord<EventsDescription>("first.events", [&](auto& events) {
+        add(events, "Open", {animation("first")});
+        add(events, "Sparks", {KZCreate<SpawnParticlesMissionEvent>()});
+        add(events, "Loop", {MakeTrigger("Loop"), MakeTrigger("Loop"), MakeTrigger("Loop")});
+        add(events, "Wait", {MakeWait(1.0f), animation("after the wait")});
+    });
+    AddRecord<EventsDescription>("second.events",
+                                 [&](auto& events) { add(events, "Open", {animation("second")}); });
+    Start();
+
+    std::vector<std::string> received;
+    RuntimeHandle blocks[2] = {};
+    EventsSystem* tables[2] = {};
+    Run([&] {
+        for (int i = 0; i < 2; ++i) {
+            blocks[i] = Listen({}, [&received, i](KZMessage* message) {
+                const auto* particles = KZRead<SpawnParticleEffect>(message);
+                received.emplace_back(particles
+                                          ? KZFormat("%d: particles at %g", i, particles->mOffset.z)
+                                          : KZFormat("%d: ", i) + KZRead<ExecuteAnimation>(message)->mName);
+            });
+            tables[i] = Create<EventsSystem>();
+            tables[i]->mOwnerId = blocks[i];
+        }
+        tables[0]->LoadEventAsset("first.events");
+        tables[0]->LoadEventAsset("second.events");
+        tables[1]->LoadEventAsset("second.events");
+    });
+    Await([&] { return tables[0]->IsLoaded() && tables[1]->IsLoaded(); });
+    Run([&] {
+        KZPost<TriggerEvent>(cNoHandle, cSubscribers, "Loop");
+        KZPost<TriggerObjectEvent>(blocks[1], cSubscribers, "Sparks", nullptr, KZVector3(0.0f, 0.0f, 7.0f));
+        KZPost<TriggerEvent>(cNoHandle, cSubscribers, "Open");
+        tables[0]->TriggerPositionEvent(blocks[0], "Open", KZVector3());
+        const ExpectedAssertions expected;
+        KZPost<TriggerEvent>(cNoHandle, cSubscribers, "Wait");
+    });
+    Await([&] { return received.size() >= 4; });
+    EXPECT_THAT(received, ElementsAre("0: first", "1: second", "0: after the wait", "1: particles at 7"));
+}

@@ -1,0 +1,106 @@
+// Items and progress in the running game, with its real content.
+
+#include "engine/online/kzachievementdescription.h"
+#include "engine/online/kzachievements.h"
+#include "engine/online/kzitems.h"
+#include "engine/online/kzleaderboards.h"
+#include "engine/online/kzonlinemanager.h"
+#include "game/core/descriptions/itemdescription.h"
+#include "game/core/descriptions/loadoutdescription.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/powercores/powercore.h"
+#include "game/core/powercores/powercoresystem.h"
+#include "game/core/progress/gameleaderboards.h"
+#include "game/core/progress/gamestats.h"
+#include "game/core/progress/itemsystem.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
+#include "tests/game/gameplaymode/landfall.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr u32 cLongBarrels = 101, cThiefSights = 102, cSaltLens = 105;
+
+f32 GetFactor(const KZGameObject& object, KZAuraProperty property) {
+    return object.GetAuraPropertyBag().GetModifiedValue(property, 100.0f) / 100.0f;
+}
+
+} // namespace
+
+TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
+    Play([]() -> GameScript {
+        for (const u32 id : {cSaltLens, cThiefSights, cLongBarrels})
+            gpOnlineManager->GetItems()->AwardInternalItem(id);
+        KZArray<ItemDescription*> owned;
+        EXPECT_EQ(gItemSystem->GetOwnedItemsForTowerType("gun", &owned), 2u);
+        EXPECT_EQ(owned.at(0)->mId, cLongBarrels);
+        KZArray<CommanderDescription*> commanders;
+        EXPECT_EQ(gItemSystem->GetCommandersForMission("Landfall", &commanders), 4u);
+        GetLandfall().mAllowedCommandersAssets = {"Commanders/nobody.commander", "Commanders/ilka.commander"};
+        EXPECT_EQ(gItemSystem->GetCommandersForMission("Landfall", &commanders), 1u);
+
+        MissionChoice choice = cLandfall;
+        choice.mDifficulty = "brutal";
+        choice.mItems = {cLongBarrels, cSaltLens, 999};
+        co_await StartMission(choice);
+        Build("gun", 0);
+        Build("inferno", 1);
+        SpawnMob("drifter", 1.0f);
+        co_await Frames(5);
+
+        // A checkpoint must neither lose the items' effects nor apply and count them again.
+        KZPost<MessageType::CheckpointSave>(cNoHandle, cSubscribers);
+        KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, 1, false);
+        co_await Within(10, "the load", [] { return !IsPlaying(); });
+        co_await Until(IsPlaying);
+
+        const auto& towers = gTowerSystem->GetTowers();
+        EXPECT_FLOAT_EQ(GetFactor(*towers.at(0), KZAuraProperty::RangeMax), 1.1f);
+        EXPECT_FLOAT_EQ(GetFactor(*towers.at(0), KZAuraProperty::Damage), 1.0f);
+        EXPECT_FLOAT_EQ(GetFactor(*towers.at(1), KZAuraProperty::RangeMax), 1.0f);
+        EXPECT_EQ(GetStat(KZStat::TowerItemsApplied), 1.0f);
+        const Mob* mob = gMobSystem->GetMobs().at(0);
+        EXPECT_FLOAT_EQ(mob->GetMaximumHealth(), 1.6f * mob->GetDescription()->mHealth);
+        EXPECT_FLOAT_EQ(GetFactor(*gPowerCoreSystem->GetCores().at(0), KZAuraProperty::Speed), 1.25f);
+
+        const KZArray<MissionWaveInfo>& waves = GetSessionMissionSystem()->GetWaveInfos();
+        EXPECT_EQ(waves.at(3).mLabel, "4");
+        EXPECT_GT(waves.at(3).mStartTime, waves.at(2).mStartTime);
+        EXPECT_THAT(waves.at(3).mIcons, ElementsAre("Mobs/Icons/strider.png", "Mobs/Icons/drifter.png"));
+    });
+}
+
+TEST(WholeGame, AWinIsRememberedEvenIfTheGameEndsAtOnce) {
+    const TemporaryPlayerFolder folder;
+    const Plan plan = GetWinningPlan();
+    PlayResult result;
+    f32 kills = 0.0f;
+    RunGame({}, [&]() -> GameScript {
+        co_await PlayPlan(plan, {}, &result);
+        kills = GetStat(KZStat::MobsNumDestroyed);
+        EXPECT_EQ(kills, GetStat(KZStat::MobsNumSpawned));
+        EXPECT_GT(GetStat(KZStat::TowersDamageDone), kills);
+        EXPECT_EQ(GetStat(KZStat::TowersSold), 1.0f);
+        EXPECT_GT(gGameStats->GetTowerBuiltCount("gun", 1), 0);
+    });
+    ASSERT_EQ(result.mResult, "won");
+
+    RunGame({}, [&]() -> GameScript {
+        EXPECT_GE(gGameStats->GetMissionCompletionLevel("Landfall"), 4.0f);
+        EXPECT_EQ(GetStat(KZStat::TotalMobsNumDestroyedSP), kills);
+        const LeaderboardListener* board = gpOnlineManager->GetLeaderboards()->FindOrCreateListener(
+            "Landfall_story_normal", GameLeaderboards::cTemplateName, true, cNoHandle);
+        co_await Within(600, "the high score", [&] { return board->GetOwnEntry().mGlobalRank == 1; });
+        EXPECT_EQ(board->GetOwnEntry().mScore, static_cast<i64>(result.mScore));
+
+        std::vector<std::string> achieved;
+        for (const KZAchievement* achievement : gpOnlineManager->GetAchievements()->GetAchievements()) {
+            if (achievement->mIsAchieved)
+                achieved.emplace_back(achievement->mDescription->mAchievementID);
+        }
+        EXPECT_THAT(achieved, testing::Contains("first_light"));
+        EXPECT_THAT(achieved, testing::Not(testing::Contains("old_reliable")));
+    });
+}
