@@ -11,9 +11,13 @@ public:
     TemporaryPlayerFolder() {
         if (!mkdtemp(mPath.data()))
             std::abort();
+        if (const char* previous = std::getenv("XDG_DATA_HOME"))
+            mPrevious = previous;
         setenv("XDG_DATA_HOME", mPath.c_str(), 1);
     }
     ~TemporaryPlayerFolder() {
+        if (!mPrevious.empty())
+            setenv("XDG_DATA_HOME", mPrevious.c_str(), 1);
         std::error_code ignored;
         std::filesystem::remove_all(mPath, ignored);
     }
@@ -21,5 +25,6 @@ public:
     TemporaryPlayerFolder& operator=(const TemporaryPlayerFolder&) = delete;
 
 private:
+    std::string mPrevious;
     std::string mPath = (std::filesystem::temp_directory_path() / "vorlune2-XXXXXX").string();
 };

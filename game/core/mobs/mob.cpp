@@ -269,7 +269,8 @@ void Mob::FixedUpdate(f32 deltaTime) {
         }
         ChooseDestination();
         if (mDrawable)
-            mDrawable->SetGlass(GetAuraPropertyValue(KZAuraProperty::Stealth) > 0.0f &&
+            mDrawable->SetGlass(GetAuraPropertyBag().HasStacks() &&
+                                GetAuraPropertyValue(KZAuraProperty::Stealth) > 0.0f &&
                                 GetAuraPropertyValue(KZAuraProperty::Untargetable) <= 0.0f);
     }
     if (!mDead && !mDespawned) {

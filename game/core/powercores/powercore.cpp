@@ -309,6 +309,11 @@ bool PowerCore::Serialize(KZSerializeContext* context, KZStream* stream, bool is
 
 // Handles and the housing's free slots do not survive a checkpoint.
 void PowerCore::FinishReading(u32 version) {
+    if (GetState() ==
+        PowerCoreState::Inactive) { // lost just before the save, and stored only with its carrier
+        Despawn();
+        return;
+    }
     ApplyState();
     if (const KZGameObject3D* parent = GetParent())
         mNetworkObject.Set(mNetworkObject.mCarrierHandle, parent->GetHandle());

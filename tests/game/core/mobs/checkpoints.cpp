@@ -126,6 +126,11 @@ TEST_F(Checkpoints, TruncatedOnesAreRefused) {
     for (u64 missing = 1; missing < 9000; missing += 211) {
         EXPECT_FALSE(Load(saved, saved.GetSize() - missing)) << missing;
         RunFrames(4);
+        // The game clears the mobs and cores through their systems, so none may be left outside the lists.
+        for (KZGameObject* object : gpObjectManager->GetGameObjects())
+            EXPECT_TRUE(!object->IsA(Mob::cTypeHash) ||
+                        std::ranges::count(gMobSystem->GetMobs(), object, &KZSafePtr<Mob>::Get))
+                << missing;
     }
     mComplaints.clear();
 }

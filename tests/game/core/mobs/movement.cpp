@@ -234,16 +234,14 @@ TEST_P(RandomFight, EveryMobArrivesAndNoCoreGoesMissing) {
             const auto& mobs = gMobSystem->GetMobs();
             if (GetMissionTime() < 60 && happens(0.6f))
                 SpawnMob(names[choose(std::size(names))]);
-            if (!mobs.empty() && happens(0.6f))
-                if (const Mob* mob = mobs[choose(mobs.size())]; mob && mob->IsHeadingToExit())
+            for (const Mob* mob : mobs)
+                if (mob && happens(mob->GetCarriedCores().empty() ? 0.005f : 0.04f))
                     Kill(mob);
             if (const size_t site = choose(std::size(sites)); happens(0.3f))
                 SetBlocked(sites[site], isBuilt[site] = !isBuilt[site]);
-            if (PowerCore* core =
-                    gPowerCoreSystem->GetCores().empty() || !happens(0.5f)
-                        ? nullptr
-                        : gPowerCoreSystem->GetCores()[choose(gPowerCoreSystem->GetCores().size())].Get())
-                core->TeleportToHousing();
+            for (PowerCore* core : gPowerCoreSystem->GetCores())
+                if (core && happens(0.1f))
+                    core->TeleportToHousing();
 
             for (const Mob* mob : mobs)
                 if (mob && !mob->IsDead())
