@@ -3,11 +3,7 @@
 
 #include "bench/ratio.h"
 #include "engine/graphics/models/kzgrannymodel.h"
-#include "engine/graphics/renderpasses/kzrenderpass.h"
-#include "engine/threads/kzframeclock.h"
 #include "tests/game/graphics/models/stage.h"
-
-#include <filesystem>
 
 using namespace host::models;
 
@@ -30,13 +26,6 @@ struct BareMob {
     GrannyWorldPose* mpPose;
     f32 mClock;
 };
-
-// Runs a frame in which the passes throw away what they were given.
-void RunUndrawn(Stage& stage) {
-    for (KZRenderPass* pass : gpGraphicsManager->GetScreenSegment(0)->mpRenderContext->mRenderPasses)
-        pass->mIsEnabled = false;
-    stage.Run();
-}
 
 void MeasureMobs(Stage& stage, const char* name) {
     const KZModelInstanceDescription* description = stage.Load(name);
@@ -85,7 +74,7 @@ void MeasureMobs(Stage& stage, const char* name) {
     const auto findBest = [&](auto&& code) {
         double best = 1e30;
         for (u32 turn = 0; turn < 25; ++turn) {
-            RunUndrawn(stage);
+            stage.Run();
             best = std::min(best, bench::Seconds(code));
         }
         return best;
@@ -122,10 +111,10 @@ void CountBlockDraws(Stage& stage) {
 
 } // namespace
 
-int main(int, char** arguments) {
-    std::filesystem::current_path(std::filesystem::path(arguments[0]).parent_path());
+int main() {
     RunOnStage("-windowsize 64 64", [](Stage& stage) {
         CountBlockDraws(stage);
+        gpGraphicsManager->SetDrawingEnabled(false);
         MeasureMobs(stage, "Mobs/drifter.mid");
         MeasureMobs(stage, "Samples/keeper.mid");
     });

@@ -8,18 +8,25 @@
 
 namespace {
 
+constexpr KZVector4 cColorLanes(1, 1, 1, 0), cAlphaLane(0, 0, 0, 1);
 constexpr u32 cLeastVisibleAlpha = 3;
 constexpr f32 cFullTurn = 6.2831855f;
-constexpr f32 cFarthest = 1e9f; // a particle dies when its position or its size goes beyond this
+constexpr f32 cFarthest = 1e9f; // particles that reach beyond this are removed
 
 void Store(f32 (&target)[3], const KZVector3& vector) {
     std::memcpy(target, &vector.x, sizeof target);
 }
 
-KZVector3 Min(const KZVector3& a, const KZVector3& b) {
-    using Floats [[gnu::vector_size(16)]] = f32;
-    const Floats first = std::bit_cast<Floats>(a), second = std::bit_cast<Floats>(b);
-    return std::bit_cast<KZVector3>(first < second ? first : second);
+using Floats [[gnu::vector_size(16)]] = f32;
+
+// Returns the cosine and the sine in the first two lanes, to within 0.0002, at a fraction of the library's cost.
+Floats GetCosineAndSine(f32 angle) {
+    constexpr f32 cRounder = 0x1.8p23f; // adding it leaves no fraction
+    const Floats turns = angle * (1.0f / cFullTurn) + Floats{0.25f};
+    const Floats x = turns - ((turns + cRounder) - cRounder); // from -0.5 to 0.5
+    const Floats square = x * x;
+    return x * (6.2830540f + square * (-41.331235f +
+                                       square * (81.371890f + square * (-74.470981f + square * 32.768818f))));
 }
 
 KZParticleVertex MakeVertex(const KZVector3& position, u32 color, f32 u, f32 v) {
@@ -58,7 +65,7 @@ void KZParticleEmitterInstance::StepParticles(f64 deltaTime) {
 
     mVisibleCount = 0;
     mLights.clear();
-    auto [least, most] = KZBoundingBox();
+    Floats least = Floats{} + cMaxFloat, most = -least;
     f32 largest = 0.0f;
     for (KZParticle& particle : mParticles) {
         // A particle that is born within the step lives for the rest of it.
@@ -79,16 +86,12 @@ void KZParticleEmitterInstance::StepParticles(f64 deltaTime) {
                                particle.mVelocity * forces.w) *
                               (scale * step);
         particle.mPosition += particle.mVelocity * (scale * step);
-        const KZVector3 center = GetWorldPosition(particle);
-        if (!(center.LengthSquared() + particle.mSize * particle.mSize < cFarthest * cFarthest)) {
-            particle = KZParticle();
-            continue;
-        }
 
         KZVector4 color = data.mColorOverLife.Evaluate(hasRepeats ? Repeat(share, data.mColorRepeat) : share);
         if (hasRepeats)
-            color.w = data.mColorOverLife.Evaluate(Repeat(share, data.mAlphaRepeat)).w;
-        const u32 packed = KZPackParticleColor(color * KZVector4(1, 1, 1, particle.mAlpha));
+            color = color * cColorLanes +
+                    data.mColorOverLife.Evaluate(Repeat(share, data.mAlphaRepeat)) * cAlphaLane;
+        const u32 packed = KZPackParticleColor(color * (cColorLanes + cAlphaLane * particle.mAlpha));
         particle.mColor = hasGradientColor ? packed : (packed & 0xFF000000) | (particle.mColor & 0xFFFFFF);
 
         particle.mAngle = data.mAlignKeepAligned ? data.mAngleOffset : particle.mAngle - look.z * step;
@@ -99,8 +102,10 @@ void KZParticleEmitterInstance::StepParticles(f64 deltaTime) {
         if (packed >> 24 < cLeastVisibleAlpha)
             continue;
 
-        least = Min(least, center);
-        most = -Min(-most, -center);
+        const KZVector3 center = GetWorldPosition(particle);
+        const auto place = std::bit_cast<Floats>(center);
+        least = place < least ? place : least;
+        most = place > most ? place : most;
         largest = std::max(largest, std::abs(particle.mSize));
         if (mForm == KZParticleForm::Instances)
             WriteInstance(particle, center);
@@ -111,7 +116,15 @@ void KZParticleEmitterInstance::StepParticles(f64 deltaTime) {
         ++mVisibleCount;
     }
 
-    mBounds = mVisibleCount > 0 ? KZSphere{(least + most) * 0.5f, (most - least).Length() * 0.5f + largest} : KZSphere();
+    mBounds = {std::bit_cast<KZVector3>((least + most) * 0.5f),
+               std::bit_cast<KZVector3>(most - least).Length() * 0.5f + largest};
+    if (mVisibleCount > 0 && !(mBounds.mCenter.Length() + mBounds.mRadius < cFarthest)) {
+        mParticles.Clear();
+        mLights.clear();
+        mVisibleCount = 0;
+    }
+    if (mVisibleCount == 0)
+        mBounds = {};
     if (mForm == KZParticleForm::Ribbon && mVisibleCount > 1)
         WriteRibbon();
 }
@@ -139,7 +152,9 @@ inline void KZParticleEmitterInstance::WriteInstance(const KZParticle& particle,
     KZParticleInstanceRecord& record = mRecords[mVisibleCount];
     Store(record.mPosition, center);
     record.mColor = particle.mColor;
-    XMScalarSinCos(&record.mSine, &record.mCosine, particle.mAngle);
+    const Floats turn = GetCosineAndSine(particle.mAngle);
+    record.mCosine = turn[0];
+    record.mSine = turn[1];
     record.mHalfSize = particle.mSize;
     record.mFrameOffset = particle.mFrame > 0 ? particle.mFrame * mpData->GetFrameStep() : 0.0f;
     Store(record.mMotion, GetWorldMotion(particle));
@@ -157,7 +172,8 @@ void KZParticleEmitterInstance::WriteBillboard(const KZParticle& particle, const
         right = GetWorldMotion(particle).GetNormalized();
         up = (up - right * up.Dot(right)).GetNormalized();
     }
-    const f32 sine = std::sin(particle.mAngle), cosine = std::cos(particle.mAngle);
+    const Floats turn = GetCosineAndSine(particle.mAngle);
+    const f32 cosine = turn[0], sine = turn[1];
     const KZVector3 across = (right * cosine + up * sine) * particle.mSize;
     const KZVector3 upwards = (up * cosine - right * sine) * halfHeight;
 

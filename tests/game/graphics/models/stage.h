@@ -22,6 +22,7 @@
 #include "engine/graphics/lights/kzlightobjects.h"
 #include "engine/graphics/models/kzinstancedgrannydrawable.h"
 #include "engine/threads/kzframejob.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "game/audio/gameaudiocues.h"
 #include "game/gameclasses.h"
 #include "game/vorlune.h"
@@ -193,6 +194,7 @@ inline void RunOnStage(const std::string& options, const std::function<void(Stag
     } game;
     game.mScript = script;
     InstallGameFactories();
+    KZUIHub::sCreate = nullptr; // or the menus would cover the stage
     std::istringstream line("stage -skiplauncher -nosound -debugport 0 " + options);
     const std::vector<std::string> words{std::istream_iterator<std::string>(line), {}};
     std::vector<const char*> arguments;
