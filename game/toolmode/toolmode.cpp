@@ -43,6 +43,11 @@ constexpr struct {
     {UCCMapperFileUploadFail, "mapper file", "Error uploading item indices -> UGC handles mapper file."},
 };
 
+LeaderboardListener* GetListener() {
+    return gpOnlineManager->GetLeaderboards()->FindOrCreateListener(cLeaderboard, "MissionTemplate", false,
+                                                                    cNoHandle);
+}
+
 void Tell(const KZString& text) {
     host::window::ShowMessageBox("Info", text.GetUtf8Ptr(), host::window::Buttons::Ok);
 }
@@ -70,8 +75,10 @@ void ToolMode::Update(f32 deltaTime) {
             Tell("You need to login to Steam as the 'store' to upload files to.");
     } else if (mState == State::NextItem) {
         UploadNextItem();
-    } else if (mState == State::Recording) {
-        ReportRecording();
+    } else if (mState == State::Recording &&
+               GetListener()->GetStatus() != LeaderboardListenerStatus::Uploading) {
+        RequestOwnEntry(
+            State::Checking); // the upload is only stored here so far, and a server may still refuse it
     }
     KZApplicationMode::Update(deltaTime);
 }
@@ -176,13 +183,10 @@ void ToolMode::UploadMapper() {
         Stop(cFailures[2].mText);
 }
 
-void ToolMode::OnMapperUploaded(u64 handle) {
-    mMapperHandle = handle;
-    KZLeaderboards* leaderboards = gpOnlineManager->GetLeaderboards();
-    LeaderboardListener* listener =
-        leaderboards->FindOrCreateListener(cLeaderboard, "MissionTemplate", false, GetHandle());
-    mRequestId = listener ? leaderboards->RequestOwnEntry(listener, GetHandle()) : 0;
-    mState = State::FindingLeaderboard;
+void ToolMode::RequestOwnEntry(State next) {
+    LeaderboardListener* listener = GetListener();
+    mRequestId = listener ? gpOnlineManager->GetLeaderboards()->RequestOwnEntry(listener, GetHandle()) : 0;
+    mState = next;
     if (mRequestId == 0)
         Stop(cNotRecorded);
 }
@@ -199,12 +203,9 @@ void ToolMode::RecordMapper(u32 leaderboardStatus) {
     mState = State::Recording;
 }
 
-void ToolMode::ReportRecording() {
-    const LeaderboardListenerStatus status =
-        gpOnlineManager->GetLeaderboards()->FindLeaderboard(cLeaderboard)->GetStatus();
-    if (status == LeaderboardListenerStatus::Uploading)
-        return;
-    if (status != LeaderboardListenerStatus::Ready)
+void ToolMode::ReportResult() {
+    const KZLeaderboardEntry* entry = GetListener()->GetEntry(0);
+    if (!entry || entry->mCustomDataHandle != mMapperHandle)
         return Stop(cNotRecorded);
     Stop(
         KZFormat("%u UCC metadata files updated and contexts uploaded. New mapper file uploaded to 'UCC' "
@@ -229,7 +230,8 @@ void ToolMode::HandleMessage(KZMessage* message) {
         } else if (message->mType == UCCContextUploadSuccess) {
             OnContextUploaded(name, handle);
         } else if (message->mType == UCCMapperFileUploadSuccess) {
-            OnMapperUploaded(handle);
+            mMapperHandle = handle;
+            RequestOwnEntry(State::FindingLeaderboard);
         }
         for (const auto& failure : cFailures) {
             if (failure.mType == message->mType) {
@@ -240,8 +242,12 @@ void ToolMode::HandleMessage(KZMessage* message) {
         }
     }
     const auto* answer = KZRead<LeaderboardDataReady>(message);
-    if (answer && mState == State::FindingLeaderboard && std::get<1>(*answer) == mRequestId)
-        RecordMapper(std::get<2>(*answer));
+    if (answer && std::get<1>(*answer) == mRequestId) {
+        if (mState == State::FindingLeaderboard)
+            RecordMapper(std::get<2>(*answer));
+        else if (mState == State::Checking)
+            ReportResult();
+    }
     if (!message->IsHandled())
         KZApplicationMode::HandleMessage(message);
 }

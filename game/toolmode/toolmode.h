@@ -22,7 +22,7 @@ public:
     void HandleMessage(KZMessage* message) override;
 
 private:
-    enum class State { Starting, Idle, NextItem, Transferring, FindingLeaderboard, Recording };
+    enum class State { Starting, Idle, NextItem, Transferring, FindingLeaderboard, Recording, Checking };
 
     // Without a display, it reads a line from the standard input.
     static KZString PickFolder();
@@ -32,9 +32,9 @@ private:
                     MessageType failure);
     void OnContextUploaded(const KZString& name, u64 handle);
     void UploadMapper();
-    void OnMapperUploaded(u64 handle);
     void RecordMapper(u32 leaderboardStatus);
-    void ReportRecording();
+    void RequestOwnEntry(State next);
+    void ReportResult();
     void Stop(const KZString& text);
 
     State mState = State::Starting;

@@ -41,7 +41,8 @@ constexpr Speaker cSpeakers[] = {
 
 const Speaker* FindSpeaker(const KZString& text) {
     const KZString code = GameUI::GetSpeakerCode(text);
-    const auto speaker = std::ranges::find_if(cSpeakers, [&](const Speaker& row) { return code == row.mCode; });
+    const auto speaker =
+        std::ranges::find_if(cSpeakers, [&](const Speaker& row) { return code == row.mCode; });
     return speaker != std::end(cSpeakers) ? speaker : nullptr;
 }
 
@@ -67,7 +68,8 @@ KZString GetSceneOfPlayer(const char* sceneName, i32 player) {
     return KZString(sceneName) + (player == 2 ? "Flipped" : "");
 }
 
-KZSceneParams MakePanelParams(i32 player, RuntimeHandle pad = cNoHandle, MissionSystem* missionSystem = nullptr) {
+KZSceneParams MakePanelParams(i32 player, RuntimeHandle pad = cNoHandle,
+                              MissionSystem* missionSystem = nullptr) {
     auto* params = KZCreate<TowerUIParams>();
     params->mBlockHandle = pad;
     params->mMissionSystem = missionSystem;
@@ -101,11 +103,13 @@ void GameUI::OnRootMovieCreated(const KZFlashValue& gameInterface) {
 void GameUI::LoadAssets() {
     const auto require = [this](const char* extension, u16 priority, const char* folder = "") {
         KZArray<KZAsset*> assets;
-        AddRequiredAssetsByExtension(&assets, extension, priority, KZAllocationCategory::Default, true, folder);
+        AddRequiredAssetsByExtension(&assets, extension, priority, KZAllocationCategory::Default, true,
+                                     folder);
         mAssets.insert(mAssets.end(), assets.begin(), assets.end());
     };
     require("stringtable", 0);
-    if (KZDownloadableContent* content = gpOnlineManager ? gpOnlineManager->GetDownloadableContent() : nullptr)
+    if (KZDownloadableContent* content =
+            gpOnlineManager ? gpOnlineManager->GetDownloadableContent() : nullptr)
         content->RequestDownload();
     require("tga", 2, "UI\\");
     mCursorTexture = AddRequiredAsset(cCursorTexture);
@@ -122,7 +126,8 @@ void GameUI::LoadAssets() {
 }
 
 void GameUI::OnAssetLoaded(KZAsset* asset, bool success) {
-    if (const auto* texture = dynamic_cast<KZTextureAsset*>(asset); success && texture && asset == mCursorTexture)
+    if (const auto* texture = dynamic_cast<KZTextureAsset*>(asset);
+        success && texture && asset == mCursorTexture)
         gpDeviceManager->SetCursorFromTexture(texture->GetTexture());
 }
 
@@ -130,12 +135,14 @@ void GameUI::Destroy() {
     StopWaiting();
     mGameInterface = {};
     ClearCatalogue();
+    std::ranges::copy(std::exchange(mDownloadedAssets, {}), std::back_inserter(mAssets));
     for (const KZAsset* asset : std::exchange(mAssets, {}))
         gpAssetManager->ReleaseAsset(asset->GetRadId());
     gpObjectManager->AddToDeleteList(this);
 }
 
 void GameUI::Update(f32 deltaTime) {
+    ListDownloadedAssets();
     if (!IsHeld(mMissionSummary) || !gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
         mSummarySeconds > cKioskSummarySeconds)
         return;
@@ -145,15 +152,18 @@ void GameUI::Update(f32 deltaTime) {
 }
 
 void GameUI::RegisterMessages() {
-    for (const MessageType type :
-         {MessageType::StartPlaySoundDialogue, MessageType::EndPlaySoundDialogue, MessageType::ShowReadyCheck})
+    for (const MessageType type : {MessageType::StartPlaySoundDialogue, MessageType::EndPlaySoundDialogue,
+                                   MessageType::ShowReadyCheck, MessageType::UCCDownloadComplete})
         Subscribe(type);
 }
 
 void GameUI::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::ShowReadyCheck) {
         OpenMultiplayerReadyCheck(true);
-    } else if (message->mType == MessageType::HideSubtitleUI || message->mType == MessageType::EndPlaySoundDialogue) {
+    } else if (message->mType == MessageType::UCCDownloadComplete) {
+        RequestDownloadedAssets();
+    } else if (message->mType == MessageType::HideSubtitleUI ||
+               message->mType == MessageType::EndPlaySoundDialogue) {
         HideSubtitle();
     } else if (const auto* pause = KZRead<MessageType::EnginePause>(message)) {
         const auto [isPaused, showsMenu, option] = *pause;
@@ -276,8 +286,8 @@ bool GameUI::ShowMissionSummary(bool show, i32 playerId) {
     return true;
 }
 
-bool GameUI::OpenMessageBox(const KZString& title, const KZString& text, const KZArray<KZString>& buttonLabels,
-                            i32 timer, RuntimeHandle answerTarget) {
+bool GameUI::OpenMessageBox(const KZString& title, const KZString& text,
+                            const KZArray<KZString>& buttonLabels, i32 timer, RuntimeHandle answerTarget) {
     if (!gpUIManager->HasRootMovie())
         return false;
     auto* params = KZCreate<MessageBoxUIParams>();
@@ -293,7 +303,8 @@ bool GameUI::OpenMessageBox(const KZString& title, const KZString& text, const K
 // The HUD.
 
 bool GameUI::ShowHud(bool show) {
-    return Hold(&mStatusPanel, show, "HudStatusPanel", "HUD") && Hold(&mReconPanel, show, "HudReconPanel", "HUD") &&
+    return Hold(&mStatusPanel, show, "HudStatusPanel", "HUD") &&
+           Hold(&mReconPanel, show, "HudReconPanel", "HUD") &&
            Hold(&mScorePanel, show, "HudScorePanel", "HUD");
 }
 
@@ -304,7 +315,8 @@ void GameUI::HideGameplayLayers(bool hide) {
 
 bool GameUI::ShowBuildUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem) {
     if (gpUIManager->HasRootMovie() &&
-        KZ_ASSERT(!show || pad != cNoHandle, "Trying to show build ui without a target block handle to build on!"))
+        KZ_ASSERT(!show || pad != cNoHandle,
+                  "Trying to show build ui without a target block handle to build on!"))
         ShowTowerPanel(&PlayerPanels::mBuild, "HudTowerBuildPanel", show, player, pad, missionSystem);
     return gpUIManager->HasRootMovie();
 }
@@ -382,8 +394,9 @@ HudTowerBuildPanel* GameUI::GetTowerBuildPanel(i32 player) const {
 }
 
 HudTowerUpgradePanel* GameUI::GetTowerUpgradePanel(i32 player) const {
-    return IsLocalPlayer(player) ? dynamic_cast<HudTowerUpgradePanel*>(mPlayerPanels[player - 1].mUpgrade.Get())
-                                 : nullptr;
+    return IsLocalPlayer(player)
+               ? dynamic_cast<HudTowerUpgradePanel*>(mPlayerPanels[player - 1].mUpgrade.Get())
+               : nullptr;
 }
 
 // Subtitles.

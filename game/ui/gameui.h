@@ -174,11 +174,14 @@ private:
     bool Hold(HeldScene* scene, bool open, const char* sceneName, const char* layerName, u32 value = 0);
     void ShowTowerPanel(HeldScene PlayerPanels::*panel, const char* sceneName, bool show, i32 player,
                         RuntimeHandle pad, MissionSystem* missionSystem);
+    void RequestDownloadedAssets();
+    void ListDownloadedAssets();
     void ClearCatalogue();
     void WarnIfNotLoaded(const char* operation) const;
 
     KZFlashValue mGameInterface;
-    KZArray<KZAsset*> mAssets; // each with a reference
+    KZArray<KZAsset*> mAssets;           // each with a reference
+    KZArray<KZAsset*> mDownloadedAssets; // likewise, until they have loaded
     KZAsset* mCursorTexture = nullptr;
 
     bool mHasCatalogue = false; // GameMenus is const, and IsLoaded is not

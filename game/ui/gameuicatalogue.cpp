@@ -5,6 +5,7 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/math/kzrandom.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/campaigndescription.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
@@ -39,18 +40,19 @@ void Sort(KZArray<const Description*>* list) {
 }
 
 template <class Description>
-const Description* Find(const KZArray<const Description*>& list, KZString Description::*key, const KZString& id,
-                        const char* kind) {
+const Description* Find(const KZArray<const Description*>& list, KZString Description::*key,
+                        const KZString& id, const char* kind) {
     const auto found = std::ranges::find_if(list, [&](const Description* each) { return each->*key == id; });
     if (found != list.end())
         return *found;
-    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "Failed to find a %s description for %s id \"%s\".", kind,
-                kind, id.GetUtf8Ptr());
+    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "Failed to find a %s description for %s id \"%s\".",
+                kind, kind, id.GetUtf8Ptr());
     return nullptr;
 }
 
 template <class Description, class Condition>
-void AppendIf(const KZArray<const Description*>& list, KZArray<const Description*>* out, Condition&& condition) {
+void AppendIf(const KZArray<const Description*>& list, KZArray<const Description*>* out,
+              Condition&& condition) {
     std::ranges::copy_if(list, std::back_inserter(*out), condition);
 }
 
@@ -82,6 +84,39 @@ void GameUI::OnLoadComplete() {
     Sort(&mMissions);
     Sort(&mDifficulties);
     mHasCatalogue = true;
+}
+
+// Downloaded content is mounted after the catalogue was made. Its assets are not required ones, so a broken
+// download does not end the game.
+void GameUI::RequestDownloadedAssets() {
+    if (gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
+        gpCommandLineArgs->IsSpecified(KZOption::IgnoreGameplayAssets))
+        return;
+    KZArray<u32> ids;
+    for (const char* extension : {"stringtable", "campaign", "chapter", "mission", "loadout", "difficulty"})
+        gpAssetManager->FindAssetIdsByExtension(extension, &ids);
+    for (const u32 id : ids) {
+        if (std::ranges::count(mAssets, id, &KZAsset::GetRadId) ||
+            std::ranges::count(mDownloadedAssets, id, &KZAsset::GetRadId))
+            continue;
+        if (KZAsset* asset = gpAssetManager->RequestAssetById(id, nullptr))
+            mDownloadedAssets.push_back(asset);
+    }
+}
+
+void GameUI::ListDownloadedAssets() {
+    const auto isLoading = [](const KZAsset* asset) {
+        return !asset->IsLoaded() && asset->GetState() != KZAssetState::Failed;
+    };
+    if (mDownloadedAssets.empty() || !IsLoaded() || std::ranges::any_of(mDownloadedAssets, isLoading))
+        return;
+    for (KZAsset* asset : std::exchange(mDownloadedAssets, {})) {
+        if (asset->IsLoaded())
+            mAssets.push_back(asset);
+        else
+            gpAssetManager->ReleaseAsset(asset->GetRadId());
+    }
+    OnLoadComplete();
 }
 
 void GameUI::ClearCatalogue() {
@@ -136,7 +171,8 @@ void GameUI::FindChaptersInCampaign(const KZString& campaignId,
     });
 }
 
-void GameUI::FindMissionsInChapter(const KZString& chapterId, KZArray<const MissionDescription*>* missions) const {
+void GameUI::FindMissionsInChapter(const KZString& chapterId,
+                                   KZArray<const MissionDescription*>* missions) const {
     WarnIfNotLoaded(__func__);
     AppendIf(mMissions, missions, [&](const MissionDescription* mission) {
         return IsUnlocked(mission) && (mission->mChapterId == chapterId || IsWildcard(chapterId));
@@ -151,7 +187,8 @@ void GameUI::FindMissionsUnderMission(const KZString& missionId,
     });
 }
 
-void GameUI::FindLoadoutsInMission(const KZString& missionId, KZArray<const LoadoutDescription*>* loadouts) const {
+void GameUI::FindLoadoutsInMission(const KZString& missionId,
+                                   KZArray<const LoadoutDescription*>* loadouts) const {
     WarnIfNotLoaded(__func__);
     const MissionDescription* mission = FindMissionDescription(missionId);
     if (!mission)
@@ -191,7 +228,8 @@ KZString GameUI::SelectMissionFromFilters(const KZString& campaignId, const KZSt
                     "Trying to SelectMissionFromFilters but chapter id \"%s\" has no missions.",
                     chapter.GetUtf8Ptr());
     }
-    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "SelectMissionFromFilters failed to select a mission.");
+    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
+                "SelectMissionFromFilters failed to select a mission.");
     return "";
 }
 
@@ -203,13 +241,15 @@ KZString GameUI::GetMissionAssetFileName(const KZString& missionId) const {
                 return asset->GetFileName();
         }
     }
-    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "Failed to find a mission asset for mission id \"%s\".",
-                missionId.GetUtf8Ptr());
+    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
+                "Failed to find a mission asset for mission id \"%s\".", missionId.GetUtf8Ptr());
     return "";
 }
 
 bool GameUI::SerializeSelections(KZSerializeContext* context, KZStream* stream, bool isWriting) {
-    const auto serialize = [&](auto*... values) { return (KZSerialize(context, stream, isWriting, values) && ...); };
+    const auto serialize = [&](auto*... values) {
+        return (KZSerialize(context, stream, isWriting, values) && ...);
+    };
     u32 version = cSelectionsVersion;
     if (!stream || !serialize(&version))
         return false;

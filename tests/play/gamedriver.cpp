@@ -14,6 +14,7 @@
 #include "game/vorlune.h"
 #include "host/graphics/image.h"
 
+#include <algorithm>
 #include <optional>
 #include <thread>
 
@@ -140,6 +141,17 @@ void RequestMission(const MissionChoice& choice) {
 }
 
 GameScript StartMission(MissionChoice choice) {
+    if (choice.mIsDownloaded) {
+        const KZFileName assetName(choice.mAssetName.c_str());
+        const auto isListed = [&assetName] {
+            KZArray<const MissionDescription*> missions;
+            gpGameUI->FindMissionsInChapter("", &missions);
+            return std::ranges::any_of(missions, [&](const MissionDescription* mission) {
+                return KZFileName(gpGameUI->GetMissionAssetFileName(mission->mName)) == assetName;
+            });
+        };
+        co_await UntilLoaded(isListed);
+    }
     RequestMission(choice);
     co_await PassLoadingScreen();
 }

@@ -115,6 +115,7 @@ Plan ReadRoot(const JsonSource& source, std::vector<std::string>* errors) {
     reader.Read("difficulty", &plan.mMission.mDifficulty, false);
     reader.Read("commander", &plan.mMission.mCommander, false);
     reader.Read("resume", &plan.mMission.mResume, false);
+    reader.Read("downloaded", &plan.mMission.mIsDownloaded, false);
     for (const Json::Value& item : reader.GetList("items", false)) {
         if (item.isUInt())
             plan.mMission.mItems.push_back(item.asUInt());
