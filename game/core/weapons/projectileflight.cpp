@@ -241,7 +241,7 @@ void Projectile::SpawnPreImpactStreamers() {
 void Projectile::LaunchFree() {
     const ProjectileDescription& description = *mDescription;
     const f32 speed = DrawBetween(description.mMinFireSpeed, description.mMaxFireSpeed);
-    gpRandom->Next(); // Recorded games count on this unused draw.
+    gpRandom->Next(); // This draw is unused, but the results for a given seed depend on it.
     mPitch = DrawBetween(description.mMinFireAngle, description.mMaxFireAngle) * cDegreesToRadians;
     mFlightVelocity = GetLaunchDirection(mHeading, mPitch) * speed;
 

@@ -137,17 +137,10 @@ TEST_F(TowerCheckpoints, ATowersRecordBeginsWithItsKeyAndItsControllers) {
     KZSerializeContext context;
     ASSERT_TRUE(tower->Serialize(&context, &stream, true));
     const char expected[] =
-        "\1\0\0\0"
-        "\3\0\0\0gun"
-        "\1\0" // The version, type and level.
-        "\0\0\0\0"
-        "\0\0"             // There is no upgrade,
-        "\0\0\0\0\0\0\0\0" // and no pad to free.
-        "\1\0\0\0"
-        "\0\0\0\0\0\0\0\0"
-        "\0\0\0\0\0\0\0\0" // The weapon has no targets,
-        "\1\0\0\0"
-        "\1"; // and is acquiring one.
+        "\1\0\0\0\3\0\0\0gun\1\0"                  // version, type and level
+        "\0\0\0\0\0\0\0\0\0\0\0\0\0\0"             // no upgrade, and no pad to free
+        "\1\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0" // the weapon's two empty targets
+        "\1\0\0\0\1";                              // its base record, in the state Acquire
     EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(stream.GetBuffer()), sizeof expected - 1),
               std::string_view(expected, sizeof expected - 1));
 }
