@@ -6,6 +6,7 @@
 
 namespace {
 
+constexpr u32 cMostMobs = 10000;
 constexpr u32 cMobsOnARoad = 250;
 constexpr f32 cMobSpacing = 10.0f;
 constexpr f32 cRoadSpacing = 200.0f;
@@ -25,10 +26,12 @@ public:
         RunFor(2.0f);
     }
 
+    // Every turn does the same amount of work, so that a busy machine interrupts large and small crowds alike.
     double TimeFrame() {
+        const u32 numFrames = cMostMobs / static_cast<u32>(gMobSystem->GetMobs().size());
         double best = 1e30;
-        for (u32 turn = 0; turn < 9; ++turn)
-            best = std::min(best, bench::Seconds([&] { RunFrames(4); }) / 4);
+        for (u32 turn = 0; turn < 30; ++turn)
+            best = std::min(best, bench::Seconds([&] { RunFrames(numFrames); }) / numFrames);
         return best;
     }
 
@@ -80,7 +83,7 @@ private:
 
 int main() {
     const TemporaryPlayerFolder folder;
-    const u32 sizes[] = {2500, 10000};
+    const u32 sizes[] = {cMostMobs / 4, cMostMobs};
     double frame[] = {1e30, 1e30}, deaths[] = {1e30, 1e30};
     for (u32 turn = 0; turn < 3; ++turn) {
         for (u32 i = 0; i < 2; ++i) {
