@@ -16,6 +16,12 @@ using testing::HasSubstr;
 
 namespace {
 
+#ifdef KZ_SANITIZER
+constexpr int cNumKills = 30; // Each one takes ten times as long here.
+#else
+constexpr int cNumKills = 300;
+#endif
+
 class OnlineClient : public testing::Test {
 protected:
     std::unique_ptr<Client> Open(const std::string& name, const std::string& server = "") {
@@ -106,7 +112,7 @@ TEST_F(OnlineClient, ASinglePlayerNeedsNoSocketAndKeepsEverything) {
 TEST_F(OnlineClient, KillsLoseNothingThatWasAcknowledged) {
     std::mt19937 random(3);
     i32 acknowledged = 0;
-    for (int round = 0; round < 300; ++round) {
+    for (int round = 0; round < cNumKills; ++round) {
         int ends[2];
         ASSERT_EQ(pipe(ends), 0);
         const pid_t child = fork();
