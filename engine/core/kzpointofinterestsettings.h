@@ -5,6 +5,7 @@
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
 #include "engine/math/kzmatrix44.h"
+#include "engine/math/kzmatrix44.h"
 
 struct KZAudioEmitterSettings : KZSerializable {
     KZString mCueName;
@@ -24,6 +25,9 @@ struct KZPointOfInterestSettings : KZSerializable {
 
 struct KZPlacementOfInterestSettings : KZPointOfInterestSettings {
     KZVector3 mRotation;
+
+    // The orientation of the thing before its rotation.
+    virtual KZMatrix44 GetTransform() const { return {}; }
 
     // Turns the axes of the placed thing into those of its placement.
     virtual KZMatrix44 GetPlacementAxes() const { return {}; }
@@ -53,6 +57,9 @@ struct KZPlacedParticleSystemSettings : KZPlacementOfInterestSettings {
     bool mRepeatEffect = false;
     f32 mScale = 0.0f;
     f32 mSpawnRadius = 0.0f;
+
+    // An effect emits along its Y axis, which therefore points up.
+    KZMatrix44 GetTransform() const override { return {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1}; }
 
     KZMatrix44 GetPlacementAxes() const override { return {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1}; }
 

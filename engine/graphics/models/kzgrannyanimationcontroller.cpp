@@ -184,6 +184,8 @@ void KZGrannyAnimationController::Initialize(KZGrannyDrawable* drawable,
 }
 
 void KZGrannyAnimationController::Release() {
+    if (mDrawable && mDrawable->mController == this) // the skeleton may go with the assets
+        mDrawable->mpPoseSkeleton = nullptr;
     mpModel = nullptr;
     mpSkeleton = nullptr;
     mSlots.clear();

@@ -95,7 +95,6 @@ void KZGrannyDrawable::FollowReloads() {
         CreateModelInstance(false);
         return;
     }
-    mpPoseSkeleton = nullptr;
     mController->Initialize(this, mDescription, mOwner);
     mController->Evaluate(0.0f, true);
 }

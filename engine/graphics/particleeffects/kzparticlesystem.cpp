@@ -157,9 +157,11 @@ u32 KZParticleSystem::GetInstanceCount() const {
 
 // An emitter takes one step at most in an update, and reads its rate only once. A long frame is therefore cut into
 // several updates, or effects would run slowly and short bursts would be lost.
-void KZParticleSystem::Update(f32 deltaTime, bool mayMove, bool mayDraw) {
+void KZParticleSystem::Update(f32 deltaTime, bool mayUpdate, bool mayDraw) {
+    if (!mayUpdate && !mIsPaused)
+        return;
     const f32 time = std::min(deltaTime * gTimeScale, cMostStepsPerFrame * cParticleStep);
-    const bool moves = mayMove && !mIsPaused && time > 0.0f;
+    const bool moves = !mIsPaused && time > 0.0f;
     const u32 updateCount = moves ? static_cast<u32>(std::ceil(time / cParticleStep)) : 0;
     const bool draws = mayDraw && mIsVisible && gpGraphicsManager;
     if (moves) {

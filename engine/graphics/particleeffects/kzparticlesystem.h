@@ -75,7 +75,7 @@ public:
     f32 mWindStep = 0.0f;
 
     // Moves the instances and submits them. It is the last step of the Update job. The two switches are the cheats'.
-    void Update(f32 deltaTime, bool mayMove = true, bool mayDraw = true);
+    void Update(f32 deltaTime, bool mayUpdate = true, bool mayDraw = true);
     // In the End Frame job: deletes finished instances and admits new ones.
     void UpdateEffectList();
 

@@ -11,6 +11,7 @@
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
+#include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
@@ -46,6 +47,16 @@ public:
     static std::string ReadFile(const std::string& name) {
         std::ifstream file(name, std::ios::binary);
         return {std::istreambuf_iterator<char>(file), {}};
+    }
+
+    // Returns the file of a record.
+    static std::string Store(KZSerializable* record) {
+        KZStream stream;
+        stream.OpenGrowingBuffer();
+        KZSerializeContext context;
+        KZSerializeContext::SerializeVersion(&context, &stream, true);
+        KZSerialize(&context, &stream, true, &record);
+        return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
     }
 
     // An asset for the database, with its loose file. Dependencies are ids, counted in the order of these

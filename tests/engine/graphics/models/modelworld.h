@@ -7,7 +7,6 @@
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/core/kzgameobject3d.h"
-#include "engine/fileio/kzserialize.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/graphics/models/kzgrannymodel.h"
 #include "tests/engine/assets/assetworld.h"
@@ -92,15 +91,6 @@ protected:
         });
         WaitFrames(4);
         Stop();
-    }
-
-    static std::string Store(KZSerializable* record) {
-        KZStream stream;
-        stream.OpenGrowingBuffer();
-        KZSerializeContext context;
-        KZSerializeContext::SerializeVersion(&context, &stream, true);
-        KZSerialize(&context, &stream, true, &record);
-        return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
     }
 
     // Loads the description, and then runs the function in an Update job with a drawable of it.

@@ -1,7 +1,10 @@
-#include "engine/fileio/kzserialize.h"
+#include "engine/assets/kzdataassets.h"
+#include "engine/graphics/kzgraphicsassets.h"
 #include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzeffectpayloads.h"
+#include "engine/messages/kzpost.h"
+#include "tests/engine/assets/assetworld.h"
 #include "tests/engine/graphics/particleeffects/particleworld.h"
 
 #include <thread>
@@ -161,6 +164,46 @@ TEST_F(Particles, ObeyTheEditingTool) {
     EXPECT_NEAR(countAfter("particlesystem particleeditorstate 0,1"), 10, 2) << "too few fields";
     EXPECT_EQ(mSystem.HandleRemoteCommand("SetPaused", "", {}),
               "ERROR: The particle system got an unrecognized command: SetPaused");
+}
+
+TEST(ParticleAssets, LoadAndPlayWithoutADevice) {
+    AssetWorld world;
+    KZParticleEffectData effect;
+    effect.mName = "Spark";
+    effect.mLife = effect.mNumber = Constant(1);
+    KZParticleEmitterData& emitter = effect.mEmitterData.emplace_back();
+    emitter.mTextureFileName = "spark.png";
+    emitter.mLife = Constant(2);
+    emitter.mNumber = Constant(10.5f);
+    world.Add("spark.png", "no device reads this", KZTextureAsset::cTypeHash);
+    world.Add("spark.kzx", AssetWorld::Store(&effect), KZSerializedDataAsset::cTypeHash, {0});
+    world.WriteDatabase();
+    world.Start();
+
+    KZParticleSystem* system = nullptr;
+    world.InUpdate([&] {
+        AssetWorld::Request("spark.kzx"); // from the working folder
+        system = KZCreate<KZParticleSystem>();
+        system->StartUp();
+    });
+    ASSERT_TRUE(world.WaitUntil([&] { return system->IsLoaded(); }));
+    world.InUpdate([&] {
+        const KZParticleEffectData* loaded = system->FindEffectData("Spark");
+        ASSERT_TRUE(loaded);
+        EXPECT_EQ(loaded->mEmitterData[0].mParticleCount, 21u);
+        EXPECT_TRUE(loaded->mEmitterData[0].mTexture);
+        for (const auto& [name, x] : {std::pair("Spark", 1.0f), {"spark", 1.0f}, {"Spark", NAN}}) {
+            auto* request = KZCreate<KZMessageData_SpawnParticleEffectAtPos>();
+            request->mEffectName = name;
+            request->mPos.x = x;
+            KZPost<MessageType::SpawnParticleEffectAtPos>(cNoHandle, system->GetHandle(), request);
+        }
+        EXPECT_EQ(system->GetInstanceCount(), 1u);
+        gpAssetManager->ReleaseAsset(1);
+        system->ReleaseAssets();
+        gpObjectManager->AddToDeleteList(system);
+    });
+    world.WaitFrames(4);
 }
 
 // This is for the thread sanitizer.

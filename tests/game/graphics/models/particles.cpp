@@ -96,12 +96,13 @@ TEST(ParticlePictures, LightsDistortionCheatsAndReloading) {
         EXPECT_LT(instance->GetAge(), 0.35) << "it has started again";
         EXPECT_GT(Difference(stage.TakePicture(), empty).GetCount(), 100u);
 
-        gpCheatManager->ToggleCheat(KZCheat::DontUpdateParticles);
-        const f64 age = instance->GetAge();
-        EXPECT_GT(Difference(stage.TakePicture(), empty).GetCount(), 100u);
-        EXPECT_EQ(instance->GetAge(), age);
-        gpCheatManager->ToggleCheat(KZCheat::DontRenderParticles);
-        EXPECT_EQ(Difference(stage.TakePicture(), empty).GetCount(), 0u);
+        for (const KZCheat cheat : {KZCheat::DontUpdateParticles, KZCheat::DontRenderParticles}) {
+            const f64 age = instance->GetAge();
+            gpCheatManager->ToggleCheat(cheat);
+            EXPECT_EQ(Difference(stage.TakePicture(), empty).GetCount(), 0u);
+            EXPECT_EQ(instance->GetAge() == age, cheat == KZCheat::DontUpdateParticles);
+            gpCheatManager->ToggleCheat(cheat);
+        }
         instance->Release(true);
     });
 }
