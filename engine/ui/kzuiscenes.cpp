@@ -116,6 +116,7 @@ void KZUIManagerScaleform::OnMovieLoadComplete(const KZFlashParams& params) {
     *params.result = static_cast<f64>(scene->GetHandle());
     KZFileName filePath = mRootFolder + arguments[2].GetString();
     filePath.CollapseRelativePath();
+    KZLogPrintf(KZLogCategory::UI, KZLogLevel::Info, "Opening scene \"%s\"", filePath.GetUtf8Ptr());
     scene->Bind(arguments[0], filePath);
     gpInputLayerManager->AddListener(scene, arguments[3].GetString().c_str());
 }

@@ -327,6 +327,56 @@ TEST_F(DisplayTest, DrawingRunsBesideAdvancing) {
     renderer.join();
 }
 
+TEST_F(DisplayTest, AStageThatKeepsItsProportionsGrows) {
+    files->texts["wide.gfx"] =
+        R"({"stage": [200, 100], "keepProportions": true, "script": "wide.js", "children": [
+        {"type": "shape", "name": "pie", "y": 50, "draw": [{"arc": [0, 0, 40, 180, 270], "fill": "#FFFFFF"}]}]})";
+    files->texts["wide.js"] = "this.onResize = function () { this.pie.x = this.width; };";
+    movie = Movie::Create(services, "wide.gfx");
+    movie->SetViewport(600, 200);
+    const Picture picture = Draw();
+    EXPECT_EQ(GetNumber("root.width"), 300.0);
+    EXPECT_EQ(At(picture, 550, 150), 0xFFFFFFu);
+    EXPECT_EQ(At(picture, 510, 105), 0u); // A stretched sector would reach this far.
+    EXPECT_EQ(At(picture, 550, 50), 0u);
+}
+
+TEST_F(DisplayTest, TextsHoldImagesAndUnknownMembersAreLogged) {
+    services.images = std::make_shared<Pictures>();
+    Play(R"({"type": "text", "name": "bare", "text": "ab"},
+            {"type": "text", "name": "pictured", "text": "a<img src='img://ui/icon.tga' height='30'>b", "colour": 0})",
+         "");
+    Advance();
+    EXPECT_NEAR(GetNumber("root.pictured.textWidth") - GetNumber("root.bare.textWidth"), 30.0, 3.0);
+    EXPECT_THAT(log->errors, testing::HasSubstr("colour"));
+}
+
+TEST_F(DisplayTest, ComponentsKeepTheirLimits) {
+    files->texts["UI/Engine/limits.gfx"] =
+        R"({"libraries": ["Components.js"], "script": "limits.js", "children": [
+        {"type": "List", "name": "list", "width": 200, "height": 80},
+        {"type": "TextField", "name": "field", "y": 100, "width": 200, "maxLength": 2},
+        {"type": "Button", "name": "button", "y": 200, "width": 200}]})";
+    files->texts["UI/Engine/limits.js"] = R"(
+        this.list.items = ['<b></b>', 'b', 'c', 'd'].map(function (name) { return {label: name, isPlain: true}; });
+        this.caption = this.list.rowOf(0).caption;
+        setFocus(1, this.button);
+        setFocus(2, this.button);
+        setFocus(1, null);)";
+    movie = Movie::Create(services, "UI/Engine/limits.gfx");
+    movie->SetViewport(1280, 720);
+    Advance();
+    EXPECT_EQ(Get("root.button.isLit"), Value(true));
+    EXPECT_GT(GetNumber("root.caption.textWidth"), 0.0);
+    Click(196, 72); // the end of the scroll bar
+    EXPECT_EQ(GetNumber("root.list.first"), 2.0);
+    Click(50, 120);
+    for (const u32 letter : {'a', 'b', 'c'})
+        movie->HandleEvent({.type = InputEvent::Character, .character = letter});
+    EXPECT_EQ(Get("root.field.text"), Value("ab"));
+    EXPECT_EQ(log->errors, "");
+}
+
 // Leaves pictures of all components beside the test program, to look at.
 TEST_F(DisplayTest, ComponentsWork) {
     movie = Movie::Create(services, "UI/Engine/ComponentGallery.gfx");

@@ -1,0 +1,83 @@
+// Functions with which the tests look at the stage.
+
+function findShown(isWanted, object, found) {
+    object = object || root;
+    found = found || [];
+    if (object.visible && object.alpha > 0) {
+        if (isWanted(object))
+            found.push(object);
+        (object.children || []).forEach(function (child) { findShown(isWanted, child, found); });
+    }
+    return found;
+}
+
+function findScene(name) {
+    return findShown(function (object) { return object.sceneName === name; }).pop();
+}
+
+// A text that is shown as it is counts as markup-free, whatever it holds.
+function readText(field) { return translate(field.text).replace(/<[^>]*>/g, ''); }
+
+function findTexts(within) {
+    return findShown(function (object) { return object.textWidth > 0 && readText(object).trim(); }, within);
+}
+
+// The newest control whose label, or else whose picture, contains the text.
+function findControl(label) {
+    return findShown(function (control) {
+        return control.focusable && findShown(function (part) {
+            return (part.textWidth > 0 ? readText(part) : part.source || '').indexOf(translate(label)) >= 0;
+        }, control).length > 0;
+    }).pop();
+}
+
+function middleOf(object) { return object.toStage(object.width / 2, object.height / 2); }
+
+// The direction that leads from the focus to the control, or 4 (select) when it is there.
+function findWay(control) {
+    var focus = getFocus(1);
+    if (!focus || focus === control)
+        return focus ? 4 : 1;
+    var from = middleOf(focus);
+    var to = middleOf(control);
+    var gap = Math.abs(to.x - from.x);
+    if (gap > (focus.width + control.width) / 2 && gap > Math.abs(to.y - from.y))
+        return to.x < from.x ? 2 : 3;
+    return to.y < from.y ? 0 : 1;
+}
+
+function boundsOf(field) {
+    var shares = {center: 0.5, end: 1};
+    var x = (field.width ? field.width - field.textWidth : 0) * (shares[field.align] || 0);
+    var y = (field.height ? field.height - field.textHeight : 0) * (shares[field.verticalAlign] || 0);
+    var from = field.toStage(x, y);
+    var to = field.toStage(x + field.textWidth, y + field.textHeight);
+    return {left: from.x, top: from.y, right: to.x, bottom: to.y};
+}
+
+function isMasked(object) { return !!object && (!!object.mask || isMasked(object.parent)); }
+
+function findFaults() {
+    var faults = [];
+    var placed = [];
+    var leeway = 3; // Lines are a little taller than their letters.
+    findTexts().forEach(function (field) {
+        var text = readText(field);
+        var box = boundsOf(field);
+        if (/undefined|NaN|null|\$[A-Za-z]|\{\d\}|%[sdf]/.test(text))
+            faults.push('unfinished: ' + text);
+        if (field.width && field.textWidth > field.width + 1)
+            faults.push('too wide: ' + text);
+        if (isMasked(field))
+            return;
+        if (box.left < 0 || box.top < 0 || box.right > root.width || box.bottom > root.height)
+            faults.push('off the screen: ' + text);
+        placed.forEach(function (other) {
+            if (other.scene === sceneOf(field) && box.left < other.right && other.left < box.right &&
+                box.top + leeway < other.bottom && other.top + leeway < box.bottom)
+                faults.push('overlap: ' + text + ' | ' + other.text);
+        });
+        placed.push(Object.assign(box, {text: text, scene: sceneOf(field)}));
+    });
+    return faults.join('\n');
+}

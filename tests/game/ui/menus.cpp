@@ -1,0 +1,257 @@
+// The screens in the running game.
+
+#include "game/core/descriptions/campaigndescription.h"
+#include "game/gameplaymode/playerreticles.h"
+#include "game/graphics/reticleobject.h"
+#include "tests/game/ui/screens.h"
+#include "tests/reports.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+GameScript OpenMainMenu() {
+    gpGameUI->OpenMainMenu(true);
+    co_await UntilShown("MainMenu");
+}
+
+Until Select(Device device) {
+    return device == Device::Pad    ? PressOnPad(host::window::cPadA)
+           : device == Device::Keys ? Press(Keyboard_SPACE)
+                                    : Click(0);
+}
+
+GameScript Pause(Device device) {
+    co_await (device == Device::Pad ? PressOnPad(host::window::cPadStart) : Press(Keyboard_ESC));
+    co_await UntilShown("HudPause");
+}
+
+// The view has not been turned, so the screen's axes are those of the world.
+Until SteerOntoPad(Device device) {
+    return Within(30, "a pad", [=, framesThere = 0]() mutable {
+        const ReticleObject& reticle = *GetGameplayMode().GetReticles()->Get(1);
+        const bool isThere = reticle.GetState() == ReticleState::UsableEmpty;
+        const KZVector3 way = FindPad(GetGoodPlace(0))->GetBuildPosition() - reticle.GetPosition();
+        const auto push = [=](f32 distance) {
+            return isThere ? 0 : (distance > 10.0f) - (distance < -10.0f);
+        };
+        const i32 x = push(way.x), y = push(way.y);
+        if (device == Device::Keys) {
+            GetDevices().SetKey(Keyboard_A, x < 0);
+            GetDevices().SetKey(Keyboard_D, x > 0);
+            GetDevices().SetKey(Keyboard_S, y < 0);
+            GetDevices().SetKey(Keyboard_W, y > 0);
+        } else if (device == Device::Pad) {
+            GetDevices().SetPad(
+                0, {.mLeftX = static_cast<i16>(18000 * x), .mLeftY = static_cast<i16>(18000 * y)});
+        } else {
+            GetDevices().MoveMouse(4 * x, -4 * y);
+        }
+        framesThere = isThere ? framesThere + 1 : 0;
+        return framesThere > 20;
+    });
+}
+
+GameScript ChooseLandfall(Device device) {
+    co_await Choose(device, "$MENU_PLAY");
+    co_await UntilShown("MissionSelect");
+    co_await CheckScreen("MissionSelect");
+    co_await Choose(device, "$MISSION_LANDFALL");
+    co_await UntilShown("MissionMode");
+    co_await CheckScreen("MissionMode");
+    co_await Choose(device, "$CONTINUE");
+    co_await UntilShown("MissionLoadout");
+    co_await Choose(device, "Ilka");
+    co_await CheckScreen("MissionLoadout");
+    co_await Choose(device, "$LAUNCH");
+}
+
+GameScript EnterMission(Device device) {
+    co_await UntilShown("MissionLoad");
+    co_await Until(
+        [] { return gpGameUI->GetMissionLoad() && GetShownTexts().find("Loading") == std::string::npos; });
+    co_await CheckScreen("MissionLoad");
+    co_await Select(device);
+    co_await Within(5, "the mission", &IsPlaying);
+    co_await UntilShown("HudStatusPanel");
+    co_await UntilGone("MissionLoad");
+}
+
+GameScript PlayTheWholeWay(Device device) {
+    co_await OpenMainMenu();
+    co_await CheckScreen("MainMenu");
+    co_await ChooseLandfall(device);
+    co_await EnterMission(device);
+    EXPECT_EQ(gpGameUI->GetSelectedCommanderId(), "ilka");
+
+    co_await SteerOntoPad(device);
+    co_await Select(device);
+    co_await UntilShown("HudTowerBuildPanel");
+    co_await CheckScreen("HudTowerBuildPanel");
+    RunInMovie(R"(
+        var panel = findScene('HudTowerBuildPanel');
+        var build = panel.OnPressedTowerBuild;
+        global.orders = '';
+        panel.OnPressedTowerBuild = function (type) { orders += type; build(type); };)");
+    co_await Choose(device, "inferno");
+    co_await UntilGone("HudTowerBuildPanel");
+    co_await Frames(200);
+    EXPECT_EQ(RunInMovie("return orders;").GetString(), "inferno");
+    EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f);
+
+    co_await Select(device);
+    co_await UntilShown("HudTowerUpgradePanel");
+    co_await CheckScreen("HudTowerUpgradePanel");
+    co_await Choose(device, "$SELL");
+    co_await UntilGone("HudTowerUpgradePanel");
+
+    // Declining a question leaves the pause menu as it was.
+    co_await Pause(device);
+    co_await CheckScreen("HudPause");
+    co_await Choose(device, "$PAUSE_EXIT_TO_MAIN_MENU");
+    co_await UntilShown("MessageBox");
+    co_await CheckScreen("MessageBox");
+    co_await Choose(device, "$NO");
+    co_await UntilShown("HudPause");
+    co_await Choose(device, "$RESUME");
+    co_await UntilGone("HudPause");
+    EXPECT_FALSE(GetGameplayMode().IsPaused());
+    EXPECT_EQ(GetStat(KZStat::TowersSold), 1.0f);
+
+    co_await Within(900, "the defeat", [] { return gpGameUI->GetMissionSummary() != nullptr; });
+    co_await UntilShown("MissionSummary");
+    co_await CheckScreen("MissionSummary");
+    EXPECT_THAT(GetShownTexts(), HasSubstr("Defeat"));
+    co_await Choose(device, "$EXIT");
+    co_await UntilShown("MainMenu");
+
+    // The next mission is neither paused nor without its HUD.
+    co_await ChooseLandfall(device);
+    co_await EnterMission(device);
+    EXPECT_FALSE(GetGameplayMode().IsPaused());
+    co_await Pause(device);
+    co_await Choose(device, "$PAUSE_EXIT_TO_CHAPTER");
+    co_await UntilShown("MessageBox");
+    co_await Choose(device, "$YES");
+    co_await UntilShown("MissionSelect");
+    co_await Until([] { return !gpGameSession; });
+    co_await GoBack(device);
+    co_await UntilShown("MainMenu");
+}
+
+class WholeWay : public testing::TestWithParam<Device> {};
+
+TEST_P(WholeWay, LeadsFromTheMenuThroughAMissionAndBack) {
+    PlayWithoutWarnings([] { return PlayTheWholeWay(GetParam()); });
+}
+
+INSTANTIATE_TEST_SUITE_P(, WholeWay, testing::Values(Device::Keys, Device::Pad, Device::Mouse));
+
+struct Reading {
+    const char* mLabel;
+    const char* mSceneName;
+    const char* mText;
+};
+
+constexpr Reading cReadings[] = {
+    {"$MENU_HOW_TO_PLAY", "HowToPlay", "Build towers"},
+    {"$MENU_CONTROLS", "OptionsControls", "Move the reticle"},
+    {"$MENU_TOWERS", "TowerEncyclopedia", "Cannon"},
+    {"$MENU_DRIFTERS", "AlienEncyclopedia", "Warden"},
+    {"$MENU_LEADERBOARDS", "Leaderboard", "Landfall"},
+    {"$MENU_ACHIEVEMENTS", "Achievements", "First light"},
+    {"$MENU_SETTINGS", "OptionsSettings", "-fullscreen"},
+    {"$MENU_CREDITS", "Credits", "Credits"},
+    {"$MENU_REPORT_A_BUG", "ReportABug", "Report"},
+};
+
+TEST(Screens, ToReadOpenFromBothMenusAndLeadBack) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await OpenMainMenu();
+        for (const std::string menu : {"MainMenu", "HudPause"}) {
+            for (const Reading& reading : cReadings) {
+                co_await Choose(Device::Keys, reading.mLabel);
+                co_await UntilShown(reading.mSceneName);
+                co_await CheckScreen(menu + "-" + reading.mSceneName);
+                EXPECT_THAT(GetShownTexts(), HasSubstr(reading.mText));
+                co_await GoBack(Device::Keys);
+                co_await UntilGone(reading.mSceneName);
+                co_await UntilShown(menu.c_str());
+            }
+            if (gpGameSession)
+                break;
+            gpGameUI->OpenMainMenu(false);
+            co_await StartMission(cLandfall);
+            co_await Pause(Device::Keys);
+        }
+        EXPECT_TRUE(GetGameplayMode().IsPaused());
+    });
+}
+
+TEST(Screens, OfABattleFitEveryWindow) {
+    const char* sizes[][2] = {{"1280", "720"}, {"1920", "1080"}, {"1024", "768"}, {"1680", "720"}};
+    for (const auto& size : sizes) {
+        const std::string suffix = std::string("-") + size[0];
+        PlayWithoutWarnings(
+            [&]() -> GameScript {
+                co_await StartMission(cLandfall);
+                Build("gun", 0);
+                co_await Within(100, "a wave", [] { return gMobSystem->GetMobs().size() > 3; });
+                gpGameUI->ShowMobInfo(true, 1, gMobSystem->GetMobs()[0]);
+                gpGameUI->ShowSubtitle("Maren", "$MISSION_LANDFALL_DESC", 20.0f);
+                co_await UntilShown("MobInfo");
+                co_await CheckScreen("Hud" + suffix);
+                gpGameUI->ShowMobInfo(false, 1, nullptr);
+                gpGameUI->ShowMasterKeyPanel(true, 1);
+                co_await UntilShown("HudMasterKeyPanel");
+                co_await CheckScreen("HudMasterKeyPanel" + suffix);
+            },
+            {"-windowsize", size[0], size[1]});
+    }
+}
+
+TEST(Screens, ThatNoMenuLeadsToWork) {
+    PlayWithoutWarnings([]() -> GameScript {
+        const KZSceneParams campaign(const_cast<CampaignDescription*>(gpGameUI->GetCampaigns().at(0)));
+        for (const std::string name :
+             {"ChapterSelect", "MultiplayerPreferences", "ZelSurvey", "Intro", "CheckpointLoad"}) {
+            gpUIManager->LoadScene(name.c_str(), "System", campaign);
+            co_await UntilShown(name.c_str());
+            co_await CheckScreen(name);
+            gpUIManager->RemoveAllScenesByName(name.c_str());
+        }
+    });
+}
+
+TEST(Screens, ThatBreakSayWhereAndLeaveAWayBack) {
+    Play([]() -> GameScript {
+        const ExpectedAssertions expected;
+        LogLines log;
+        co_await OpenMainMenu();
+        // The script asks for the first while it loads, and for the second when the scene opens.
+        for (const std::string function : {"GetChaptersInCampaign", "GetMissionsInChapter"}) {
+            RunInMovie("global.working = game." + function + "; game." + function + " = null;");
+            co_await Choose(Device::Keys, "$MENU_PLAY");
+            co_await UntilShown("MissionSelect");
+            EXPECT_THAT(log.Take(), testing::ContainsRegex("MissionSelect.js[^0-9]*[0-9]+"));
+            RunInMovie("game." + function + " = working;");
+            co_await Choose(Device::Keys, "$BACK");
+            co_await UntilShown("MainMenu");
+        }
+    });
+}
+
+TEST(Screens, ShowPlayersNamesAsTheyAre) {
+    PlayWithoutWarnings([]() -> GameScript {
+        gpGameUI->OpenLeaderboard(true);
+        co_await UntilShown("Leaderboard");
+        const KZFlashValue height = RunInMovie(R"(
+            findScene('Leaderboard').OnLeaderboardEntriesReceived({message: '', totalentries: 1, entries: [
+                {rank: 1, user: '<font size="90">$BACK</font>', score: '7', diff: 'normal'}]});
+            return num(findTexts().filter(function (field) { return /size/.test(field.text); })[0].textHeight);)");
+        EXPECT_GT(height.GetNumber(), 0.0);
+        EXPECT_LT(height.GetNumber(), 30.0);
+    });
+}
+
+} // namespace

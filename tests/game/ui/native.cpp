@@ -1,0 +1,123 @@
+// The native side of the screens.
+
+#include "engine/fileio/kzstream.h"
+#include "engine/fileio/kzserializecontext.h"
+#include "game/ui/journaltext.h"
+#include "game/ui/menus/missionsummary.h"
+#include "game/ui/uitext.h"
+#include "tests/game/ui/screens.h"
+#include "tests/reports.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class Receiver : public KZMessageTarget {
+public:
+    KZString Join(const KZString& text, u32 number) { return KZFormat("%s %u", text.GetUtf8Ptr(), number); }
+};
+
+TEST(Callbacks, RunOnlyWithTheRightArgumentsAndALivingObject) {
+    Play([]() -> GameScript {
+        const ExpectedAssertions expected;
+        auto* receiver = KZCreate<Receiver>();
+        const KZFlashValue target = RunInMovie("return global.target = {Join: function () {}};");
+        KZRegisterCallback(target, "Join", receiver, &Receiver::Join, {"text", "number"});
+        const auto join = [](const std::string& arguments) {
+            return RunInMovie("return target.Join(" + arguments + ");");
+        };
+        EXPECT_EQ(join("'wave', uint(3)").GetString(), "wave 3");
+        for (const char* arguments : {"", "'wave'", "'wave', 3", "3, uint(3)", "'wave', uint(3), 1"})
+            EXPECT_TRUE(join(arguments).IsUndefined()) << arguments;
+
+        gpObjectManager->AddToDeleteList(receiver);
+        co_await Frames(3);
+        EXPECT_TRUE(join("'wave', uint(3)").IsUndefined());
+    });
+}
+
+TEST(Providers, DescribeTheCatalogue) {
+    Play([]() -> GameScript {
+        const std::pair<const char*, const char*> answers[] = {
+            {"GetChaptersInCampaign('campaign_beta')[0].id", "chapter_seabed"},
+            {"GetMissionsInChapter('chapter_seabed')[0].name", "$MISSION_LANDFALL"},
+            {"GetMissionDetails('Landfall').chapterid", "chapter_seabed"},
+            {"GetLoadoutsInMission('Landfall').map(function (e) { return e.id; })", "story,steadfast"},
+            {"GetMissionsInChapter('nowhere').length", "0"},
+            {"IsCommanderAllowedInLoadout('story', 'ilka')", "true"},
+        };
+        for (const auto& [question, answer] : answers)
+            EXPECT_EQ(RunInMovie(std::string("return String(game.") + question + ");").GetString(), answer);
+        co_return;
+    });
+}
+
+TEST(Selections, AreReadWholeOrNotAtAll) {
+    Play([]() -> GameScript {
+        const ExpectedAssertions expected;
+        GameSelections& chosen = gpGameUI->mSelections;
+        chosen.mMissionId = "Landfall";
+        chosen.mUserLoadoutItemIds = {4, 7};
+        chosen.mDifficultyId = "hard";
+        KZSerializeContext context;
+        KZStream stream;
+        stream.AllocateBuffer(256);
+        EXPECT_TRUE(gpGameUI->SerializeSelections(&context, &stream, true));
+
+        chosen = {};
+        KZStream cut;
+        cut.AttachBuffer(stream.GetBuffer(), stream.GetPosition() - 2);
+        EXPECT_FALSE(gpGameUI->SerializeSelections(&context, &cut, false));
+        EXPECT_TRUE(chosen.mMissionId.IsEmpty());
+
+        stream.SetPosition(0);
+        EXPECT_TRUE(gpGameUI->SerializeSelections(&context, &stream, false));
+        EXPECT_EQ(chosen.mMissionId, "Landfall");
+        EXPECT_THAT(chosen.mUserLoadoutItemIds, testing::ElementsAre(4u, 7u));
+        EXPECT_EQ(chosen.mDifficultyId, "hard");
+        co_return;
+    });
+}
+
+TEST(Texts, OfTheStringTableAreNoPrintfFormats) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"%s costs %d", "%n costs 12"}, {"%.2f for %s", "12.25 for %n"}, {"%s%s%n%x", "%n%s%n%x"},
+        {"100%% %999d", "100% 12"},     {"ends in %", "ends in %"},
+    };
+    for (const auto& [format, expected] : cases)
+        EXPECT_EQ(SubstituteNameAndNumber(format, "%n", 12.25f), expected);
+}
+
+TEST(Texts, OfTheJournalAppearInWholeLettersAndTags) {
+    const KZString source = "Fähre <b>über</b>";
+    for (const bool isAlien : {false, true}) {
+        JournalText journal(source, isAlien);
+        for (u32 step = 0; step < 1500; ++step) {
+            journal.Advance(0.004f);
+            const std::string shown(journal.GetShownText().GetView());
+            const std::string clear = shown.substr(0, shown.find("<font"));
+            ASSERT_TRUE(source.GetView().starts_with(clear));
+            ASSERT_EQ(std::ranges::count(clear, '<'), std::ranges::count(clear, '>'));
+            ASSERT_FALSE(clear.ends_with('\xC3'));
+        }
+        EXPECT_EQ(journal.GetShownText(), source);
+        EXPECT_FALSE(journal.Advance(1.0f));
+    }
+}
+
+TEST(Summary, JudgesByCoresAndThenByScore) {
+    const struct {
+        MissionSummary::Result mMine, mTheirs;
+        bool mIsCooperative;
+        const char* mVerdict;
+    } cases[] = {
+        {{0, 1}, {}, false, "$VICTORY"},       {{900, 0}, {}, false, "$DEFEAT"},
+        {{5, 1}, {900, 0}, false, "$VICTORY"}, {{5, 9}, {6, 1}, false, "$DEFEAT"},
+        {{5, 2}, {5, 1}, false, "$VICTORY"},   {{5, 2}, {5, 2}, false, "$TIE"},
+        {{0, 0}, {900, 3}, true, "$VICTORY"},  {{900, 0}, {900, 0}, true, "$DEFEAT"},
+    };
+    for (const auto& each : cases)
+        EXPECT_STREQ(MissionSummary::Judge(each.mMine, each.mTheirs, each.mIsCooperative), each.mVerdict);
+}
+
+} // namespace

@@ -1,0 +1,115 @@
+#include "tests/game/ui/screens.h"
+
+#include "host/movies/movie.h"
+
+#include <fstream>
+
+using host::movies::InputEvent;
+
+namespace {
+
+constexpr f32 cPatience = 60.0f; // Frames go on while assets load.
+constexpr i32 cSelect = 4;
+
+std::string Call(const char* function, const std::string& argument) {
+    return std::string(function) + "('" + argument + "')";
+}
+
+Until Navigate(Device device, i32 direction) {
+    using namespace host::window;
+    constexpr KZInputCode cKeys[] = {Keyboard_UP, Keyboard_DOWN, Keyboard_LARROW, Keyboard_RARROW,
+                                     Keyboard_RETURN};
+    constexpr u16 cButtons[] = {cPadUp, cPadDown, cPadLeft, cPadRight, cPadA};
+    return device == Device::Pad ? PressOnPad(cButtons[direction]) : Press(cKeys[direction]);
+}
+
+// Without a display there is no cursor, so this does what the window and the input layers do with a click.
+void ClickOn(const std::string& control) {
+    host::movies::Movie& movie = *gpUIManager->GetRootMovie();
+    const auto getMiddle = [&](const char* axis) {
+        return static_cast<f32>(RunInMovie("return num(middleOf(" + control + ")." + axis + ")").GetNumber());
+    };
+    const host::movies::Point pixel = movie.TranslateToScreen({getMiddle("x"), getMiddle("y")});
+    movie.HandleEvent({InputEvent::MouseMove, pixel.x - 9.0f, pixel.y});
+    movie.HandleEvent({InputEvent::MouseMove, pixel.x, pixel.y});
+    gpGameUI->CurrentFocusSendPressedEvent(1);
+    movie.HandleEvent({InputEvent::MouseDown, pixel.x, pixel.y});
+    movie.HandleEvent({InputEvent::MouseUp, pixel.x, pixel.y});
+}
+
+} // namespace
+
+KZFlashValue RunInMovie(const std::string& code) {
+    std::ifstream file(TEST_FOLDER "/inspect.js");
+    const KZFlashValue source = std::string(std::istreambuf_iterator<char>(file), {}) + code;
+    KZFlashValue function, result;
+    EXPECT_TRUE(gpUIManager->GetRootMovie()->Invoke("Function", {&source, 1}, &function) &&
+                function.Call({}, &result))
+        << code;
+    return result;
+}
+
+Until UntilShown(const char* sceneName) {
+    return Within(cPatience, sceneName, [=] {
+        return RunInMovie("var scene = " + Call("findScene", sceneName) +
+                          "; return !!scene && scene.alpha === 1 && !scene.isClosing;")
+            .GetBool();
+    });
+}
+
+Until UntilGone(const char* sceneName) {
+    return Within(cPatience, sceneName,
+                  [=] { return RunInMovie("return !" + Call("findScene", sceneName)).GetBool(); });
+}
+
+std::string GetShownTexts() {
+    return RunInMovie("return findTexts().map(readText).join('\\n');").GetString();
+}
+
+GameScript CheckScreen(std::string name) {
+    co_await Frames(15);
+    EXPECT_EQ(RunInMovie("return findFaults();").GetString(), "") << name;
+    if (const char* folder = getenv("KZ_PICTURES"))
+        co_await SavePicture(std::filesystem::path(folder) / (name + ".png"));
+}
+
+GameScript Choose(Device device, std::string label) {
+    const std::string control = Call("findControl", label);
+    if (!RunInMovie("return !!" + control).GetBool()) {
+        ADD_FAILURE() << "There is no " << label << " among:\n" << GetShownTexts();
+        co_return;
+    }
+    if (device == Device::Mouse) {
+        ClickOn(control);
+        co_await Frames(3);
+        co_return;
+    }
+    i32 direction = 0;
+    for (u32 presses = 0; presses < 20 && direction != cSelect; ++presses) {
+        direction = RunInMovie("return findWay(" + control + ")").GetInt();
+        co_await Navigate(device, direction);
+    }
+    EXPECT_EQ(direction, cSelect) << "The focus does not reach " << label;
+}
+
+Until GoBack(Device device) {
+    return device == Device::Pad    ? PressOnPad(host::window::cPadB)
+           : device == Device::Keys ? Press(Keyboard_ESC)
+                                    : Click(1);
+}
+
+void PlayWithoutWarnings(const std::function<GameScript()>& script, std::vector<std::string> arguments) {
+    Play(
+        [&]() -> GameScript {
+            gpLog->AddListener("warnings", [](KZLogCategory category, KZLogLevel level, const char* text) {
+                if (category == KZLogCategory::UI &&
+                    (level == KZLogLevel::Warning || level == KZLogLevel::Error))
+                    ADD_FAILURE() << text;
+            });
+            // Once a screen has gone wrong, the steps after it would only wait in vain.
+            GameScript running = script();
+            co_await Until([&] { return running.Step() || testing::Test::HasFailure(); });
+            gpLog->RemoveListener("warnings");
+        },
+        std::move(arguments));
+}

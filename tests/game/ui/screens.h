@@ -1,0 +1,29 @@
+#pragma once
+
+// Looks at the running game's screens as the player would.
+
+#include "tests/game/gameplaymode/devices.h"
+#include "tests/game/gameplaymode/landfall.h"
+
+// Runs the body of a function in the root movie. It may use the functions of inspect.js.
+KZFlashValue RunInMovie(const std::string& code);
+
+// Waits until the scene has faded in, or until it has gone.
+Until UntilShown(const char* sceneName);
+Until UntilGone(const char* sceneName);
+
+// Everything that can be read on the screen, one text to a line.
+std::string GetShownTexts();
+
+// Fails for a text that is untranslated, undefined, cut off or covered by another. If the variable KZ_PICTURES
+// names a folder, it also saves a picture there.
+GameScript CheckScreen(std::string name);
+
+enum class Device { Keys, Pad, Mouse };
+
+// Reaches the control with the label and presses it.
+GameScript Choose(Device device, std::string label);
+Until GoBack(Device device);
+
+// Plays as a new player, until the first failure. A warning of the user interface is one.
+void PlayWithoutWarnings(const std::function<GameScript()>& script, std::vector<std::string> arguments = {});

@@ -1,0 +1,62 @@
+#!/usr/bin/env bash
+# menus_with_the_mouse.sh PROGRAM: clicks through the running game's menus into a mission, builds a tower, pauses and
+# quits. The log tells which screens open.
+set -euo pipefail
+program=$1
+work=$(mktemp -d)
+server= game=
+trap 'kill $game $server 2>/dev/null; rm -rf "$work"' EXIT
+unset WAYLAND_DISPLAY
+export XDG_DATA_HOME=$work ASAN_OPTIONS=detect_leaks=0 # the display's libraries have some
+
+# repeat_until PATTERN COMMAND...: a slow machine may not be ready for the first try.
+repeat_until() {
+  local pattern=$1
+  shift
+  for _ in $(seq 60); do
+    "$@" || true
+    for _ in $(seq 20); do
+      if grep -q "$pattern" "$work/log"; then return; fi
+      sleep 0.1
+    done
+  done
+  echo "Nothing came of: $*"
+  cat "$work/log"
+  exit 1
+}
+wait_for() { repeat_until "$1" true; }
+opens() { echo "Opening scene.*$1.gfx"; }
+# The window is a quarter as wide as the stage, in whose units the places are given.
+click() {
+  xdotool mousemove $(($1 / 4 - 4)) $(($2 / 4)) sleep 0.3 mousemove $(($1 / 4)) $(($2 / 4)) sleep 0.3 click 1
+}
+
+Xvfb -displayfd 3 -noreset -screen 0 640x480x24 3>"$work/log" 2>/dev/null &
+server=$!
+wait_for "[0-9]"
+DISPLAY=:$(cat "$work/log")
+export DISPLAY
+
+"$program" -skiplauncher -nosound -noflythrough -debugport 0 -windowsize 320 180 -windowpos 0 0 -gfx_quality 0 \
+  >"$work/log" 2>&1 &
+game=$!
+wait_for "$(opens MainMenu)"
+xdotool search --onlyvisible --name "Vorlune 2" windowfocus --sync
+
+repeat_until "$(opens MissionSelect)" click 300 270
+repeat_until "$(opens MissionMode)" click 200 272
+repeat_until "$(opens MissionLoadout)" click 610 660
+repeat_until "$(opens MissionLoad)" click 610 660
+repeat_until "state = Playing" click 610 660
+
+# A pad lies to the right of where the reticle starts. Once a tower stands on it, a click offers its upgrade.
+repeat_until "$(opens HudTowerBuildPanel)" xdotool mousemove_relative 10 0 sleep 0.5 click 1
+repeat_until "$(opens HudTowerUpgradePanel)" xdotool click 1
+xdotool click 3
+
+repeat_until "$(opens HudPause)" xdotool key Escape
+repeat_until "$(opens MessageBox)" click 480 510
+repeat_until "Unloading game world" click 560 420
+wait $game
+game=
+if grep -i "assert" "$work/log"; then exit 1; fi
