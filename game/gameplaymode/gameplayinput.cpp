@@ -9,6 +9,7 @@
 #include "engine/threads/kzframeclock.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/blocks/buildableblock.h"
+#include "game/core/blocks/spawnblock.h"
 #include "game/core/descriptions/gamesettings.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/mobs/mobsystem.h"
@@ -47,6 +48,13 @@ bool OffersBuildMenu(BuildableBlock& pad, u32 playerId) {
            pad.HasAttributeFlag(BlockAttributeFlags::Buildable) &&
            !gPathSystem->IsPathBlocked(playerId - 1) && pad.GetBuildState() == BuildState::Free &&
            (!carrier || carrier->IsDeployed());
+}
+
+KZString GetTestSpawnName(const GameWorld& world, bool SpawnBlock::*role) {
+    const auto first = std::ranges::find_if(world.mSpawnBlocks,
+                                            [=](const SpawnBlock* block) { return block && block->*role; });
+    return world.FindSpawnBlock("spawn01") || first == world.mSpawnBlocks.end() ? "spawn01"
+                                                                                : (*first)->GetName();
 }
 
 } // namespace
@@ -107,6 +115,8 @@ void GameplayInput::HandleKeysOutsideKiosk() {
         gPathSystem->ToggleShowCollapsedPaths();
     if (IsAsked(DebugShowWorldGridPartition))
         mShowGridPartition = !mShowGridPartition;
+    if (IsAsked(DebugShowTowerGridPartitionIntersect))
+        gTowerSystem->SetDrawLOSCells(!gTowerSystem->IsDrawingLOSCells());
     if (IsAsked(TowerSystemDebugLines))
         gTowerSystem->SetDrawLOS(!gTowerSystem->IsDrawingLOS());
     if (IsAsked(GameplaySpawnMob) && IsAuthority())
@@ -201,16 +211,20 @@ void GameplayInput::ShowMobInfo(u32 user) const {
         KZPost<MessageType::ShowMobInfoActivated>(mMode.GetHandle(), cSubscribers);
 }
 
+// Content that lacks the usual mob or spawn point gets the first ones that it has.
 void GameplayInput::SpawnTestMob() const {
+    const KZArray<MobDescription*>& mobs = gMobSystem->GetMobDescriptions();
     KZMessageData_MobSpawn spawn;
-    spawn.mMobName = "Walker";
+    spawn.mMobName = gMobSystem->GetMobDescription("Walker") || mobs.empty() ? "Walker" : mobs[0]->mMobName;
     spawn.mHealthScale = 1.0f;
     spawn.mRespawnAllowed = true;
-    spawn.mEntrySpawnName = spawn.mExitSpawnName = "spawn01";
+    spawn.mEntrySpawnName = GetTestSpawnName(*mMode.GetWorld(), &SpawnBlock::mIsEntry);
+    spawn.mExitSpawnName = GetTestSpawnName(*mMode.GetWorld(), &SpawnBlock::mIsExit);
     KZPost<MessageType::MobSpawn>(mMode.GetHandle(), cSubscribers, spawn);
     if (!mMode.IsDuplicatedLevel())
         return;
-    spawn.mEntrySpawnName = spawn.mExitSpawnName = "p2_spawn01";
+    spawn.mEntrySpawnName.Insert(0, GameWorld::cSecondPlayerPrefix);
+    spawn.mExitSpawnName.Insert(0, GameWorld::cSecondPlayerPrefix);
     KZPost<MessageType::MobSpawn>(mMode.GetHandle(), cSubscribers, spawn);
 }
 

@@ -33,7 +33,7 @@ constexpr u32 cPickedBlocks = 0x207; // housings, floor, pads and pointer target
 ReticleObject* CreateReticle(u32 playerId, bool isFirst) {
     auto* reticle = KZCreate<ReticleObject>();
     reticle->mPlayerId = reticle->mPlayerPermissions = playerId;
-    reticle->SetReticleSettings(isFirst ? 0 : 1, isFirst);
+    reticle->SetReticleSettings(0, isFirst);
     reticle->SetVisible(false);
     return reticle;
 }

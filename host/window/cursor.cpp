@@ -88,8 +88,15 @@ void Cursor::ClipToRect(const Rect& rect) {
 }
 
 void Cursor::MoveTo(i32 x, i32 y) {
-    if (mWindow && !mIsCaptured)
-        SDL_WarpMouseInWindow(mWindow, x, y);
+    if (!mWindow || mIsCaptured)
+        return;
+    // On X11, SDL does not move a cursor that is confined to a rectangle.
+    const SDL_Rect* confinement = SDL_GetWindowMouseRect(mWindow);
+    const SDL_Rect rectangle = confinement ? *confinement : SDL_Rect{};
+    SDL_SetWindowMouseRect(mWindow, nullptr);
+    SDL_WarpMouseInWindow(mWindow, x, y);
+    if (confinement)
+        SDL_SetWindowMouseRect(mWindow, &rectangle);
 }
 
 void Cursor::Unclip() {

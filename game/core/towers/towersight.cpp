@@ -152,7 +152,7 @@ bool Tower::IsPosInLOS(const TowerDescription* description, const KZVector3& fro
 }
 
 bool Tower::CanSee(const KZVector3& point) {
-    const bool isDebugging = gTowerSystem && gTowerSystem->IsDrawingLOS();
+    const bool isDebugging = gTowerSystem && gTowerSystem->IsDrawingLOSCells();
     return IsPosInLOS(mTowerDescription, GetFirePointPosition(), mTowerDescription->mFirePointHeight, point,
                       this, isDebugging ? &mLOSDebugBoxes : nullptr);
 }

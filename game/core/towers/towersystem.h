@@ -97,6 +97,9 @@ public:
 
     bool IsDrawingLOS() const { return mDrawLOS; }
     void SetDrawLOS(bool draw) { mDrawLOS = draw; }
+    // The cells of the world's grid that the towers' lines of sight pass through.
+    bool IsDrawingLOSCells() const { return mDrawLOSCells; }
+    void SetDrawLOSCells(bool draw) { mDrawLOSCells = draw; }
     void AddLOSDebugLine(const KZVector3& from, const KZVector3& to, const KZColor& color);
 
     void Reset();
@@ -134,6 +137,7 @@ private:
     ObjectQuadTree<BoostTower> mBoostTowerPartition{20000.0f};
 
     bool mDrawLOS = false;
+    bool mDrawLOSCells = false;
     KZCriticalSection mDebugLineLock{"TowerSystem"};
     KZArray<DebugLine> mDebugLines;
 

@@ -5,6 +5,7 @@
 #include "engine/online/kzuserstorage.h"
 #include "engine/threads/kzframeclock.h"
 #include "game/core/missions/missionsystem.h"
+#include "game/core/progress/gamestats.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/projectile.h"
 #include "tests/game/gameplaymode/landfall.h"
@@ -98,6 +99,18 @@ TEST(Loading, FiftyVisitsLeaveNothingBehind) {
     });
 }
 
+TEST(Loading, AMapCanBeWalkedWithoutAMission) {
+    Play(
+        []() -> GameScript {
+            gpGameManager->SetPendingMode(KZApplicationModeId::Gameplay);
+            co_await PassLoadingScreen();
+            EXPECT_TRUE(IsPlaying() && !GetSessionMissionSystem());
+            KZPost<MessageType::TestBlockTransformations>(cNoHandle, cSubscribers);
+            co_await Frames(100);
+        },
+        {"-vlw", "Levels/landfall.vlw"});
+}
+
 GameScript GoBack(i32 count, std::string* restoredState) {
     const MessageListener listener({MessageType::GameWorldReadyToPlay},
                                    [&](const KZMessage*) { *restoredState = DescribeGameState(); });
@@ -136,7 +149,6 @@ TEST(Checkpoints, RestoreABattle) {
     });
 }
 
-// The medal and the end of the game must not come back with a checkpoint, nor get lost through one.
 TEST(Checkpoints, CancelAnEndThatIsOnItsWay) {
     Play([]() -> GameScript {
         GetLandfall().mStartingPowerCoreCount = 1;
@@ -206,6 +218,29 @@ TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
             EXPECT_THAT(log.Take(), HasSubstr(test.second));
             EXPECT_EQ(DescribeGameState(), fresh);
         }
+    });
+}
+
+TEST(ResumeFile, FromBeforeAVictoryDoesNotTakeTheMedalAway) {
+    const TemporaryPlayerFolder folder;
+    f32 medal = 0.0f;
+    RunGame({}, [&]() -> GameScript {
+        co_await StartMission(cLandfall);
+        GetGameplayMode().SaveResume();
+        const Plan plan = GetWinningPlan();
+        PlayResult result;
+        co_await PlayPlan(plan, {}, &result);
+        EXPECT_NE(result.mMedal, "None");
+        medal = gGameStats->GetMissionCompletionLevel("Landfall");
+    });
+    RunGame({}, [&]() -> GameScript {
+        MissionChoice resumed = cLandfall;
+        resumed.mResume = true;
+        LogLines log;
+        co_await StartMission(resumed);
+        EXPECT_THAT(log.Take(), testing::ContainsRegex("ResumeLoadingComplete.*WorldLoadingComplete"));
+        EXPECT_GE(medal, 4.0f);
+        EXPECT_EQ(gGameStats->GetMissionCompletionLevel("Landfall"), medal);
     });
 }
 

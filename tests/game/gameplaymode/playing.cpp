@@ -3,6 +3,7 @@
 #include "engine/deviceio/kzinputtable.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
 #include "game/core/descriptions/gamesettings.h"
 #include "game/core/missions/missionsystem.h"
@@ -20,6 +21,7 @@
 #include "tests/reports.h"
 
 #include <fstream>
+#include <random>
 
 #include <arpa/inet.h>
 #include <unistd.h>
@@ -108,6 +110,8 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
 
             Build("gun", 0);
             co_await Within(100, "two waves", [&] { return mode.GetCheckpoints().GetCount() == 3; });
+            EXPECT_NEAR(gpStatsManager->GetStatArray(1, KZStat::ScoreOverTime).size(), GetMissionTime(),
+                        1.5f);
             co_await Press(Keyboard_M);
             const std::string paused = DescribeGameState();
             co_await Frames(50);
@@ -233,7 +237,64 @@ TEST(Playing, RivalsSendEachOtherTheMobsTheyKill) {
             EXPECT_FLOAT_EQ(mob->GetMobNetworkObject().mHealthScale, healthScale);
             EXPECT_LT((mob->GetWorldPlacement().mPosition - place).Length(), 60.0f);
         }
+
+        // When the time is up the mission ends at once, and nobody gets a medal.
+        KZString medal;
+        const MessageListener listener({MessageType::MissionWon}, [&](const KZMessage* message) {
+            medal = *KZRead<MessageType::MissionWon>(message);
+        });
+        const_cast<GameSettings&>(GetGameSettings()).mVLFighterMaxDuration = 3.0f;
+        GetLandfall().mGoldScoreThreshold = 0.0f;
+        KZPost<MessageType::Start>(cNoHandle, GetGameplayMode().GetHandle());
+        co_await Frames(90);
+        EXPECT_EQ(gpGraphicsManager->GetScreenSegmentCount(), 2u);
+        EXPECT_TRUE(medal.IsEmpty());
+        co_await Frames(15);
+        EXPECT_EQ(medal.GetView(), "None");
     });
+}
+
+// Nothing that a player can do with the devices may crash the game or fail an assertion.
+TEST(Playing, SurvivesRandomInput) {
+    Play(
+        []() -> GameScript {
+            constexpr KZInputCode cKeys[] = {
+                Keyboard_N0,       Keyboard_N1,       Keyboard_N2,         Keyboard_N4,   Keyboard_N8,
+                Keyboard_SPACE,    Keyboard_SPACE,    Keyboard_RETURN,     Keyboard_UP,   Keyboard_DOWN,
+                Keyboard_LARROW,   Keyboard_RARROW,   Keyboard_Q,          Keyboard_PGUP, Keyboard_PGDN,
+                Keyboard_F,        Keyboard_L,        Keyboard_P,          Keyboard_T,    Keyboard_SLASH,
+                Keyboard_HOME,     Keyboard_B,        Keyboard_Y,          Keyboard_U,    Keyboard_END,
+                Keyboard_LBRACKET, Keyboard_RBRACKET, Keyboard_APOSTROPHE, Keyboard_N,    Keyboard_J,
+                Keyboard_M};
+            GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
+            GetLandfall().mStartingResourceCount = 100000;
+            MissionChoice choice = cLandfall;
+            choice.mCommander = "maren";
+            std::mt19937 random(1);
+            for (const MultiplayerMode mode : {MultiplayerMode::SinglePlayer, MultiplayerMode::TwoPlayers,
+                                               MultiplayerMode::OfflineTwoPlayers}) {
+                GetLandfall().mMultiplayerMode = mode;
+                co_await StartMission(choice);
+                for (u32 frame = 0; frame < 2000 && !gpGameUI->GetMissionSummary(); ++frame) {
+                    const KZArray<KZSafePtr<BuildableBlock>>& pads = GetSessionWorld()->mBuildableBlocks;
+                    if (const BuildableBlock* pad = pads[random() % pads.size()]; pad && frame % 40 == 0) {
+                        GetGameplayMode().GetView()->GetCameraComponent()->SetFocusPoint(
+                            pad->GetBuildPosition());
+                        GetReticle(1 + random() % (IsTwoPlayerGame() ? 2 : 1))
+                            .Place(pad->GetBuildPosition(), ReticleState::Inactive);
+                    }
+                    GetDevices().SetKey(static_cast<u8>(cKeys[random() % std::size(cKeys)]),
+                                        random() % 3 == 0);
+                    GetDevices().SetKey(Keyboard_BACK, random() % 300 == 0);
+                    GetDevices().SetMouseButton(random() % 2, random() % 10 == 0);
+                    GetDevices().SetPad(
+                        0, {.mButtons = static_cast<u16>(random() % 10 == 0 ? random() & 0xF00F : 0)});
+                    co_await Frames(1);
+                }
+                co_await LeaveMission();
+            }
+        },
+        {"-dev", "1"});
 }
 
 TEST(Playing, AKioskRestartsItsMissionAndSignalsTheSurvey) {
