@@ -1,8 +1,13 @@
 // playthrough: plays a mission by a plan, without a display. plans/README.md describes its use.
 
+#include "engine/utilities/debug/kzlog.h"
 #include "tests/play/planplayer.h"
 #include "tests/playerfolder.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
 #include <atomic>
 #include <charconv>
 #include <cstdio>
@@ -10,12 +15,14 @@
 namespace {
 
 std::atomic<u32> sNumAssertions = 0;
+std::atomic<u32> sNumWarnings = 0; // and errors
 
 struct Options {
     std::filesystem::path mPlan;
     std::filesystem::path mPictureFolder;
     std::filesystem::path mPlayerFolder;
     GameOptions mGame;
+    bool mHasSeed = false;
 };
 
 std::optional<Options> ReadOptions(const std::vector<std::string>& words) {
@@ -31,6 +38,7 @@ std::optional<Options> ReadOptions(const std::vector<std::string>& words) {
         const std::string& name = *word;
         if (++word == words.end())
             return std::nullopt;
+        options.mHasSeed |= name == "--seed";
         // The game changes the working folder, so paths must be absolute.
         if (name == "--pictures")
             options.mPictureFolder = std::filesystem::absolute(*word);
@@ -44,10 +52,35 @@ std::optional<Options> ReadOptions(const std::vector<std::string>& words) {
     return options;
 }
 
+// Returns whether the game went as the plan expects.
+bool Play(const Plan& plan, const Options& options) {
+    const TemporaryPlayerFolder temporaryFolder;
+    if (!options.mPlayerFolder.empty())
+        setenv("XDG_DATA_HOME", options.mPlayerFolder.c_str(), 1);
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    KZSetAssertObserver([](const char*, const char*, u32) { ++sNumAssertions; });
+
+    PlayResult result;
+    const int status = RunGame(options.mGame, [&] {
+        gpLog->AddListener(
+            "playthrough", [](KZLogCategory, KZLogLevel, const char*) { ++sNumWarnings; },
+            KZLogLevel::Warning);
+        return PlayPlan(plan, options.mPictureFolder, &result);
+    });
+    std::printf(
+        "{\"result\": \"%s\", \"medal\": \"%s\", \"score\": %.0f, \"cores\": %u, \"steps\": %u, "
+        "\"skippedActions\": %u, \"warnings\": %u, \"assertions\": %u, \"digest\": \"%s\"}\n",
+        result.mResult.c_str(), result.mMedal.c_str(), result.mScore, result.mCores, result.mSteps,
+        result.mSkippedActions, sNumWarnings.load(), sNumAssertions.load(), result.mDigest.c_str());
+    const bool hasExpectedMedal = result.mResult != "won" || plan.mExpectedMedals.empty() ||
+                                  std::ranges::count(plan.mExpectedMedals, result.mMedal) > 0;
+    return status == 0 && result.mResult == plan.mExpectedResult && hasExpectedMedal && sNumAssertions == 0;
+}
+
 } // namespace
 
 int main(int argumentCount, char** arguments) {
-    const std::optional<Options> options = ReadOptions({arguments + 1, arguments + argumentCount});
+    std::optional<Options> options = ReadOptions({arguments + 1, arguments + argumentCount});
     if (!options) {
         std::fputs(
             "Usage: playthrough PLAN.json [--seed N] [--pictures FOLDER] [--player-folder FOLDER] "
@@ -65,19 +98,20 @@ int main(int argumentCount, char** arguments) {
     if (!errors.empty())
         return 2;
 
-    const TemporaryPlayerFolder temporaryFolder;
-    if (!options->mPlayerFolder.empty())
-        setenv("XDG_DATA_HOME", options->mPlayerFolder.c_str(), 1);
-    std::setvbuf(stdout, nullptr, _IOLBF, 0);
-    KZSetAssertObserver([](const char*, const char*, u32) { ++sNumAssertions; });
+    if (options->mHasSeed || plan->mSeeds.empty())
+        return Play(*plan, *options) ? 0 : 1;
 
-    PlayResult result;
-    const int status =
-        RunGame(options->mGame, [&] { return PlayPlan(*plan, options->mPictureFolder, &result); });
-    std::printf(
-        "{\"result\": \"%s\", \"medal\": \"%s\", \"score\": %.0f, \"cores\": %u, \"steps\": %u, "
-        "\"skippedActions\": %u, \"assertions\": %u, \"digest\": \"%s\"}\n",
-        result.mResult.c_str(), result.mMedal.c_str(), result.mScore, result.mCores, result.mSteps,
-        result.mSkippedActions, sNumAssertions.load(), result.mDigest.c_str());
-    return status == 0 && result.mResult == plan->mExpectedResult && sNumAssertions == 0 ? 0 : 1;
+    bool hasPassed = true;
+    for (const u32 seed : plan->mSeeds) {
+        options->mGame.mSeed = seed;
+        // The game starts only once in a process, so each seed gets its own.
+        const pid_t child = fork();
+        if (child == 0)
+            return Play(*plan, *options) ? 0 : 1;
+        if (int status = 0; child < 0 || waitpid(child, &status, 0) != child || status != 0) {
+            std::fprintf(stderr, "The plan failed with seed %u.\n", seed);
+            hasPassed = false;
+        }
+    }
+    return hasPassed ? 0 : 1;
 }

@@ -125,6 +125,18 @@ Plan ReadRoot(const JsonSource& source, std::vector<std::string>* errors) {
     reader.Read("expect", &plan.mExpectedResult);
     if (plan.mExpectedResult != "won" && plan.mExpectedResult != "lost" && plan.mExpectedResult != "left")
         reader.Fail("expect", "must be \"won\", \"lost\" or \"left\"");
+    for (const Json::Value& medal : reader.GetList("medals", false)) {
+        if (medal == "None" || medal == "Bronze" || medal == "Silver" || medal == "Gold")
+            plan.mExpectedMedals.push_back(medal.asString());
+        else
+            reader.Fail("medals", "may hold only \"None\", \"Bronze\", \"Silver\" and \"Gold\"");
+    }
+    for (const Json::Value& seed : reader.GetList("seeds", false)) {
+        if (seed.isUInt())
+            plan.mSeeds.push_back(seed.asUInt());
+        else
+            reader.Fail("seeds", "must be a list of whole numbers");
+    }
     for (const Json::Value& action : reader.GetList("actions", false)) {
         plan.mActions.push_back(ReadAction({source, action, errors}));
         plan.mActions.back().mLine = source.GetLine(action);

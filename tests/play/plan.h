@@ -23,6 +23,8 @@ struct PlanAction {
 struct Plan {
     MissionChoice mMission;
     std::string mExpectedResult = {};
+    std::vector<std::string> mExpectedMedals = {}; // A win must earn one of them, if there are any.
+    std::vector<u32> mSeeds = {};
     std::vector<PlanAction> mActions = {};
 };
 

@@ -12,7 +12,7 @@ resumed='"mission": "Beta/Landfall.mission", "difficulty": "normal", "resume": t
 echo "{$resumed, \"expect\": \"won\"}" >"$work/win.json"
 echo "{$resumed, \"expect\": \"left\", \"actions\": [{\"time\": 0, \"do\": \"leave\"}]}" >"$work/save.json"
 
-"$playthrough" "$work/leave.json" --player-folder "$work/player" 2>/dev/null
+"$playthrough" "$work/leave.json" --seed 1 --player-folder "$work/player" 2>/dev/null
 
 for delay in 0 0.001 0.003 0.01; do
   : >"$work/log"
