@@ -51,7 +51,7 @@ void KZFrustum::SetFromMatrix(const KZMatrix44& viewProjection) {
 
 bool KZFrustum::IsSphereOutside(const KZVector3& center, f32 radius) const {
     for (const KZVector4& plane : mPlanes) {
-        if (plane.Dot({center, 1.0f}) < -radius)
+        if (plane.x * center.x + plane.y * center.y + plane.z * center.z + plane.w < -radius)
             return true;
     }
     return false;
