@@ -164,6 +164,7 @@ u32 KZDirectionalLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context,
     const KZRenderPass* occlusion = renderContext.GetPass(KZPass::ScreenSpaceAmbientOcclusion);
     gpLightManager->SetScreenTextures(context, effect);
     gpLightManager->SetLightingValues(context, effect);
+    gpLightManager->SetReflectionMapValues(context, effect);
     const KZEffectValues values(context, effect);
     values.Set("gSamplerSSAO", occlusion ? occlusion->GetColorTexture() : nullptr);
     values.Set("gSSAOUVScaleAndBias", pass->GetScreenSegment().GetTile().GetUVScaleAndBias());

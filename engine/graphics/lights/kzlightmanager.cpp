@@ -227,7 +227,10 @@ void KZLightManager::SetLightingValues(KZGraphicsDeviceContext* context, KZEffec
     const KZRenderPass* shadowPass = context->GetCurrentRenderContext()->GetPass(KZPass::ObjectShadows);
     values.Set("gSamplerObjectShadows",
                shadowPass && shadows.mShadowsEnabled ? shadowPass->GetColorTexture() : nullptr);
+}
 
+void KZLightManager::SetReflectionMapValues(KZGraphicsDeviceContext* context, KZEffect* effect) const {
+    const KZEffectValues values(context, effect);
     KZTexture* reflection = mRendered.mReflectionMap;
     values.Set("gSamplerReflectionMap", reflection);
     values.Set("gNumReflectionMapMipLevels",

@@ -93,6 +93,8 @@ public:
     void SetScreenTextures(KZGraphicsDeviceContext* context, KZEffect* effect) const;
     // Gives an effect what the light of sky and sun depends on, for the pass that is being drawn.
     void SetLightingValues(KZGraphicsDeviceContext* context, KZEffect* effect) const;
+    // Only for effects that sample the reflection map.
+    void SetReflectionMapValues(KZGraphicsDeviceContext* context, KZEffect* effect) const;
 
     // In the End Frame job.
     void EndFrame() { mRendered = *this; }

@@ -17,6 +17,7 @@ void KZRenderPassForwardShading::BeginRender(KZGraphicsDeviceContext* context) {
             values.Set("gSamplerLight", lights->GetColorTexture());
         } else {
             gpLightManager->SetLightingValues(context, effect);
+            gpLightManager->SetReflectionMapValues(context, effect);
             values.Set("gOutputGamma", mRendersToBackBuffer ? 1 / 2.2f : 1.0f);
         }
     }
