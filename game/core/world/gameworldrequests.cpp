@@ -63,9 +63,8 @@ void Refund(u32 playerId, f32 price) {
             price * GetGameSettings().mGeneralGameSettings.mTowerResellMultiplier);
 }
 
-// The prices of all the levels that the tower has gone through.
-f32 GetTotalPrice(const Tower& tower) {
-    const TowerDescription* description = tower.GetTowerDescription();
+// The prices of all the levels up to this one, which is what a sale refunds a part of.
+f32 GetTotalPrice(const TowerDescription* description) {
     f32 total = 0.0f;
     for (i32 level = description ? description->mUpgrade : -1; level >= 0; --level) {
         if (const TowerDescription* step =
@@ -135,7 +134,8 @@ bool CheckSale(const BuildableBlock& pad, const KZMessageData_TowerSell& request
             WarnAboutPlayer("Tower sell attempted on tower not owned by player", request.mPlayerId);
             return false;
         }
-        *price = GetTotalPrice(*tower) + (request.mSellAll ? GetPrice(pad.GetAttachedBoostTower()) : 0.0f);
+        *price = GetTotalPrice(tower->GetTowerDescription()) +
+                 (request.mSellAll ? GetPrice(pad.GetAttachedBoostTower()) : 0.0f);
         return !tower->IsRetracting();
     }
     if (const BoostTower* boostTower = pad.GetOccupantBoostTower()) {
@@ -169,7 +169,7 @@ void GameWorld::HandleRequestTowerSpawn(KZMessage* message) {
     const auto* tower =
         gTowerSystem->GetTowerDescription(request->mTowerName, static_cast<u16>(request->mLevel));
     const auto* boostTower = gTowerSystem->GetBoostTowerDescription(request->mTowerName);
-    if ((tower || boostTower) && Charge(request->mPlayerId, tower ? tower->mCost : boostTower->mCost))
+    if ((tower || boostTower) && Charge(request->mPlayerId, tower ? GetTotalPrice(tower) : boostTower->mCost))
         KZPost<MessageType::TowerSpawn>(GetHandle(), cSubscribers, CopyRequest(*request));
 }
 
@@ -192,8 +192,11 @@ void GameWorld::HandleRequestTowerUpgrade(KZMessage* message) {
     // A repeated request may arrive while the tower retracts, or when its successor stands already.
     const auto* next =
         gTowerSystem->GetTowerDescription(request->mTowerName, static_cast<u16>(request->mLevel));
-    if (next && next != tower->GetTowerDescription() && !tower->IsRetracting() &&
-        Charge(request->mPlayerId, next->mCost))
+    if (!next || next == tower->GetTowerDescription() || tower->IsRetracting())
+        return;
+    // A request that skips levels pays for them too, or selling the tower would make a profit.
+    if (Charge(request->mPlayerId,
+               std::max(next->mCost, GetTotalPrice(next) - GetTotalPrice(tower->GetTowerDescription()))))
         KZPost<MessageType::TowerUpgrade>(GetHandle(), cSubscribers, CopyRequest(*request));
 }
 

@@ -156,6 +156,8 @@ TEST(Requests, NobodySpendsOrSellsForAnotherAndNothingCountsTwice) {
         co_await Eventually("the quick sale", [&] { return pad->CanBuild(); });
         EXPECT_EQ(pathNews.size(), 4u);
         EXPECT_EQ(numBuildEvents, 3u);
+
+        EXPECT_EQ(Ask(pad, "gun", 1), GetPrice("gun", 0) + GetPrice("gun", 1)) << "a level is skipped";
     });
 }
 
