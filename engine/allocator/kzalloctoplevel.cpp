@@ -75,6 +75,9 @@ void KZAllocTopLevel::Start() {
     if (sStartCount++ > 0)
         return;
     sHasStopped = false;
+    // What was freed while the allocator was stopped still counts, and is no leak of this run.
+    for (u32 category = 0; category < cAllocationCategoryCount; ++category)
+        sBytesAtStart[category] = GetAllocatedBytes(category);
     if (sHasStarted)
         return;
     if (!cIsSanitized) {
@@ -86,8 +89,6 @@ void KZAllocTopLevel::Start() {
     sHasStarted = true;
     for (u32 i = 0; i < sEarlyBlocks; ++i)
         sOnText.load()("Memory was allocated before the allocator was initialized. It will not be tracked!");
-    for (u32 category = 0; category < cAllocationCategoryCount; ++category)
-        sBytesAtStart[category] = GetAllocatedBytes(category);
 }
 
 void KZAllocTopLevel::Stop() {

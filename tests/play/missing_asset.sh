@@ -17,7 +17,7 @@ for asset in Levels/landfall.vlw Shaders/quad.fx; do
   XDG_DATA_HOME=$work timeout 120 ./vorlune2 -skiplauncher -debugport 0 -gfx_quality 0 -windowsize 160 120 \
     -mode GameplayMode -mission Beta/Landfall.mission >"$work/log" 2>&1 || status=$?
   [ $status -eq 1 ] && grep -F "Game data files are corrupt. Please reinstall." "$work/log" &&
-    grep "required asset.*$(basename $asset)" "$work/log" || {
+    grep "Failed to load an asset.*$(basename $asset)" "$work/log" || {
     echo "Without $asset it ended with status $status."
     cat "$work/log"
     exit 1
