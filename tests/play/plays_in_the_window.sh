@@ -11,7 +11,8 @@ export XDG_DATA_HOME=$work
 export ASAN_OPTIONS=detect_leaks=0 # The display's libraries have some.
 
 wait_for() {
-  for _ in $(seq 2400); do
+  local deadline=$((SECONDS + 100))
+  while [ $SECONDS -lt $deadline ]; do
     if "$@" >/dev/null 2>&1; then return; fi
     sleep 0.05
   done
@@ -22,11 +23,7 @@ wait_for() {
 logged() { [ "$(grep -c "$2" "$work/log")" -ge "$1" ]; }
 # Presses the key until the log has the line, because a screen that is still opening takes no keys.
 pressed() { logged "$2" "$3" || { xdotool key "$1"; sleep 1; false; }; }
-# Asks for the build panel until it has opened and has pulled the cursor to its first offer, at the window's left edge.
-opened_panel() {
-  eval "$(xdotool getmouselocation --shell)"
-  [ "$X" -lt 100 ] || { xdotool key space; sleep 1; false; }
-}
+cursor_has_left() { [ "$(xdotool getmouselocation)" != "$1" ]; }
 
 Xvfb -displayfd 3 -noreset -screen 0 800x600x24 3>"$work/display" 2>/dev/null &
 server=$!
@@ -43,13 +40,23 @@ wait_for logged 1 "Checkpoint save successful"
 wait_for pressed Return 1 "state = Playing"
 sleep 3 # The loading screen closes.
 
-# The nearest pad lies up and to the left of where the camera starts.
+# From the level's start position, in voxels of 30 units, to the first pad of the winning plan. With the game's camera
+# settings a pixel of mouse movement is 0.66 units.
+here=$(dirname "$0")
+start=$(sed -n 's/^camera start \(\S* \S*\).*/\1/p' "$here/../../content/Levels/landfall.level")
+pad=$(grep -m 1 -o '"at": \[[^]]*' "$here/plans/landfall.json" | tr -dc '0-9 .-')
+step=$(echo "$start $pad" | awk '{ printf "%.0f %.0f", ($3 - 30 * $1) / 6.6, (30 * $2 - $4) / 6.6 }')
 for _ in $(seq 10); do
-  xdotool mousemove_relative -- -14 -9
+  xdotool mousemove_relative -- $step
   sleep 0.15
 done
 sleep 1
-wait_for opened_panel
+cursor=$(xdotool getmouselocation)
+xdotool click 1
+wait_for logged 1 "Opening scene.*HudTowerBuildPanel"
+# The panel pulls the cursor to its first offer.
+wait_for cursor_has_left "$cursor"
+sleep 1
 xdotool click 1
 wait_for logged 2 "Checkpoint save successful"
 
