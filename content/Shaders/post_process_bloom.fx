@@ -74,13 +74,45 @@ float4 WiderPixel(QuadVaryings v) : SV_Target0 {
     return float4(SAMPLE_LEVEL(gSamplerBloom, v.uv, 0).rgb, 0.5);
 }
 
+// Lights far above white are limited, or one of them would outweigh its neighbours and keep its edge jagged.
+float3 SampleScene(float2 uv) {
+    float3 light = SAMPLE_LEVEL(gSamplerBaseLight, uv, 0).rgb * gExposure;
+    return light / max(max(light.r, light.g), max(light.b, 1));
+}
+
+float GetBrightness(float3 light) {
+    return sqrt(max(dot(light, float3(0.3, 0.59, 0.11)), 0));
+}
+
+// The scene's light with smooth edges. The pixel's corners tell which way an edge runs, and the pixel is blurred
+// only along it. The nearer the edge is to a row or column, the longer its steps are, and the longer the blur.
+float3 SampleSmoothedScene(float2 uv, float2 pixel) {
+    float3 middle = SAMPLE_LEVEL(gSamplerBaseLight, uv, 0).rgb * gExposure;
+    float4 corners = float4(GetBrightness(SampleScene(uv + pixel * float2(-0.5, -0.5))),
+                            GetBrightness(SampleScene(uv + pixel * float2(0.5, -0.5))),
+                            GetBrightness(SampleScene(uv + pixel * float2(-0.5, 0.5))),
+                            GetBrightness(SampleScene(uv + pixel * float2(0.5, 0.5))));
+    float darkest = min(min(corners.x, corners.y), min(corners.z, corners.w));
+    float brightest = max(max(corners.x, corners.y), max(corners.z, corners.w));
+    if (!(brightest - darkest > max(0.04, brightest * 0.08)))
+        return middle;
+
+    float2 along = float2(dot(corners, float4(1, 1, -1, -1)), dot(corners, float4(-1, 1, -1, 1)));
+    along = clamp(along / (min(abs(along.x), abs(along.y)) + 0.02), -6, 6) * pixel;
+    float3 near = (SampleScene(uv - along / 6) + SampleScene(uv + along / 6)) / 2;
+    float3 far = near / 2 + (SampleScene(uv - along / 2) + SampleScene(uv + along / 2)) / 4;
+    // The longer blur may have run past the edge's end, into something else.
+    float brightness = GetBrightness(far);
+    return brightness < darkest || brightness > brightest ? near : far;
+}
+
 #if defined(BLOOM)
 float4 FinalPixel(QuadVaryings v) : SV_Target0 {
     float2 uv = v.uv;
 #if DISTORTION
     uv += ToOffset(SAMPLE_LEVEL(gSamplerDistortion, uv, 0).rg) * gDistortionScale;
 #endif
-    float3 light = SAMPLE_LEVEL(gSamplerBaseLight, uv, 0).rgb * gExposure;
+    float3 light = SampleSmoothedScene(uv, abs(float2(ddx(v.uv.x), ddy(v.uv.y))));
 #if BLOOM
     light += SAMPLE_LEVEL(gSamplerBloom, uv * gHiResUVScaleAndBias.xy + gHiResUVScaleAndBias.zw, 0).rgb * gBloomScale;
 #endif

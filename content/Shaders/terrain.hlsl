@@ -58,6 +58,12 @@ TerrainVaryings TerrainVertex(float3 place : POSITION, float2 morphs : TEXCOORD0
     return v;
 }
 
+// Shadows are cast by the coarsest mesh, which spans hollows and would darken them. So it is lowered.
+TerrainVaryings ShadowVertex(float3 place : POSITION, float2 morphs : TEXCOORD0, float4 normal : COLOR0,
+                             float4 coarseNormal : COLOR1) {
+    return TerrainVertex(place - float3(0, 0, 24), morphs, normal, coarseNormal);
+}
+
 #if defined(FEW_LAYERS)
 // Where two layers meet, the higher contrast leaves less of a mixture.
 float GetShare(float weight) {

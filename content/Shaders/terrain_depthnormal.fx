@@ -5,7 +5,7 @@
     "techniques": [
         { "name": "DepthNormal", "vertex": "TerrainVertex", "pixel": "NormalPixel", "layout": "Terrain", "states": "Solid", "variants": ["FEW_LAYERS"] },
         { "name": "SolidGeometry", "vertex": "TerrainVertex", "pixel": "FinalPixel", "layout": "Terrain", "states": ["Solid", "Again"], "variants": ["FEW_LAYERS"] },
-        { "name": "ObjectShadows", "vertex": "TerrainVertex", "pixel": "ShadowPixel", "layout": "Terrain", "states": "Solid" },
+        { "name": "ObjectShadows", "vertex": "ShadowVertex", "pixel": "ShadowPixel", "layout": "Terrain", "states": "Solid" },
         { "name": "Debug", "vertex": "TerrainVertex", "pixel": "DebugPixel", "layout": "Terrain", "states": "Solid" }
     ]
 }

@@ -60,5 +60,9 @@ float4 WaterPixel(Varyings v) : SV_Target0 {
     float3 color = lerp(deep, GetSky(mirrored), mirror) +
                    sun * (pow(saturate(dot(mirrored, -gLightDirection)), 400) * 4);
     float seenThrough = exp(-depth * gWaterMieScatterCoeff);
-    return float4(color, saturate(max(1 - seenThrough, mirror)));
+    // Ripples show even from above. A line of foam and a tint in the shallowest water mark the shore.
+    color *= 1 + (slope.x + slope.y) * 0.45;
+    float foam = 1 - smoothstep(1.5, 3.5, depth + slope.x * 5);
+    color = lerp(color, GetAmbientLight(normal) + sun * saturate(-gLightDirection.z), foam);
+    return float4(color, saturate(max(1 - seenThrough * 0.62, mirror)) * saturate(depth * 2));
 }

@@ -126,10 +126,13 @@ u64 KZAudioManagerMiles::Play(const KZString& cue, RuntimeHandle completionHandl
     const std::span userData(reinterpret_cast<const u8*>(&completionHandle), sizeof completionHandle);
     const bool isSilenced = mForceSilence || gpCommandLineArgs->IsSpecified(KZOption::NoSound);
     char event[512];
-    if (isSilenced)
+    const bool isKnown = GetEventNameInBanks(cue, event, sizeof event);
+    if (isSilenced) {
+        if (!isKnown)
+            KZLogPrintf(KZLogCategory::Audio, KZLogLevel::Warning, "No sound bank has the cue %s",
+                        cue.GetUtf8Ptr());
         (mBaseSoundBank.mName + "/" + cSilenceCue).CopyToAscii(event, sizeof event);
-    else
-        GetEventNameInBanks(cue, event, sizeof event);
+    }
 
     u64 id = 0;
     if (placement && !isSilenced) {
@@ -172,7 +175,8 @@ void KZAudioManagerMiles::Update(f32 deltaTime) {
     } cProblems[] = {
         {host::sound::cDelayedByLoading, KZLogLevel::Warning,
          "delayed because its data is still being loaded. This sound needs to be cached."},
-        {host::sound::cLimitReached, KZLogLevel::Warning,
+        // Limits keep a large fight from drowning in its own noise, so reaching one is routine.
+        {host::sound::cLimitReached, KZLogLevel::Verbose,
          "stopped due to instance limit being hit. Increase the play count for this event in sound studio."},
         {host::sound::cLoadFailed, KZLogLevel::Error, "failed to load - I/O operation error"},
     };

@@ -17,7 +17,7 @@ enum class Bus : u8 { Music, Effects, Dialogue };
 inline constexpr std::array<const char*, 3> cBusNames = {"music", "effects", "dialogue"};
 
 // One of several samples that an event plays at once. Its gain may follow a variable, so that layers of one
-// length blend: fading in (0 silent, 1 full) or out, at equal power.
+// length blend: fading in (0 silent, 100 full) or out, at equal power.
 struct Layer {
     enum class Follow : u8 { Nothing, FadeIn, FadeOut };
 

@@ -17,6 +17,7 @@ namespace host::sound {
 namespace {
 
 constexpr u32 cRate = 44100;
+constexpr f32 cFullBlend = 100.0f;
 constexpr f64 cFadeSeconds = 0.06;     // covers two blocks of the mixer, which ramps gains within a block
 constexpr f32 cSpeedOfSound = 6860.0f; // a voxel of 30 units stands for 1.5 m
 constexpr f32 cMaxGain = 16.0f;
@@ -215,7 +216,9 @@ std::unique_ptr<Player> Player::Open(Output output, std::string& error) {
                                ALC_FREQUENCY,
                                static_cast<ALCint>(cRate),
                                0};
-    const ALCint speakers[] = {ALC_FREQUENCY, static_cast<ALCint>(cRate), 0};
+    // The mixer limits only integer samples by itself, and most sound servers take floats.
+    const ALCint speakers[] = {ALC_FREQUENCY, static_cast<ALCint>(cRate), ALC_OUTPUT_LIMITER_SOFT, ALC_TRUE,
+                               0};
     ALCcontext* context = alcCreateContext(device, player->mOutput == Output::Speakers ? speakers : rendered);
     if (!context || !alcMakeContextCurrent(context)) {
         error = "the sound device refuses its format";
@@ -522,7 +525,8 @@ void Player::UpdateVoices(Instance& instance) {
         f32 gain = volume * voice.layer->gain;
         if (voice.layer->follow != Layer::Follow::Nothing) {
             const auto variable = mVariables.find(voice.layer->variable);
-            const f32 value = variable == mVariables.end() ? 0.0f : std::clamp(variable->second, 0.0f, 1.0f);
+            const f32 value =
+                variable == mVariables.end() ? 0.0f : std::clamp(variable->second / cFullBlend, 0.0f, 1.0f);
             const f32 angle = value * 1.5707963f;
             gain *= voice.layer->follow == Layer::Follow::FadeIn ? std::sin(angle) : std::cos(angle);
         }

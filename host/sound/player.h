@@ -75,7 +75,7 @@ public:
 
     void SetMasterVolume(f32 level);
     // "UserMusicVol", "UserEffectsVol" and "UserDialogueVol" set their bus in decibels; layers follow any
-    // other.
+    // other, from 0 to 100.
     void SetVariable(const std::string& name, f32 value);
     void SetListener(const Vector& position, const Vector& velocity, const Vector& forward, const Vector& up);
 

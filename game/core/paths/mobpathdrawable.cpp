@@ -99,6 +99,9 @@ void MobPathDrawable::BuildPath(const KZString& prefix, bool isQuery, KZDrawable
         return;
     const KZVector3 center = housing->GetVoxelBounds().GetCenter();
     waypoints.back() = {center.x, center.y, housing->GetPosition().z};
+    // The ribbon scrolls the way the mobs walk, and nothing comes out of a gate that is only an exit.
+    if (!spawn->mIsEntry)
+        std::ranges::reverse(waypoints);
     line->SetPoints(SmoothPath(waypoints));
 }
 
