@@ -7,7 +7,7 @@
 #include "game/ui/hud/hudpanels.h"
 #include "host/movies/drawlist.h"
 #include "host/movies/movie.h"
-#include "tests/play/gamedriver.h"
+#include "tests/play/planplayer.h"
 #include "tests/playerfolder.h"
 
 namespace {
@@ -35,6 +35,7 @@ int main() {
     return RunGame({.mArguments = {"-noflythrough", "-windowsize", "1920", "1080"}}, []() -> GameScript {
         const MissionChoice landfall = {"Beta/Landfall.mission"};
         co_await StartMission(landfall);
+        TryAction({.mPlace = {-150.0f, 60.0f}, .mName = "gun"}); // The waves wait for the first tower.
         co_await Until([] {
             return GetSessionMissionSystem()->GetWaveNumber() == 2 && gMobSystem->GetMobs().size() > 3;
         });

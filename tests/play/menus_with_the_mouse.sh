@@ -9,13 +9,14 @@ trap 'kill $game $server 2>/dev/null; rm -rf "$work"' EXIT
 unset WAYLAND_DISPLAY
 export XDG_DATA_HOME=$work ASAN_OPTIONS=detect_leaks=0 # the display's libraries have some
 
-# repeat_until PATTERN COMMAND...: a slow machine may not be ready for the first try.
+# repeat_until PATTERN COMMAND...: the game may not be ready for the first try. Each gets $patience tenths of a second.
+patience=100
 repeat_until() {
   local pattern=$1
   shift
-  for _ in $(seq 60); do
+  for _ in $(seq 20); do
     "$@" || true
-    for _ in $(seq 20); do
+    for _ in $(seq $patience); do
       if grep -q "$pattern" "$work/log"; then return; fi
       sleep 0.1
     done
@@ -43,20 +44,21 @@ game=$!
 wait_for "$(opens MainMenu)"
 xdotool search --onlyvisible --name "Vorlune 2" windowfocus --sync
 
-repeat_until "$(opens MissionSelect)" click 300 270
+repeat_until "$(opens MissionSelect)" click 300 260
 repeat_until "$(opens MissionMode)" click 200 272
 repeat_until "$(opens MissionLoadout)" click 610 660
 repeat_until "$(opens MissionLoad)" click 610 660
+wait_for "$(opens HudStatusPanel)"
 repeat_until "state = Playing" click 610 660
 
-# A pad lies to the right of where the reticle starts. Once a tower stands on it, a click offers its upgrade.
-repeat_until "$(opens HudTowerBuildPanel)" xdotool mousemove_relative 10 0 sleep 0.5 click 1
-repeat_until "$(opens HudTowerUpgradePanel)" xdotool click 1
-xdotool click 3
+# A pad lies to the left of where the reticle starts. Once a tower stands on it, a click offers its upgrade.
+patience=10 repeat_until "$(opens HudTowerBuildPanel)" xdotool mousemove_relative -- -60 0 sleep 0.5 click 1
+patience=30 repeat_until "$(opens HudTowerUpgradePanel)" xdotool click 1
+xdotool sleep 0.5 click 3 sleep 1
 
 repeat_until "$(opens HudPause)" xdotool key Escape
-repeat_until "$(opens MessageBox)" click 480 510
-repeat_until "Unloading game world" click 560 420
+repeat_until "$(opens MessageBox)" click 480 476
+repeat_until "Unloading game world" click 620 412
 wait $game
 game=
 if grep -i "assert" "$work/log"; then exit 1; fi

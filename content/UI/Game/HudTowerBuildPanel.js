@@ -2,18 +2,20 @@
 
 var scene = this;
 
-this.callbacks('GetInitialFocus', 'GetAvailableTowers', 'OnOverButton', 'OnPressedTowerBuild', 'OnPressedTowerSell');
+this.callbacks('GetInitialFocus', 'GetAvailableTowers', 'GetTowerFigures', 'OnOverButton', 'OnPressedTowerBuild',
+    'OnPressedTowerSell');
 
 function makeOffer(tower) {
     var isSale = tower.cost < 0;
+    var figures = tower.ui_range > 0 && scene.GetTowerFigures(tower.type, 0);
     return {
         icon: isSale ? 'UI/Game/Images/sell.tga' : tower.icon,
         name: tower.label,
         desc: !isSale ? tower.desc : tower.can_enable ? '$SELL_DESC' : '$SELL_FORBIDDEN',
         cost: tower.cost,
         isOff: !tower.can_enable,
-        bars: tower.ui_range > 0 && [tower.ui_damage, tower.ui_range, tower.ui_rof].map(function (value) {
-            return [value, value];
+        bars: figures && [tower.ui_damage, tower.ui_range, tower.ui_rof].map(function (value, row) {
+            return [value, value, figures[row], figures[row]];
         }),
         highlight: function () { scene.OnOverButton(tower.type, 0); },
         buy: function () { isSale ? scene.OnPressedTowerSell() : scene.OnPressedTowerBuild(tower.type); }

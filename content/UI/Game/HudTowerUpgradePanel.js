@@ -3,7 +3,7 @@
 var scene = this;
 
 this.callbacks('GetInitialFocus', 'GetSellEnabled', 'GetAvailableUpgrades', 'GetShowSellBoth', 'GetCurrentTowerType',
-    'GetCurrentTowerUpgrade', 'OnOverButton', 'OnPressedTowerUpgrade', 'OnPressedTowerSell');
+    'GetCurrentTowerUpgrade', 'GetTowerFigures', 'OnOverButton', 'OnPressedTowerUpgrade', 'OnPressedTowerSell');
 
 // The game sends 14 values for each. A negative level marks an aura, and a cost that is not above 0 with this
 // label marks a tower at its last level.
@@ -18,7 +18,10 @@ function makeUpgrade(values) {
         desc: values[3],
         cost: values[4],
         isOff: isLast,
-        bars: level >= 0 && !isLast && [0, 1, 2].map(function (row) { return [values[7 + row], values[10 + row]]; }),
+        bars: level >= 0 && !isLast && [0, 1, 2].map(function (row) {
+            return [values[7 + row], values[10 + row], scene.GetTowerFigures(type, level - 1)[row],
+                scene.GetTowerFigures(type, level)[row]];
+        }),
         highlight: function () { scene.OnOverButton(type, level); },
         buy: function () { scene.OnPressedTowerUpgrade(type, level); }
     };

@@ -12,23 +12,24 @@ global.makePlayerPanel = function (scene) {
     };
 };
 
-// {type: 'StatBar', width, label}: a figure from 0 to 100, and what an upgrade would make of it.
+// {type: 'StatBar', width, label}: a figure, and what an upgrade would make of it. The bar compares it with the
+// best tower's, from 0 to 100.
 define('StatBar', {
     label: '',
     create: function (description) {
         this.add({type: 'text', width: 80, height: 18, size: 13, verticalAlign: 'center', color: style.quiet,
             text: description.label});
         this.bar = this.add({type: 'shape', x: 80, y: 6});
-        this.figure = this.add({type: 'text', x: this.width - 64, width: 64, height: 18, size: 13, bold: true, align: 'end',
+        this.figure = this.add({type: 'text', x: this.width - 96, width: 96, height: 18, size: 13, bold: true, align: 'end',
             verticalAlign: 'center', color: style.ink});
     },
-    show: function (before, after) {
-        var width = this.width - 152;
+    show: function (before, after, figureBefore, figureAfter) {
+        var width = this.width - 180;
         function part(value, color) { return {rect: [0, 0, Math.max(width * value / 100, 6), 6], radius: 3, fill: color}; }
-        function round(value) { return Math.max(Math.round(value), 1); }
+        function round(value) { return value.toFixed(value < 10 ? 1 : 0); }
         this.bar.draw([part(100, '#FFFFFF26'), part(after, style.resource), part(Math.min(before, after), style.accent)]);
-        this.figure.text = round(before) + (round(after) === round(before) ? '' :
-            ' <font color="' + style.resource + '">→ ' + round(after) + '</font>');
+        this.figure.text = round(figureBefore) + (round(figureAfter) === round(figureBefore) ? '' :
+            ' <font color="' + style.resource + '">→ ' + round(figureAfter) + '</font>');
     }
 });
 
@@ -58,7 +59,7 @@ defineControl('OfferRow', {
 });
 
 // {type: 'Shop'}: a panel of offers, with the details of the highlighted one below them. An offer has
-//     icon, name, desc, buy()  and perhaps: title, cost, isOff, bars: [[before, after], ...], highlight().
+//     icon, name, desc, buy()  and perhaps: title, cost, isOff, bars (the arguments of each StatBar), highlight().
 // Buying closes the scene. What the player cannot afford is dimmed, and refuses.
 define('Shop', {
     create: function () {
@@ -138,7 +139,9 @@ define('Shop', {
         this.details.Name.text = offer.name;
         this.details.Text.text = offer.desc;
         this.details.Bars.visible = !!offer.bars;
-        (offer.bars || []).forEach(function (bar, row) { this.details.Bars.children[row].show(bar[0], bar[1]); }, this);
+        (offer.bars || []).forEach(function (bar, row) {
+            this.details.Bars.children[row].show(bar[0], bar[1], bar[2], bar[3]);
+        }, this);
         if (offer.highlight)
             offer.highlight();
     },

@@ -28,7 +28,9 @@ struct TowerBars {
 };
 
 TowerBars GetBars(const TowerDescription& tower) {
-    const auto getPercent = [](f32 value, f32 maximum) { return maximum > 0.0f ? value / maximum * 100.0f : 0.0f; };
+    const auto getPercent = [](f32 value, f32 maximum) {
+        return maximum > 0.0f ? value / maximum * 100.0f : 0.0f;
+    };
     const f32 cycle = tower.GetAverageFiringCycleTime();
     const f32 longestCycle = gTowerSystem->GetMaxFiringCycleTime();
     return {getPercent(tower.GetTotalDamagePerSecond() * cycle, gTowerSystem->GetMaxDamagePerCycle()),
@@ -62,8 +64,8 @@ void Append(KZArray<KZFlashValue>* list, const Values&... values) {
 void AppendTowerRecord(KZArray<KZFlashValue>* records, const TowerDescription& tower, f32 cost,
                        const TowerBars& before, const TowerBars& after, const KZString& label) {
     Append(records, tower.mTowerTypeName, static_cast<i32>(tower.mUpgrade), tower.mNameStringTableId,
-           tower.mDescriptionStringTableId, cost, tower.mUIIcon, tower.mUITypeIcon, before.mDamage, before.mRange,
-           before.mRate, after.mDamage, after.mRange, after.mRate, label);
+           tower.mDescriptionStringTableId, cost, tower.mUIIcon, tower.mUITypeIcon, before.mDamage,
+           before.mRange, before.mRate, after.mDamage, after.mRange, after.mRate, label);
 }
 
 void AppendAuraRecords(KZArray<KZFlashValue>* records, const BoostTower& boostTower) {
@@ -77,8 +79,8 @@ void AppendAuraRecords(KZArray<KZFlashValue>* records, const BoostTower& boostTo
             continue;
         Append(records, offer->mAura, hasAura ? -2 : -1, aura->mNameLocalized, aura->mDescriptionLocalized,
                offer->mCost, boost->mUIIcon, boost->mUITypeIcon, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f, 0.0f,
-               MakePriceLabel(hasAura ? "UPGRADE_BOOST_ON_FORMAT" : "UPGRADE_FOR_FORMAT", aura->mNameLocalized,
-                              offer->mCost));
+               MakePriceLabel(hasAura ? "UPGRADE_BOOST_ON_FORMAT" : "UPGRADE_FOR_FORMAT",
+                              aura->mNameLocalized, offer->mCost));
     }
 }
 
@@ -98,7 +100,8 @@ const TowerDescription* GetTowerOn(const BuildableBlock* pad) {
 void HudPurchasePanel::RegisterCallbacks(const KZSceneParams& params) {
     PlayerPanel::RegisterCallbacks(params);
     RegisterCallback("SetCursorPosition", &HudPurchasePanel::SetCursorPosition, {"x", "y"});
-    RegisterCallback("SetCursorRectangle", &HudPurchasePanel::SetCursorRectangle, {"left", "top", "right", "bottom"});
+    RegisterCallback("SetCursorRectangle", &HudPurchasePanel::SetCursorRectangle,
+                     {"left", "top", "right", "bottom"});
 }
 
 bool HudPurchasePanel::HandleButton(u32 inputCode, bool isPressed) {
@@ -147,6 +150,7 @@ void HudTowerPanel::RegisterCallbacks(const KZSceneParams& params) {
         mMissionSystem = record->mMissionSystem;
     }
     HudPurchasePanel::RegisterCallbacks(params);
+    RegisterCallback("GetTowerFigures", &HudTowerPanel::GetTowerFigures, {"towerType", "upgrade"});
     RegisterCallback("OnOverButton", &HudTowerPanel::OnOverButton, {"towerType", "upgrade"});
 }
 
@@ -159,6 +163,15 @@ bool HudTowerPanel::IsSellingAllowed() const {
                                             ? gpGameUI->FindLoadoutDescription(mMissionSystem->mGameType)
                                             : nullptr;
     return !loadout || (static_cast<u32>(loadout->mFlags) & static_cast<u32>(LoadoutFlags::NoSelling)) == 0;
+}
+
+KZArray<f32> HudTowerPanel::GetTowerFigures(const KZString& towerType, i32 upgrade) const {
+    const TowerDescription* tower = gTowerSystem->GetTowerDescription(towerType, static_cast<u16>(upgrade));
+    if (!tower)
+        return {0.0f, 0.0f, 0.0f};
+    const f32 cycle = tower->GetAverageFiringCycleTime();
+    return {tower->GetTotalDamagePerSecond() * cycle, tower->GetMaxRange(),
+            cycle > 0.0f ? 1.0f / cycle : 0.0f};
 }
 
 void HudTowerPanel::OnOverButton(const KZString& towerType, i32 upgrade) {
@@ -215,9 +228,10 @@ KZFlashValue HudTowerBuildPanel::GetAvailableTowers() const {
     if (const BoostTower* below = GetBoostTowerBelow(GetPad())) {
         const BoostTowerDescription* boost = below->GetBoostTowerDescription();
         if (KZ_ASSERT(boost, "No description for the boost tower"))
-            entries.push_back(MakeBuildEntry(*boost, -boost->mCost, {},
-                                             MakePriceLabel("SELL_FOR_FORMAT", boost->mNameStringTableId, boost->mCost),
-                                             IsSellingAllowed()));
+            entries.push_back(
+                MakeBuildEntry(*boost, -boost->mCost, {},
+                               MakePriceLabel("SELL_FOR_FORMAT", boost->mNameStringTableId, boost->mCost),
+                               IsSellingAllowed()));
     } else {
         for (const KZString& name : names) {
             if (const BoostTowerDescription* boost = gTowerSystem->GetBoostTowerDescription(name))
@@ -226,7 +240,8 @@ KZFlashValue HudTowerBuildPanel::GetAvailableTowers() const {
     }
     for (const KZString& name : names) {
         if (const TowerDescription* tower = gTowerSystem->GetTowerDescription(name, 0))
-            entries.push_back(MakeBuildEntry(*tower, tower->mCost, GetBars(*tower), tower->mNameStringTableId, true));
+            entries.push_back(
+                MakeBuildEntry(*tower, tower->mCost, GetBars(*tower), tower->mNameStringTableId, true));
     }
     return KZToFlash(entries);
 }
@@ -269,11 +284,12 @@ void HudTowerUpgradePanel::OnCloseComplete() {
 KZFlashValue HudTowerUpgradePanel::GetAvailableUpgrades() const {
     KZArray<KZFlashValue> records;
     if (const TowerDescription* tower = GetTowerOn(GetPad())) {
-        const MissionDescription* mission = mMissionSystem ? mMissionSystem->GetMissionDescription() : nullptr;
-        const TowerDescription* next =
-            !mission || tower->mUpgrade < mission->mMaxTowerUpgradeAllowed
-                ? gTowerSystem->GetTowerDescription(tower->mTowerTypeName, static_cast<u16>(tower->mUpgrade + 1))
-                : nullptr;
+        const MissionDescription* mission =
+            mMissionSystem ? mMissionSystem->GetMissionDescription() : nullptr;
+        const TowerDescription* next = !mission || tower->mUpgrade < mission->mMaxTowerUpgradeAllowed
+                                           ? gTowerSystem->GetTowerDescription(
+                                                 tower->mTowerTypeName, static_cast<u16>(tower->mUpgrade + 1))
+                                           : nullptr;
         if (next)
             AppendTowerRecord(&records, *next, next->mCost, GetBars(*tower), GetBars(*next),
                               MakePriceLabel("UPGRADE_FOR_FORMAT", next->mNameStringTableId, next->mCost));
@@ -303,7 +319,8 @@ void HudTowerUpgradePanel::OnPressedTowerUpgrade(const KZString& upgradeType, i3
     if (!gpGameSession)
         return;
     if (upgradeLevel >= 0)
-        gpGameSession->RequestTowerUpgrade(GetPlayer(), upgradeType, static_cast<u16>(upgradeLevel), mBlockHandle);
+        gpGameSession->RequestTowerUpgrade(GetPlayer(), upgradeType, static_cast<u16>(upgradeLevel),
+                                           mBlockHandle);
     else
         gpGameSession->RequestBoostAuraSelect(GetPlayer(), upgradeType, mBlockHandle);
 }

@@ -37,6 +37,8 @@ protected:
     KZSafePtr<MissionSystem> mMissionSystem;
 
 private:
+    // What the bars stand for: the damage of one shot, the range, and the shots in a second.
+    KZArray<f32> GetTowerFigures(const KZString& towerType, i32 upgrade) const;
     void OnOverButton(const KZString& towerType, i32 upgrade);
 };
 

@@ -10,6 +10,8 @@ namespace {
 
 using testing::HasSubstr;
 
+const std::vector<std::string> cLargeWindow = {"-windowsize", "1920", "1080"};
+
 GameScript OpenMainMenu() {
     gpGameUI->OpenMainMenu(true);
     co_await UntilShown("MainMenu");
@@ -22,7 +24,10 @@ Until Select(Device device) {
 }
 
 GameScript Pause(Device device) {
-    co_await (device == Device::Pad ? PressOnPad(host::window::cPadStart) : Press(Keyboard_ESC));
+    if (device == Device::Pad)
+        co_await PressOnPad(host::window::cPadStart);
+    else
+        co_await Press(Keyboard_ESC);
     co_await UntilShown("HudPause");
 }
 
@@ -112,7 +117,7 @@ GameScript PlayTheWholeWay(Device device) {
     co_await UntilShown("MessageBox");
     co_await CheckScreen("MessageBox");
     co_await Choose(device, "$NO");
-    co_await UntilShown("HudPause");
+    co_await UntilGone("MessageBox");
     co_await Choose(device, "$RESUME");
     co_await UntilGone("HudPause");
     EXPECT_FALSE(GetGameplayMode().IsPaused());
@@ -142,7 +147,8 @@ GameScript PlayTheWholeWay(Device device) {
 class WholeWay : public testing::TestWithParam<Device> {};
 
 TEST_P(WholeWay, LeadsFromTheMenuThroughAMissionAndBack) {
-    PlayWithoutWarnings([] { return PlayTheWholeWay(GetParam()); });
+    PlayWithoutWarnings([] { return PlayTheWholeWay(GetParam()); },
+                        GetParam() == Device::Keys ? std::vector<std::string>() : cLargeWindow);
 }
 
 INSTANTIATE_TEST_SUITE_P(, WholeWay, testing::Values(Device::Keys, Device::Pad, Device::Mouse));
@@ -166,26 +172,28 @@ constexpr Reading cReadings[] = {
 };
 
 TEST(Screens, ToReadOpenFromBothMenusAndLeadBack) {
-    PlayWithoutWarnings([]() -> GameScript {
-        co_await OpenMainMenu();
-        for (const std::string menu : {"MainMenu", "HudPause"}) {
-            for (const Reading& reading : cReadings) {
-                co_await Choose(Device::Keys, reading.mLabel);
-                co_await UntilShown(reading.mSceneName);
-                co_await CheckScreen(menu + "-" + reading.mSceneName);
-                EXPECT_THAT(GetShownTexts(), HasSubstr(reading.mText));
-                co_await GoBack(Device::Keys);
-                co_await UntilGone(reading.mSceneName);
-                co_await UntilShown(menu.c_str());
+    PlayWithoutWarnings(
+        []() -> GameScript {
+            co_await OpenMainMenu();
+            for (const std::string menu : {"MainMenu", "HudPause"}) {
+                for (const Reading& reading : cReadings) {
+                    co_await Choose(Device::Keys, reading.mLabel);
+                    co_await UntilShown(reading.mSceneName);
+                    co_await CheckScreen(menu + "-" + reading.mSceneName);
+                    EXPECT_THAT(GetShownTexts(), HasSubstr(reading.mText));
+                    co_await GoBack(Device::Keys);
+                    co_await UntilGone(reading.mSceneName);
+                    co_await UntilShown(menu.c_str());
+                }
+                if (gpGameSession)
+                    break;
+                gpGameUI->OpenMainMenu(false);
+                co_await StartMission(cLandfall);
+                co_await Pause(Device::Keys);
             }
-            if (gpGameSession)
-                break;
-            gpGameUI->OpenMainMenu(false);
-            co_await StartMission(cLandfall);
-            co_await Pause(Device::Keys);
-        }
-        EXPECT_TRUE(GetGameplayMode().IsPaused());
-    });
+            EXPECT_TRUE(GetGameplayMode().IsPaused());
+        },
+        cLargeWindow);
 }
 
 TEST(Screens, OfABattleFitEveryWindow) {
@@ -211,16 +219,18 @@ TEST(Screens, OfABattleFitEveryWindow) {
 }
 
 TEST(Screens, ThatNoMenuLeadsToWork) {
-    PlayWithoutWarnings([]() -> GameScript {
-        const KZSceneParams campaign(const_cast<CampaignDescription*>(gpGameUI->GetCampaigns().at(0)));
-        for (const std::string name :
-             {"ChapterSelect", "MultiplayerPreferences", "ZelSurvey", "Intro", "CheckpointLoad"}) {
-            gpUIManager->LoadScene(name.c_str(), "System", campaign);
-            co_await UntilShown(name.c_str());
-            co_await CheckScreen(name);
-            gpUIManager->RemoveAllScenesByName(name.c_str());
-        }
-    });
+    PlayWithoutWarnings(
+        []() -> GameScript {
+            const KZSceneParams campaign(const_cast<CampaignDescription*>(gpGameUI->GetCampaigns().at(0)));
+            for (const std::string name :
+                 {"ChapterSelect", "MultiplayerPreferences", "ZelSurvey", "Intro", "CheckpointLoad"}) {
+                gpUIManager->LoadScene(name.c_str(), "System", campaign);
+                co_await UntilShown(name.c_str());
+                co_await CheckScreen(name);
+                gpUIManager->RemoveAllScenesByName(name.c_str());
+            }
+        },
+        cLargeWindow);
 }
 
 TEST(Screens, ThatBreakSayWhereAndLeaveAWayBack) {
