@@ -205,7 +205,7 @@ std::optional<DdsImage> ReadDds(std::span<const u8> file) {
     // Bounds what is computed below.
     constexpr u32 cMost = 16384;
     if (description.width > cMost || description.height > cMost || description.depth > cMost ||
-        description.layers > cMost || description.mips > std::bit_width(cMost))
+        description.layers > cMost || description.mips > static_cast<u32>(std::bit_width(cMost)))
         return {};
     const bool isPairs = format == Format::R8G8_B8G8_UNORM || format == Format::G8R8_G8B8_UNORM;
     const bool hasMasks = format == Format::Unknown && !(header.format.flags & cFourCC) &&

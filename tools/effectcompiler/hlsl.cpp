@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cctype>
 #include <cstring>
+#include <regex>
 #include <set>
 #include <sstream>
 
@@ -109,6 +110,9 @@ public:
         // Passes that draw the same mesh with different shaders must get the same depths.
         if (const size_t main = code.text.rfind("void main()"); mShader->writesPosition)
             code.text.insert(std::min(main, code.text.find("\nlayout(")), "\ninvariant gl_Position;\n");
+        if (std::smatch found;
+            std::regex_search(code.text, found, std::regex(R"(uniform sampler\w+Shadow (\w+))")))
+            throw spirv_cross::CompilerError(found.str(1) + ": samplers do not compare; do it in the shader");
         CheckText(code.text);
         mShader->code = WriteShaderCode(code);
     }
@@ -273,12 +277,10 @@ bool CompileHlsl(const std::string& source, const std::string& entryPoint, Shade
         checkRegister(program.getUniformBlock(i));
     for (int i = 0; i < program.getNumUniformVariables(); ++i) {
         const glslang::TObjectReflection& uniform = program.getUniform(i);
-        if (uniform.getType()->getBasicType() == glslang::EbtSampler) {
+        constexpr int cFirstBoolType = 0x8B56, cLastBoolType = 0x8B59; // GL_BOOL to GL_BOOL_VEC4
+        if (uniform.index < 0) // only textures and samplers lie outside all blocks
             checkRegister(uniform);
-            if (uniform.getType()->getSampler().shadow)
-                *errors += uniform.name + ": samplers do not compare; do it in the shader\n";
-        }
-        if (uniform.getType()->getBasicType() == glslang::EbtBool)
+        if (uniform.glDefineType >= cFirstBoolType && uniform.glDefineType <= cLastBoolType)
             bools.insert(uniform.name.substr(0, uniform.name.find('[')));
     }
     if (!errors->empty())

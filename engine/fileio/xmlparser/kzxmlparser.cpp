@@ -113,7 +113,10 @@ u32 KZXmlParser::Parse(const void* buffer, u32 size) {
     if (!ok) {
         const char* reason =
             pass.mTooDeep ? "nested too deep" : XML_ErrorString(XML_GetErrorCode(pass.mParser));
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations" // only the newest expat has its successor
         mpCallback->OnError(KZFormat("line %lu: %s", XML_GetCurrentLineNumber(pass.mParser), reason));
+#pragma GCC diagnostic pop
     }
     XML_ParserFree(pass.mParser);
     return ok ? cSuccess : pass.mTooDeep ? cTooDeep : cNotWellFormed;

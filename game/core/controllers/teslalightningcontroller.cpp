@@ -22,7 +22,8 @@ constexpr f32 cQueryMargin = 15.0f; // The partition may be a step ahead of the 
 TeslaLightningController::TeslaLightningController() = default;
 
 TeslaLightningController::~TeslaLightningController() {
-    gpObjectManager->AddToDeleteList(mLightningEffect);
+    if (mLightningEffect)
+        gpObjectManager->AddToDeleteList(mLightningEffect);
 }
 
 bool TeslaLightningController::Initialize(TowerControllerDescription* description, Tower* tower) {
