@@ -6,7 +6,6 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "game/core/blocks/buildableblock.h"
-#include "game/core/descriptions/specialweapondescription.h"
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/mobs/mobsystem.h"
@@ -44,7 +43,7 @@ void RequestSpecialWeapon(const PlanAction& action) {
         return;
     auto* request = KZCreate<KZMessageData_FireSpecialWeapon>();
     request->mPlayerId = action.mPlayerId;
-    request->mSpecialName = weapon->GetDescription()->mTypeName;
+    request->mSpecialName = "SpecialWeapon"; // All kinds answer to this name.
     request->mTargetPos = {action.mPlace.x, action.mPlace.y, 0.0f};
     KZPost<RequestFireSpecialWeapon>(cNoHandle, cSubscribers, request);
 }
@@ -94,9 +93,11 @@ std::string GetDigest(const std::string& text) {
 }
 
 void ReportWave(u32 wave, u32 step) {
-    std::printf("wave %u at %.0f s: resources %.0f, score %.0f, cores lost %.0f, digest %.8s\n", wave,
-                static_cast<f32>(step) * cFrameTime, GetStat(KZStat::Resources), GetStat(KZStat::Score),
-                GetStat(KZStat::NumPowerCoresLost), GetDigest(DescribeGameState()).c_str());
+    std::printf(
+        "wave %u at %.0f s: resources %.0f, score %.0f, cores at home %.0f, cores lost %.0f, digest %.8s\n",
+        wave, static_cast<f32>(step) * cFrameTime, GetStat(KZStat::Resources), GetStat(KZStat::Score),
+        GetStat(KZStat::NumPowerCoresInHousing), GetStat(KZStat::NumPowerCoresLost),
+        GetDigest(DescribeGameState()).c_str());
 }
 
 } // namespace
@@ -117,7 +118,7 @@ BuildableBlock* FindPad(const KZVector2& place) {
 bool TryAction(const PlanAction& action) {
     bool isGranted = false;
     const MessageListener listener(
-        {TowerSpawn, TowerUpgrade, TowerSell, BoostAuraSelect, FireSpecialWeapon, ActivateMasterKeyEvent},
+        {TowerSpawn, TowerUpgrade, TowerSell, BoostAuraSelect, SpecialWeaponFired, ActivateMasterKeyEvent},
         [&](const KZMessage*) { isGranted = true; });
     if (action.mKind == Kind::CheckpointBack) {
         KZPost<CheckpointBack>(cNoHandle, cSubscribers, action.mNumber, false);
