@@ -13,8 +13,11 @@
 #include "game/core/towers/towersystem.h"
 #include "host/window/window.h"
 #include "game/launcher/launchermode.h"
+#include "game/networking/lobbyflow.h"
 
 namespace {
+
+LobbyFlow* sLobbyFlow = nullptr;
 
 // Shows the beacon, enlarged so that the desktop can scale it down to any size.
 void SetWindowIcon(host::window::Window& window) {
@@ -61,6 +64,7 @@ void InitializeGameSystems() {
     gEventsSystem = KZCreate<EventsSystem>();
     gPathSystem = KZCreate<PathSystem>();
     gGameStats = KZCreate<GameStats>();
+    sLobbyFlow = KZCreate<LobbyFlow>();
 
     if (host::window::Window* window = gpGameManager->GetWindow())
         SetWindowIcon(*window);
@@ -68,5 +72,5 @@ void InitializeGameSystems() {
 
 void ShutdownGameSystems() {
     Delete(gBlockContent, gTowerSystem, gItemSystem, gMobSystem, gPowerCoreSystem, gEventsSystem, gPathSystem,
-           gGameStats);
+           gGameStats, sLobbyFlow);
 }

@@ -2,6 +2,7 @@
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "host/online/discovery.h"
 
 #include <enet/enet.h>
 
@@ -18,6 +19,11 @@ static_assert(static_cast<u32>(KZNetworkEvent::EventType::Connect) == ENET_EVENT
               static_cast<u32>(KZNetworkEvent::EventType::Disconnect) == ENET_EVENT_TYPE_DISCONNECT &&
               static_cast<u32>(KZNetworkEvent::EventType::Receive) == ENET_EVENT_TYPE_RECEIVE);
 
+// Only a privileged program may listen on a low port, and the game's default is one.
+u16 GetUsablePort(u16 port) {
+    return port != 0 && port < 1024 ? static_cast<u16>(port + 20000) : port;
+}
+
 KZString GetIPText(const ENetAddress& address) {
     char text[64] = "";
     enet_address_get_host_ip(&address, text, sizeof text);
@@ -27,12 +33,12 @@ KZString GetIPText(const ENetAddress& address) {
 class KZENetAddress : public KZNetworkAddress {
 public:
     bool SetHost(const KZString& host, u16 port) override {
-        mAddress.port = port;
+        mAddress.port = GetUsablePort(port);
         return enet_address_set_host(&mAddress, host.GetUtf8Ptr()) == 0;
     }
     void SetFromOctets(u8 a, u8 b, u8 c, u8 d, u16 port) override {
         mAddress.host = u32{a} | u32{b} << 8 | u32{c} << 16 | u32{d} << 24;
-        mAddress.port = port;
+        mAddress.port = GetUsablePort(port);
     }
     KZString GetHostName() const override {
         char text[256] = "";
@@ -173,13 +179,20 @@ public:
         Broadcast(channel, data, size, ENET_PACKET_FLAG_UNSEQUENCED);
     }
     void SendSubnetDatagram(const void* data, u32 size) override {
-        const ENetAddress everybody = {ENET_HOST_BROADCAST, mHost->address.port};
         const ENetBuffer buffers[] = {{const_cast<u8*>(cDatagramMark), sizeof cDatagramMark},
                                       {const_cast<void*>(data), size}};
-        enet_socket_send(mHost->socket, &everybody, buffers, std::size(buffers));
+        for (const u32 network : host::online::GetBroadcastAddresses()) {
+            const ENetAddress everybody = {network, mHost->address.port};
+            enet_socket_send(mHost->socket, &everybody, buffers, std::size(buffers));
+        }
     }
     void SetBandwidthLimit(u32 incoming, u32 outgoing) override {
         enet_host_bandwidth_limit(mHost, incoming, outgoing);
+    }
+    void NotifyPeersOfShutdown() override {
+        enet_host_flush(mHost);
+        for (const auto& connection : mConnections)
+            connection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
     }
 
     KZ_MEMORY(Networking);
@@ -259,7 +272,7 @@ void KZENet::Shutdown() {
 
 std::unique_ptr<KZNetworkHost> KZENet::CreateServerHost(u16 port, u32 peers, u32 incoming, u32 outgoing,
                                                         bool isLocalOnly) {
-    ENetAddress address = {ENET_HOST_ANY, port};
+    ENetAddress address = {ENET_HOST_ANY, GetUsablePort(port)};
     if (isLocalOnly)
         enet_address_set_host_ip(&address, "127.0.0.1");
     return CreateHost(&address, peers, incoming, outgoing);

@@ -44,6 +44,7 @@ void KZENetGameSearch::StopSearchServer() {
     Log("Stopping tactical network search server.");
     gpNetworkManager->RemoveMonitor(this);
     mIsServing = false;
+    mResults.clear();
 }
 
 void KZENetGameSearch::SendSearchRequest(const KZArray<FilterPass>& /*filterPasses*/, u32 /*passIndex*/) {
@@ -65,7 +66,8 @@ void KZENetGameSearch::SendServerStatus() {
 
 void KZENetGameSearch::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::NetGameRequestHostStatus) {
-        if (gpNetworkManager->GetNetworkGame()->IsServer())
+        const KZNetworkGame* game = KZGetNetworkGame();
+        if (game->IsServer() && game->IsDirect() && game->GetNumConnections() == 0)
             SendServerStatus();
     } else if (const auto* data = KZRead<MessageType::NetGameHostStatus>(message)) {
         RecordAnswer(*data);

@@ -1,9 +1,11 @@
 #include "engine/networking/kznetworkgame.h"
 
-#include "engine/core/kzobjectmanager.h"
-#include "engine/messages/kzmessage.h"
-#include "engine/messages/kznetworkpayload.h"
+#include "engine/messages/kzpost.h"
+#include "engine/networking/kznetworkmanager.h"
+#include "engine/online/kzlobbies.h"
+#include "engine/online/kzonlinemanager.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
 
 #include <zlib.h>
 
@@ -11,21 +13,366 @@
 
 namespace {
 
+constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr u32 cMostRawData = 16 * 1024 * 1024;
+constexpr f32 cSearchPeriod = 10.0f;
+constexpr i32 cNumPlayers = 2;
+
+u16 GetPort() {
+    return static_cast<u16>(gpCommandLineArgs->GetInt(KZOption::Port));
+}
+
+// Each message of the handshake has its direction. The network manager has checked the propagated ones.
+bool MaySend(MessageType type, bool isFromServer) {
+    using enum MessageType;
+    if (type == NetGameSettings || type == NetGameVersionMismatch || type == NetGameStart)
+        return isFromServer;
+    return !isFromServer || (type != NetGameReadyForSettings && type != NetGameLoaded);
+}
 
 } // namespace
 
-void KZNetworkGame::Initialize() {
-    gpObjectManager->ChangeHandle(this, cNetworkGameHandle);
+KZNetworkGame* KZGetNetworkGame() {
+    return gpNetworkManager ? gpNetworkManager->GetNetworkGame() : nullptr;
 }
 
-void KZNetworkGame::Propagate(KZMessage* message) {
-    static_cast<KZMessageData_PropagatedMessage*>(message->mData->GetNetworkData())->mPropagated = true;
-    // Who plays alone is the authority. What another machine has sent was meant for this one.
-    constexpr u32 cForHere = cNetMessageFlagMask_DeliverOnServer | cNetMessageFlagMask_ClientLocalOnly |
-                             cNetMessageFlagMask_ServerLocalOnly;
-    if (!(message->mData->mDeliveryFlags & cForHere))
+KZNetworkGame::~KZNetworkGame() {
+    if (KZNetworkHost* host = GetHost())
+        host->NotifyPeersOfShutdown();
+}
+
+void KZNetworkGame::Initialize() {
+    gpObjectManager->ChangeHandle(this, cNetworkGameHandle);
+    if (gpCommandLineArgs->IsSpecified(KZOption::Host) || gpCommandLineArgs->IsSpecified(KZOption::JoinHost))
+        mStatus = Status::InitConnection;
+}
+
+void KZNetworkGame::RegisterMessages() {
+    Subscribe(MessageType::NetGameSearchResultsUpdated);
+    Subscribe(MessageType::CloudDownloadSuccess);
+}
+
+// The status.
+
+const char* KZNetworkGame::GetStatusName(Status status) {
+    constexpr const char* cNames[] = {
+        "SearchingForLobby", "JoiningLobby",      "InLobby", "Offline", "InitConnection", "Connecting",
+        "Connected",         "ExchangedSettings", "Started", "Ended",   "Disconnecting",  "Disconnected"};
+    return status <= Status::Disconnected ? cNames[static_cast<u32>(status)] : "Unknown";
+}
+
+void KZNetworkGame::SetStatus(Status status) {
+    KZLogPrintf(KZLogCategory::Online, KZLogLevel::Verbose, "NetworkGame::SetStatus %s from %s",
+                GetStatusName(status), GetStatusName(mStatus));
+    if (const Status old = std::exchange(mStatus, status); old != status)
+        KZPost<MessageType::NetGameLocalStatusChanged>(GetHandle(), cSubscribers, static_cast<u32>(old),
+                                                       static_cast<u32>(status));
+}
+
+KZSessionListener& KZNetworkGame::GetListener() const {
+    static KZSessionListener nobody;
+    return sListener ? *sListener : nobody;
+}
+
+i32 KZNetworkGame::GetNumLobbyMembers() const {
+    if (mIsDirect)
+        return 1 + static_cast<i32>(GetNumConnections());
+    const KZLobby* lobby = KZGetCurrentLobby();
+    return lobby ? lobby->GetMemberCount() : 0;
+}
+
+KZString KZNetworkGame::GetPeerName() const {
+    const KZNetworkConnection* connection = mMachine ? mMachine->GetConnection() : nullptr;
+    return !connection                       ? KZString()
+           : mSettings.mPlayerName.IsEmpty() ? connection->GetName()
+                                             : mSettings.mPlayerName;
+}
+
+// Finding a game.
+
+bool KZNetworkGame::StartSearch(const FilterPasses& filterPasses, u32 passIndex) {
+    if (mStatus != Status::SearchingForLobby && passIndex < filterPasses.size()) {
+        Reset(); // This machine may be waiting in a lobby of its own.
+        Stop(0);
+        mSearchFilterPasses = filterPasses;
+        return StartNextFilterPass(passIndex);
+    }
+    if (mStatus != Status::SearchingForLobby)
+        KZLogPrintf(cLog, KZLogLevel::Warning,
+                    "Attempting to use a search pass filter index \"%d\" that doesn't exist. Your search "
+                    "pass will not use any filters.",
+                    passIndex);
+    KZLogPrintf(cLog, KZLogLevel::Warning, "Failed to start the network game search.");
+    return false;
+}
+
+bool KZNetworkGame::StartNextFilterPass(u32 passIndex) {
+    if (passIndex >= mSearchFilterPasses.size())
+        return false;
+    mFilterPassIndex = passIndex;
+    mSearchTimer = -1.0f;
+    SetStatus(Status::SearchingForLobby);
+    return true;
+}
+
+void KZNetworkGame::UpdateSearch(f32 deltaTime) {
+    KZNetworkGameSearch* search =
+        (mSearchTimer -= deltaTime) < 0.0f ? gpNetworkManager->GetGameSearch() : nullptr;
+    if (!search)
+        return;
+    mSearchTimer = cSearchPeriod;
+    if (!search->IsServing())
+        search->StartSearchServer(GetPort());
+    if (search->IsServing())
+        search->SendSearchRequest(mSearchFilterPasses, mFilterPassIndex);
+}
+
+void KZNetworkGame::HandleSearchResults() {
+    KZNetworkGameSearch* search = gpNetworkManager->GetGameSearch();
+    if (search->GetResults().empty()) {
+        if (!StartNextFilterPass(mFilterPassIndex + 1))
+            CreateLobby(KZLobbyType::Public);
+        return;
+    }
+    const u64 id = search->GetResults().begin()->first;
+    if (gpNetworkManager->GetHostProvider() != KZNetworkHostProvider::ENet) {
+        SetStatus(KZGetLobbies()->JoinLobby(id) ? Status::JoiningLobby : Status::Offline);
+        return;
+    }
+    // On the local network a result is an address, and there is no lobby.
+    const auto octet = [=](u32 index) { return static_cast<u32>(id >> 8 * index & 0xFF); };
+    gpCommandLineArgs->SetValue(KZOption::JoinHost,
+                                KZFormat("%u.%u.%u.%u", octet(0), octet(1), octet(2), octet(3)));
+    SetStatus(Status::InitConnection);
+}
+
+void KZNetworkGame::CreateLobby(KZLobbyType type) {
+    KZOnlineLobbies* lobbies = KZGetLobbies();
+    SetStatus(lobbies && lobbies->CreateLobby(type, cNumPlayers) ? Status::JoiningLobby : Status::Offline);
+}
+
+// Beginning and ending a session.
+
+void KZNetworkGame::StartServer(u16 port) {
+    Stop(0);
+    KZLogPrintf(cLog, KZLogLevel::Info, "Starting network server.");
+    mIsDirect = !KZGetCurrentLobby();
+    gpNetworkManager->CreateServerHost(mIsDirect ? KZNetworkHostProvider::ENet : KZNetworkHostProvider::Steam,
+                                       this, port, cNumPlayers - 1, 0, 0);
+    if (!GetHost())
+        return NetworkConnectionError("Failed to start network server.");
+    mIsServer = true;
+    SetStatus(Status::Connecting);
+}
+
+void KZNetworkGame::StartClient(const KZString& host, u16 port) {
+    Stop(0);
+    KZLogPrintf(cLog, KZLogLevel::Info, "Starting network client to %s.", host.GetUtf8Ptr());
+    mIsDirect = !KZGetCurrentLobby();
+    gpNetworkManager->CreateClientHost(mIsDirect ? KZNetworkHostProvider::ENet : KZNetworkHostProvider::Steam,
+                                       this, 1, 0, 0);
+    if (!GetHost())
+        return NetworkConnectionError("Failed to start network client.");
+    const std::unique_ptr<KZNetworkAddress> address = GetHost()->CreateAddress();
+    if (!address->SetHost(host, port))
+        return NetworkConnectionError(KZFormat("Couldn't find host %s.", host.GetUtf8Ptr()));
+    if (!GetHost()->Connect(*address, 0))
+        return NetworkConnectionError(KZFormat("Couldn't connect to %s.", host.GetUtf8Ptr()));
+    SetStatus(Status::Connecting);
+}
+
+void KZNetworkGame::NetworkConnectionError(const KZString& text) {
+    KZLogPrintf(cLog, KZLogLevel::Error, "Network Connection Error: %s", text.GetUtf8Ptr());
+    Clear(false);
+    GetListener().OnSessionLost();
+}
+
+void KZNetworkGame::RestartHandshake() {
+    if (!mMachine)
+        return;
+    Clear(true);
+    mMachine =
+        std::make_unique<KZStateMachineConnection::Connection>(*this, mMachine->GetConnection(), mIsServer);
+}
+
+void KZNetworkGame::Reset() {
+    if (mMachine && !mResetByRemote && !mStopRequested) {
+        KZLogPrintf(cLog, KZLogLevel::Info, "Sending Reset message.");
+        SendToPeer<MessageType::NetGameReset>();
+    }
+    const u32 reason = mStopReason;
+    Clear(false);
+    if (GetHost())
+        RequestStop(reason);
+    if (KZOnlineLobbies* lobbies = KZGetLobbies())
+        lobbies->LeaveCurrentLobby();
+    mSearchFilterPasses.clear();
+    KZLogPrintf(cLog, KZLogLevel::Info, "Reset.");
+}
+
+void KZNetworkGame::Clear(bool maintainConnection) {
+    mResetByRemote = mAwaitingRefresh = false;
+    mSettings = {};
+    mGameStateTimer = 0.0f;
+    mGameStateSendSequence = 0;
+    mLobbyState = cNoLobbyState;
+    if (maintainConnection &&
+        KZ_ASSERT(mMachine, "Shouldn't call clear with maintainConnection when we're not connected.")) {
+        ++mSessionCounter;
+        return SetStatus(Status::Connected);
+    }
+    mMachine.reset();
+    mIsServer = mIsDirect = false;
+    mSessionCounter = 0;
+    if (GetHost())
+        RequestStop(0);
+    SetStatus(Status::Offline);
+}
+
+// The host may be in the middle of an event, so it lives until the next update.
+void KZNetworkGame::RequestStop(u32 reason) {
+    mStopRequested = true;
+    mStopReason = reason;
+}
+
+void KZNetworkGame::Stop(u32 reason) {
+    if (KZNetworkHost* host = GetHost()) {
+        KZLogPrintf(cLog, KZLogLevel::Info, "Stopping server.");
+        KZLogPrintf(cLog, KZLogLevel::Info, "Stopping client.");
+        host->NotifyPeersOfShutdown();
+    }
+    gpNetworkManager->RemoveMonitor(this);
+    Clear(false);
+    mStopRequested = false;
+    mStopReason = 0;
+    KZPost<MessageType::SessionEnded>(cNoHandle, cSubscribers, reason);
+}
+
+void KZNetworkGame::OnConnect(const KZNetworkEvent& event) {
+    KZLogPrintf(cLog, KZLogLevel::Info, "Handling connect: %s", event.mConnection->GetName().GetUtf8Ptr());
+    if (mMachine && mMachine->GetConnection() == event.mConnection)
+        KZLogPrintf(cLog, KZLogLevel::Error, "Duplicate connection");
+    else if (mMachine || mStopRequested)
+        event.mConnection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
+    else
+        mMachine =
+            std::make_unique<KZStateMachineConnection::Connection>(*this, event.mConnection, mIsServer);
+}
+
+void KZNetworkGame::OnDisconnect(const KZNetworkEvent& event) {
+    KZLogPrintf(cLog, KZLogLevel::Info, "Handling disconnect: %s",
+                event.mConnection ? event.mConnection->GetName().GetUtf8Ptr() : "a closed connection");
+    GetHost()->OnDisconnectEvent(event);
+    // A stranger who gives up connecting does not end the session.
+    if (mStopRequested || (mMachine ? mMachine->GetConnection() != nullptr : mIsServer && mIsDirect))
+        return;
+    RequestStop(event.mData);
+    GetListener().OnSessionLost();
+    Reset();
+}
+
+// The frame.
+
+void KZNetworkGame::Update(f32 deltaTime) {
+    if (mStopRequested)
+        return Stop(mStopReason);
+    if (mMachine) {
+        mMachine->Update(deltaTime);
+        UpdateReplication(deltaTime);
+    }
+    UpdateSession(deltaTime);
+}
+
+void KZNetworkGame::UpdateSession(f32 deltaTime) {
+    if (mStatus == Status::SearchingForLobby)
+        return UpdateSearch(deltaTime);
+    gpNetworkManager->StopGameSearch();
+
+    // Somebody else may have been faster to take the last place in a lobby.
+    if (const KZLobby* lobby = KZGetCurrentLobby(); lobby && lobby->HasFailed()) {
+        KZGetLobbies()->LeaveCurrentLobby();
+        if (mStatus <= Status::InLobby && StartNextFilterPass(0))
+            return;
+        GetListener().OnSessionLost();
+        Reset();
+    }
+    GetListener().UpdateSession();
+
+    if (mStatus == Status::Connecting && mMachine)
+        SetStatus(Status::Connected);
+    if (mStatus != Status::InitConnection || !GetListener().IsReadyForSession())
+        return;
+    const KZString host = gpCommandLineArgs->GetParameter(KZOption::JoinHost);
+    if (gpCommandLineArgs->IsSpecified(KZOption::Host))
+        StartServer(GetPort());
+    else if (host.IsEmpty())
+        StartSearch(FilterPasses(1), 0);
+    else
+        StartClient(host, GetPort());
+}
+
+// Messages.
+
+void KZNetworkGame::SendNetworkMessage(MessageType type, KZMessageDataBase* data, bool isReliable) {
+    KZMessageData_NetworkBase* payload = data->GetNetworkData();
+    payload->mConnection = mMachine ? mMachine->GetConnection() : nullptr;
+    payload->mIsReliable = isReliable;
+    KZMessage message;
+    message.mSender = GetHandle();
+    message.mDestination = cNetworkManagerHandle;
+    message.mType = type;
+    message.mData = data;
+    if (payload->mConnection)
+        gpMessageManager->PostMessage(&message);
+    payload->mConnection = nullptr; // Handlers on this machine know their own messages by that.
+}
+
+void KZNetworkGame::SendSettings() {
+    auto* settings = KZCreate<KZMessageData_NetworkGameSettings>();
+    const KZString name = gpOnlineManager ? gpOnlineManager->GetCurrentUser()->GetPersonaName() : KZString();
+    settings->mPlayerName = name.IsEmpty() ? KZString("Server") : name;
+    settings->mMissionName = GetListener().GetMissionName();
+    SendToPeer(MessageType::NetGameSettings, settings);
+}
+
+void KZNetworkGame::HandleMessage(KZMessage* message) {
+    const bool isNetworkMessage = message->mData && message->mData->IsNetworkMessage();
+    const KZMessageData_NetworkBase* payload = isNetworkMessage ? message->mData->GetNetworkData() : nullptr;
+    if (const KZNetworkConnection* source = payload ? payload->mConnection : nullptr) {
+        if (!mMachine || mMachine->GetConnection() != source)
+            return KZLogPrintf(cLog, KZLogLevel::Warning,
+                               "Message ignored because the source is no longer connected: %s",
+                               source->GetName().GetUtf8Ptr());
+        if (!MaySend(message->mType, source->mIsToServer))
+            return KZLogPrintf(cLog, KZLogLevel::Warning, "%s may not send %s.",
+                               source->GetName().GetUtf8Ptr(),
+                               KZMessageManager::GetMessageTypeName(message->mType));
+    }
+    if (mMachine && (payload || message->mType == MessageType::CloudDownloadSuccess))
+        mMachine->HandleMessage(message);
+    if (mMachine && payload && !message->IsHandled()) {
+        HandleReplicationMessage(message);
+        HandleSessionMessage(message);
+    } else if (message->mType == MessageType::NetGameSearchResultsUpdated &&
+               mStatus == Status::SearchingForLobby) {
+        HandleSearchResults();
+    }
+    if (!message->IsHandled())
+        KZMessageTarget::HandleMessage(message);
+}
+
+void KZNetworkGame::HandleSessionMessage(KZMessage* message) {
+    if (const KZMessageData_NetworkGameSettings* settings = KZRead<MessageType::NetGameSettings>(message)) {
+        KZLogPrintf(cLog, KZLogLevel::Info, "Received settings update message.");
+        mSettings = *settings;
+    } else if (message->mType == MessageType::NetGameVersionMismatch ||
+               message->mType == MessageType::NetGameReset) {
+        KZLogPrintf(cLog, KZLogLevel::Info, "Reset by remote player.");
+        mResetByRemote = true;
+        GetListener().OnSessionLost();
+        Reset();
         message->SetHandled();
+    }
 }
 
 // Raw data is its type and the bytes; compressed data has the size that it unpacks to in between.

@@ -9,8 +9,11 @@
 #include "engine/networking/kzenet.h"
 #include "engine/networking/kzenetgamesearch.h"
 #include "engine/networking/kznetworkgame.h"
+#include "engine/networking/kzsteam.h"
+#include "engine/networking/kzsteamgamesearch.h"
 #include "engine/networking/networksettings.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
 
 #include <algorithm>
 #include <utility>
@@ -86,9 +89,18 @@ void KZNetworkManager::OnLoadComplete() {
         mHostProvider = FindHostProvider(settings->mNetworkHostProvider);
     KZ_ASSERT(mHostProvider != KZNetworkHostProvider::None, "Invalid network host provider: \"%s\"",
               settings ? settings->mNetworkHostProvider.GetUtf8Ptr() : "");
+    if (gpCommandLineArgs->IsSpecified(KZOption::Host) || gpCommandLineArgs->IsSpecified(KZOption::JoinHost))
+        mHostProvider = KZNetworkHostProvider::ENet;
     SetNetworkGame(KZCreate<KZNetworkGame>());
     if (mHostProvider == KZNetworkHostProvider::ENet)
         mGameSearch = KZCreate<KZENetGameSearch>();
+    else if (mHostProvider == KZNetworkHostProvider::Steam)
+        mGameSearch = KZCreate<KZSteamGameSearch>();
+}
+
+void KZNetworkManager::StopGameSearch() {
+    if (mGameSearch && mGameSearch->IsServing())
+        mGameSearch->StopSearchServer();
 }
 
 KZNetworkGameSearch* KZNetworkManager::GetGameSearch() const {
@@ -125,12 +137,16 @@ void KZNetworkManager::CreateServerHost(KZNetworkHostProvider provider, KZNetwor
                                         u32 peers, u32 incoming, u32 outgoing, bool isLocalOnly) {
     if (!monitor->mHost && provider == KZNetworkHostProvider::ENet)
         AddHost(monitor, KZENet::CreateServerHost(port, peers, incoming, outgoing, isLocalOnly));
+    else if (!monitor->mHost && provider == KZNetworkHostProvider::Steam)
+        AddHost(monitor, KZSteam::CreateServerHost(port, peers));
 }
 
 void KZNetworkManager::CreateClientHost(KZNetworkHostProvider provider, KZNetworkMonitor* monitor, u32 peers,
                                         u32 incoming, u32 outgoing) {
     if (!monitor->mHost && provider == KZNetworkHostProvider::ENet)
         AddHost(monitor, KZENet::CreateClientHost(peers, incoming, outgoing));
+    else if (!monitor->mHost && provider == KZNetworkHostProvider::Steam)
+        AddHost(monitor, KZSteam::CreateClientHost(peers));
 }
 
 void KZNetworkManager::AddHost(KZNetworkMonitor* monitor, std::unique_ptr<KZNetworkHost> host) {
@@ -145,10 +161,12 @@ void KZNetworkManager::RemoveMonitor(KZNetworkMonitor* monitor) {
     std::erase(mMonitors, monitor);
 }
 
-void KZNetworkManager::Update(f32 /*deltaTime*/) {
+void KZNetworkManager::Update(f32 deltaTime) {
     // What an event brings about may add monitors and remove them.
     for (u32 i = 0; i < mMonitors.size(); ++i)
         PumpEvents(mMonitors[i]);
+    if (mpNetworkGame)
+        mpNetworkGame->Update(deltaTime);
 }
 
 void KZNetworkManager::PumpEvents(KZNetworkMonitor* monitor) {

@@ -38,6 +38,8 @@ public:
     KZNetworkGame* GetNetworkGame() const { return mpNetworkGame; }
     // Looks for games over the settings' transport.
     KZNetworkGameSearch* GetGameSearch() const;
+    // Ends the search, if one is serving.
+    void StopGameSearch();
     // Whether two players share this machine in a mission for two.
     bool IsOfflineMultiplayerMission() const;
 

@@ -93,7 +93,7 @@ void KZObjectManager::UnregisterNetworkObject(KZMessageTarget* target, bool noti
         KZLogPrintf(KZLogCategory::Network, KZLogLevel::Verbose,
                     "All NetworkObjects have been deleted. Unlocking object map and resetting "
                     "KZObjectManager::sCurrentNetworkHandle");
-    if (notifyNetwork && !IsShutDown())
+    if (notifyNetwork && !IsShutDown() && target->GetHandle() != cNoHandle)
         PostSpawn<MessageType::NetworkObjectDelete>(target);
 }
 
@@ -197,11 +197,14 @@ KZMessageTarget* KZObjectManager::FindNetworkObjectOwner(RuntimeNetworkHandle ha
 void KZObjectManager::HandleNetworkObjectDelete(const KZMessageData_NetworkObjectSpawn& payload) {
     KZLogPrintf(KZLogCategory::Network, KZLogLevel::Info, "Received NetworkObjectDelete - handle: %u",
                 payload.mHandle);
-    if (KZMessageTarget* target = FindNetworkObjectOwner(payload.mHandle))
+    if (KZMessageTarget* target = FindNetworkObjectOwner(payload.mHandle)) {
+        // The object lives until the frame ends, but the next message may give its handle to another one.
+        UnregisterMessageTarget(target, false);
         AddToDeleteList(target);
-    else
+    } else {
         KZLogPrintf(KZLogCategory::Network, KZLogLevel::Error,
                     "NetworkObjectDelete - Object not found handle: %u", payload.mHandle);
+    }
 }
 
 void KZObjectManager::HandleNetworkObjectUpdate(const KZMessageData_NetworkObjectUpdate& payload) {

@@ -3,21 +3,13 @@
 #include "engine/networking/kznetworkgame.h"
 #include "engine/networking/kznetworkmanager.h"
 
-namespace {
-
-const KZNetworkGame* GetNetworkGame() {
-    return gpNetworkManager ? gpNetworkManager->GetNetworkGame() : nullptr;
-}
-
-} // namespace
-
 i32 GetNumLobbyMembers() {
-    const KZNetworkGame* game = GetNetworkGame();
+    const KZNetworkGame* game = KZGetNetworkGame();
     return game ? game->GetNumLobbyMembers() : 0;
 }
 
 bool IsAuthority() {
-    const KZNetworkGame* game = GetNetworkGame();
+    const KZNetworkGame* game = KZGetNetworkGame();
     return !game || game->IsAuthority();
 }
 

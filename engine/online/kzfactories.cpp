@@ -4,6 +4,7 @@
 #include "engine/online/kzdownloadablecontent.h"
 #include "engine/online/kzitems.h"
 #include "engine/online/kzleaderboarddescription.h"
+#include "engine/online/kzlobbies.h"
 #include "engine/online/kzonlinestats.h"
 #include "engine/online/kzsteamleaderboards.h"
 #include "engine/online/kzsteamuserstorage.h"
@@ -16,6 +17,7 @@ void InstallOnlineFactories() {
                                    KZLeaderboardDescriptions, KZLeaderboards, KZSteamLeaderboards>();
     KZClassTypes::InstallFactories<KZItems, KZSteamItems, KZMatchmaking, KZSteamMatchmaking, KZOnlineStats,
                                    KZSteamStatsManager>();
+    KZClassTypes::InstallFactories<KZOnlineLobbies, KZSteamLobbies>();
     KZClassTypes::InstallFactories<KZUserStorage, KZSteamUserStorage, KZiCloudUserStorage>();
     KZClassTypes::InstallFactories<KZDownloadableContent, SteamDownloadableContent,
                                    SteamDownloadableContentMap>();

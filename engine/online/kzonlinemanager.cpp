@@ -5,6 +5,7 @@
 #include "engine/online/kzachievements.h"
 #include "engine/online/kzdownloadablecontent.h"
 #include "engine/online/kzitems.h"
+#include "engine/online/kzlobbies.h"
 #include "engine/online/kzonlinestats.h"
 #include "engine/online/kzsteamleaderboards.h"
 #include "engine/online/kzsteamuserstorage.h"
@@ -38,6 +39,7 @@ u32 KZOnlineManager::Initialize(const KZManagerInitParams* params) {
 
     mItems = AddFeature<KZSteamItems>();
     mLeaderboards = AddFeature<KZSteamLeaderboards>();
+    mLobbies = AddFeature<KZSteamLobbies>();
     mMatchmaking = AddFeature<KZMatchmaking>();
     mStats = AddFeature<KZSteamStatsManager>();
     mAchievements = AddFeature<KZSteamAchievements>();
@@ -83,6 +85,7 @@ void KZOnlineManager::Shutdown() {
     mDownloadableContent = nullptr;
     mItems = nullptr;
     mLeaderboards = nullptr;
+    mLobbies = nullptr;
     mMatchmaking = nullptr;
     mStats = nullptr;
     mUserStorage = nullptr;

@@ -14,6 +14,7 @@ class KZAchievements;
 class KZDownloadableContent;
 class KZItems;
 class KZLeaderboards;
+class KZOnlineLobbies;
 class KZOnlineStats;
 class KZUserStorage;
 
@@ -30,6 +31,7 @@ public:
     KZDownloadableContent* GetDownloadableContent() const { return mDownloadableContent; }
     KZItems* GetItems() const { return mItems; }
     KZLeaderboards* GetLeaderboards() const { return mLeaderboards; }
+    KZOnlineLobbies* GetLobbies() const { return mLobbies; }
     KZMatchmaking* GetMatchmaking() const { return mMatchmaking; }
     KZOnlineStats* GetStats() const { return mStats; }
     KZUserStorage* GetUserStorage() const { return mUserStorage; }
@@ -56,6 +58,7 @@ private:
     KZDownloadableContent* mDownloadableContent = nullptr;
     KZItems* mItems = nullptr;
     KZLeaderboards* mLeaderboards = nullptr;
+    KZOnlineLobbies* mLobbies = nullptr;
     KZMatchmaking* mMatchmaking = nullptr;
     KZOnlineStats* mStats = nullptr;
     KZUserStorage* mUserStorage = nullptr;

@@ -96,6 +96,7 @@ public:
     bool QueryPointer() override;
     bool QueryLobby() override { return IsReadyForNetworkGame(); }
     bool QueryNetworkGame() override { return true; }
+    bool OnNetworkEvent(KZMessageData_NetworkGameState* /*state*/) override { return true; }
     bool IsMissionForTwoPlayers() const override;
 
 protected:

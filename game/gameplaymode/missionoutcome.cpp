@@ -103,7 +103,8 @@ void MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, Runti
 }
 
 bool MissionOutcome::ReadResult(const KZMessageData_MissionEnded& result) {
-    if (!IsAuthority()) {
+    // The host, too, returns to the scores that decided the match.
+    if (IsOnline()) {
         gpStatsManager->SetStatValue(MapPlayerIdToLocal(1), KZStat::Score, result.mHostPlayerScore);
         gpStatsManager->SetStatValue(MapPlayerIdToLocal(2), KZStat::Score, result.mClientPlayerScore);
     }

@@ -6,16 +6,18 @@
 #include "game/ui/hud/mobinfopanel.h"
 #include "game/ui/loadscreens.h"
 #include "game/ui/messagebox.h"
+#include "game/ui/multiplayer/multiplayerscreens.h"
 #include "game/ui/uiparams.h"
 
 void InstallMenuFactories();
 
 void InstallGameUIFactories() {
     KZUIHub::sCreate = []() -> KZUIHub* { return KZCreate<GameUI>(); };
-    KZClassTypes::InstallFactories<GameUI, VLUISceneScaleform, TowerUIParams, MessageBoxUIParams, TimelineGraph,
-                                   MissionLoad, CheckpointLoad, Intro, MessageBox, MultiplayerReadyCheck,
-                                   HudStatusPanel, HudReconPanel, HudScorePanel, HudSubtitlePanel, TooltipCanvasUI,
-                                   ChatPanel, HudTowerBuildPanel, HudTowerUpgradePanel, HudMasterKeyPanel,
-                                   MobInfoPanel, HudPause>();
+    KZClassTypes::InstallFactories<GameUI, VLUISceneScaleform, TowerUIParams, MessageBoxUIParams,
+                                   TimelineGraph, MissionLoad, CheckpointLoad, Intro, MessageBox,
+                                   MultiplayerReadyCheck, HudStatusPanel, HudReconPanel, HudScorePanel,
+                                   HudSubtitlePanel, TooltipCanvasUI, ChatPanel, HudTowerBuildPanel,
+                                   HudTowerUpgradePanel, HudMasterKeyPanel, MobInfoPanel, HudPause>();
+    KZClassTypes::InstallFactories<MultiplayerChat, MultiplayerJoinQueue, MultiplayerQueueStatus>();
     InstallMenuFactories();
 }

@@ -39,3 +39,10 @@ KZString MakePriceLabel(const char* formatKey, const KZString& nameKey, f32 pric
                ? SubstituteNameAndNumber(format, GetLocalizedName(nameKey), price)
                : KZString("");
 }
+
+KZString EscapeMarkup(KZString text) {
+    text.Replace("&", "&amp;");
+    text.Replace("<", "&lt;");
+    text.Replace("$", "&dollar;");
+    return text;
+}

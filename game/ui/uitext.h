@@ -13,3 +13,6 @@ KZString SubstituteNameAndNumber(const KZString& format, const KZString& name, f
 
 // The same with the string of the first key and the localized name. It is empty when that string is missing.
 KZString MakePriceLabel(const char* formatKey, const KZString& nameKey, f32 price);
+
+// Makes what a player wrote safe to stand in a text with markup.
+KZString EscapeMarkup(KZString text);

@@ -4,7 +4,6 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
 #include "engine/networking/kznetworkgame.h"
-#include "engine/networking/kznetworkmanager.h"
 #include "engine/networking/kzplayers.h"
 
 void VLUISceneScaleform::RegisterCallbacks(const KZSceneParams& params) {
@@ -75,11 +74,8 @@ bool VLUISceneScaleform::IsMultiplayerHost() {
 }
 
 void VLUISceneScaleform::LeaveNetworkGame() {
-    KZNetworkGame* game = gpNetworkManager ? gpNetworkManager->GetNetworkGame() : nullptr;
-    if (!game || game->GetNumConnections() == 0)
-        return;
-    game->Reset();
-    game->Clear(false);
+    if (KZNetworkGame* game = KZGetNetworkGame(); game && game->GetNumConnections() > 0)
+        game->Reset();
 }
 
 void VLUISceneScaleform::RequestMode(KZApplicationModeId mode) const {

@@ -1,5 +1,7 @@
 #include "host/online/client.h"
 
+#include "host/online/lobbies.h"
+#include "host/online/lobbylink.h"
 #include "host/online/service.h"
 
 #include <pwd.h>
@@ -24,6 +26,17 @@ std::string MakeUserName(u32 slot) {
     getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found);
     const std::string name = found && *found->pw_name ? std::string(found->pw_name).substr(0, 32) : "Player";
     return slot == 1 ? name : name + " (" + std::to_string(slot) + ")";
+}
+
+// Lobbies trust a server only once the service has reached it and has noted its key.
+std::optional<KnownServer> FindKnownServer(Database* database, const std::string& address) {
+    KnownServer server{address};
+    auto row = database->Query("SELECT public_key FROM servers WHERE address = ?", address);
+    const std::string key = row.Next() ? std::string(row.GetString(0)) : std::string();
+    if (key.size() != server.key.size())
+        return std::nullopt;
+    std::copy(key.begin(), key.end(), server.key.begin());
+    return server;
 }
 
 } // namespace
@@ -58,6 +71,9 @@ std::unique_ptr<Client> Client::Open(const std::filesystem::path& folder, Report
     client->mItemListInterval = server.empty() ? cLocalItemListInterval : cServerItemListInterval;
     client->mService = std::make_unique<Service>(std::move(serviceDatabase), folder, identity,
                                                  client->mUser.name, server, reportLater);
+    client->mLobbies = std::make_unique<Lobbies>(
+        identity, client->mUser,
+        [database = client->mDatabase.get(), server] { return FindKnownServer(database, server); });
     return client;
 }
 

@@ -16,6 +16,7 @@
 namespace host::online {
 
 class Identity;
+class Lobbies;
 class Service;
 
 // Keeps a callback alive. Destroying or replacing it cancels the callback, but not the request.
@@ -32,6 +33,8 @@ public:
 
     const User& GetUser() const { return mUser; }
     Profile& GetProfile() { return *mProfile; }
+
+    Lobbies& GetLobbies() { return *mLobbies; }
 
     // The first call also starts the connection to the server.
     void RunCallbacks();
@@ -73,6 +76,7 @@ private:
     User mUser;
     std::unique_ptr<Database> mDatabase;
     std::optional<Profile> mProfile;
+    std::unique_ptr<Lobbies> mLobbies;
     bool mHasRunCallbacks = false;
 
     std::weak_ptr<std::function<void()>> mItemListWatcher;

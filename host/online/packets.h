@@ -12,6 +12,7 @@
 namespace host::online {
 
 constexpr u8 cRequestChannel = 0;
+constexpr size_t cNumChannels = 2; // Only lobbies use the second, for unreliable packets.
 
 struct ENetDeleter {
     void operator()(ENetHost* host) const { enet_host_destroy(host); }
@@ -21,15 +22,16 @@ using HostPointer = std::unique_ptr<ENetHost, ENetDeleter>;
 using PacketPointer = std::unique_ptr<ENetPacket, ENetDeleter>;
 
 inline HostPointer CreateHost(const ENetAddress* address, size_t maxPeers) {
-    HostPointer host(enet_host_create(address, maxPeers, 1, 0, 0));
+    HostPointer host(enet_host_create(address, maxPeers, cNumChannels, 0, 0));
     if (host)
         host->maximumPacketSize = host->maximumWaitingData = cMaxPacketSize;
     return host;
 }
 
-inline void SendPacket(ENetPeer* peer, std::string_view bytes) {
-    ENetPacket* packet = enet_packet_create(bytes.data(), bytes.size(), ENET_PACKET_FLAG_RELIABLE);
-    if (packet && enet_peer_send(peer, cRequestChannel, packet) != 0)
+inline void SendPacket(ENetPeer* peer, std::string_view bytes, u8 channel = cRequestChannel) {
+    ENetPacket* packet = enet_packet_create(bytes.data(), bytes.size(),
+                                            channel == cRequestChannel ? ENET_PACKET_FLAG_RELIABLE : 0);
+    if (packet && enet_peer_send(peer, channel, packet) != 0)
         enet_packet_destroy(packet);
 }
 

@@ -1,5 +1,7 @@
 #include "host/online/protocol.h"
 
+#include "host/online/lobbyprotocol.h"
+
 #include <sodium.h>
 
 #include <algorithm>
@@ -99,6 +101,19 @@ std::optional<Response> DecodeResponse(std::string_view bytes) {
     if (!Read(&bytes, &response) || !bytes.empty() || response.status > Status::Failed)
         return std::nullopt;
     return response;
+}
+
+std::string Encode(const LobbyMessage& message) {
+    std::string bytes;
+    Write(&bytes, message);
+    return bytes;
+}
+
+std::optional<LobbyMessage> DecodeLobbyMessage(std::string_view bytes) {
+    LobbyMessage message;
+    if (!Read(&bytes, &message) || !bytes.empty() || message.kind > LobbyMessage::Kind::TicketChecked)
+        return std::nullopt;
+    return message;
 }
 
 u64 HashToId(std::initializer_list<std::string_view> parts) {

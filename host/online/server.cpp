@@ -57,6 +57,7 @@ std::unique_ptr<Server> Server::Start(const ServerOptions& options, const Report
         return nullptr;
     }
     server->mHost->duplicatePeers = options.maxClientsPerAddress;
+    server->mHub.emplace(server->mIdentity.get());
     return server;
 }
 
@@ -76,11 +77,14 @@ void Server::Serve(std::chrono::milliseconds wait) {
         HandleEvent(event);
         timeout = 0;
     }
+    mHub->Update();
     enet_host_flush(mHost.get());
     DropUnauthenticated();
 }
 
 void Server::HandleEvent(const ENetEvent& event) {
+    if (mHub->HandleEvent(event))
+        return;
     if (event.type != ENET_EVENT_TYPE_RECEIVE) {
         mConnections.erase(event.peer);
         if (event.type == ENET_EVENT_TYPE_CONNECT)

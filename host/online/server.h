@@ -1,10 +1,9 @@
 #pragma once
 
-// Offers a store to a community over the network. Every connection is authenticated and encrypted, and the
+// Offers a store and lobbies to a community over the network. Every connection is authenticated and encrypted, and the
 // sizes and rates of its requests are limited. Used by one thread.
 
-#include "host/online/packets.h"
-#include "host/online/session.h"
+#include "host/online/lobbyhub.h"
 #include "host/online/store.h"
 
 #include <chrono>
@@ -55,6 +54,7 @@ private:
     std::unique_ptr<Database> mDatabase;
     std::optional<Store> mStore;
     HostPointer mHost;
+    std::optional<LobbyHub> mHub;
     std::map<ENetPeer*, Connection> mConnections;
     Clock::time_point mNextSweep;
 };

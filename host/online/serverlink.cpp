@@ -15,7 +15,9 @@ constexpr size_t cSlowestBytesPerSecond = 32 << 10;
 constexpr ServerLink::Clock::duration cFirstRetryDelay = 500ms;
 constexpr ServerLink::Clock::duration cLongestRetryDelay = 30s;
 
-std::optional<ENetAddress> Resolve(const std::string& text) {
+} // namespace
+
+std::optional<ENetAddress> ResolveServerAddress(const std::string& text) {
     ENetAddress address = {0, cDefaultServerPort};
     const size_t colon = text.find(':');
     if (colon != std::string::npos &&
@@ -25,8 +27,6 @@ std::optional<ENetAddress> Resolve(const std::string& text) {
         return std::nullopt;
     return address;
 }
-
-} // namespace
 
 ServerLink::ServerLink(const Identity* identity, std::string address, std::string userName, KeyCheck keyCheck)
     : mIdentity(identity),
@@ -56,7 +56,7 @@ void ServerLink::Update() {
 }
 
 void ServerLink::Connect() {
-    const std::optional<ENetAddress> address = Resolve(mAddress);
+    const std::optional<ENetAddress> address = ResolveServerAddress(mAddress);
     mHost = address ? CreateHost(nullptr, 1) : nullptr;
     mPeer = mHost ? enet_host_connect(mHost.get(), &*address, 1, 0) : nullptr;
     if (!mPeer)

@@ -11,6 +11,9 @@
 
 namespace host::online {
 
+// The text is "host" or "host:port". Blocks while the name is looked up.
+std::optional<ENetAddress> ResolveServerAddress(const std::string& text);
+
 class ServerLink {
 public:
     using Clock = std::chrono::steady_clock;

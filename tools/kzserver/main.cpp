@@ -1,4 +1,4 @@
-// The online server of a community: leaderboards, shared files, workshop items and the item list.
+// The online server of a community: lobbies, leaderboards, shared files, workshop items and the item list.
 
 #include "host/online/server.h"
 
@@ -10,8 +10,8 @@ namespace {
 
 constexpr const char* cUsage = R"(Usage: kzserver FOLDER [--address IP] [--port NUMBER]
 
-Serves leaderboards and shared files on UDP port 27411 of every address, unless told otherwise. Port 0 picks a
-free one. The folder is created if necessary, and holds:
+Serves lobbies, leaderboards and shared files on UDP port 27411 of every address, unless told otherwise. Port 0
+picks a free one. The folder is created if necessary, and holds:
 
   server.db, server1.key   the data and the server's identity; back them up, and keep the key secret
   publishers.txt           the ids of the users who may publish content that every player's game mounts, one on

@@ -62,18 +62,13 @@ const ScoreSystemSettings* ScoreSystem::GetSettings() const {
 }
 
 void ScoreSystem::Update(f32 deltaTime) {
+    // The pause at the end of a match must not keep the last changes from the client.
+    if (IsOnline() && IsAuthority())
+        Publish();
     if (IsPaused() || (gpGameManager && gpGameManager->IsEnginePaused()) || deltaTime <= 0.0f ||
         !KZ_ASSERT(gpStatsManager, "Error: stats manager does not exist!"))
         return;
-    if (!IsAuthority()) {
-        for (const PublishedStat& published : std::span(cPublishedStats).first(2)) {
-            for (u32 id = 1; id <= 2; ++id)
-                gpStatsManager->SetStatValue(MapPlayerIdToLocal(id), published.mStat,
-                                             mNetworkObject.*published.mMembers[id - 1]);
-        }
-        return;
-    }
-    if (!mMissionSystem)
+    if (!IsAuthority() || !mMissionSystem)
         return;
 
     if (const ScoreSystemSettings* settings = GetSettings(); settings && !mWaitingForTowerBuild) {
@@ -122,6 +117,13 @@ void ScoreSystem::Publish() {
 void ScoreSystem::SetUpOnce(u32 /*changedMembers*/) {
     if (gpGameSession && !std::exchange(mRegistered, true))
         gpGameSession->SetScoreSystem(this);
+    if (IsAuthority())
+        return;
+    for (const PublishedStat& published : std::span(cPublishedStats).first(2)) {
+        for (u32 id = 1; id <= 2; ++id)
+            gpStatsManager->SetStatValue(MapPlayerIdToLocal(id), published.mStat,
+                                         mNetworkObject.*published.mMembers[id - 1]);
+    }
 }
 
 void ScoreSystem::RegisterMessages() {

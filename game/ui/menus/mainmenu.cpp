@@ -30,10 +30,9 @@ void MainMenu::OpenCampaign(const KZString& campaignId, const KZString& chapterI
         gpGameUI->OpenMissionSelect(true, campaignId, chapterId);
 }
 
-// Inviting a friend needs a lobby, and the game has no lobbies yet.
 void MainMenu::OnPressedMultiplayer(bool withFriend) {
-    if (!withFriend && Leave())
-        gpGameUI->OpenMultiplayerJoinQueue(true, false);
+    if (Leave())
+        gpGameUI->OpenMultiplayerJoinQueue(true, withFriend);
 }
 
 void MainMenu::OnPressedExit() {

@@ -175,6 +175,8 @@ void MissionSummary::OnPressedPlayAgain() {
         return OnPressedExit();
     if (IsMultiplayerGame())
         return KZPost<MessageType::MultiplayerReadyToPlayAgain>(GetHandle(), cSubscribers);
+    if (gpGameSession && gpGameSession->IsDuplicatedLevel()) // The rival has left.
+        return OnPressedExit();
     mPlaysAgain = true;
     InvokeClose();
 }

@@ -1,0 +1,48 @@
+// The chat of a network game. Lines fade after a while, and the field shows only while the player types.
+
+var scene = this;
+var corner = this.Corner;
+var field = corner.Field;
+var lines = [];
+var mostLines = 5;
+var secondsShown = 12;
+
+this.callbacks('SendChatText');
+
+function fadeLater(object) {
+    object.tween({}, secondsShown, function () { object.tween({alpha: 0}, 1); });
+}
+
+this.OnReceiveChatText = function (sender, text) {
+    var line = corner.Lines.add({});
+    var face = line.add({type: 'shape'});
+    var words = line.add({type: 'text', x: 10, y: 4, width: 340, size: 15, wrap: true, color: style.ink,
+        text: '<font color="' + style.accent + '"><b>' + escapeMarkup(sender) + '</b></font> ' + escapeMarkup(text)});
+    var height = words.textHeight + 8;
+    face.draw([{rect: [0, 0, Math.min(words.textWidth, 340) + 20, height], radius: style.radius, fill: '#10161CD9'}]);
+    lines.push(line);
+    if (lines.length > mostLines)
+        lines.shift().remove();
+    lines.forEach(function (each) { each.y -= height + 4; });
+    fadeLater(line);
+};
+
+this.SetInputFieldFocus = function () {
+    corner.Hint.visible = false;
+    field.visible = true;
+    field.input.typing = true;
+};
+
+field.input.onTyping = function () {
+    field.paint();
+    field.visible = field.input.typing;
+};
+
+field.onEnter = function (text) {
+    if (text)
+        scene.SendChatText(text);
+    field.text = '';
+    stopTyping();
+};
+
+this.onOpen = function () { fadeLater(corner.Hint); };

@@ -1,0 +1,429 @@
+#include "game/networking/lobbyflow.h"
+
+#include "engine/core/kzgamemanager.h"
+#include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzpost.h"
+#include "engine/online/kzlobbies.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/descriptions/loadoutdescription.h"
+#include "game/core/descriptions/missiondescription.h"
+#include "game/ui/multiplayer/missionwish.h"
+#include "game/ui/uitext.h"
+#include "host/online/client.h"
+
+#include <cinttypes>
+
+namespace {
+
+using Status = KZNetworkGame::Status;
+using StateId = KZStateMachineConnection::StateId;
+
+constexpr KZLogCategory cLog = KZLogCategory::Network;
+constexpr const char* cMemberStateKey = "lobbyMemberState";
+
+namespace KZLobbyState {
+constexpr const char *cWaiting = "waiting", *cPendingReadyCheck = "pending_ready_check",
+                     *cNotReady = "not_ready", *cReady = "ready", *cReadyToPlayAgain = "ready_to_play_again",
+                     *cMultiplayerSelect = "multiplayer_select", *cLoadoutSelect = "loadout_select",
+                     *cStarting = "starting", *cStarted = "started", *cLoading = "loading",
+                     *cLoaded = "loaded", *cPlaying = "playing";
+} // namespace KZLobbyState
+using namespace KZLobbyState;
+
+KZNetworkGame& Game() {
+    return *KZGetNetworkGame();
+}
+
+const char* GetOwnKey() {
+    return IsLobbyOwner() ? cLobbyOwnerStateKey : cMemberStateKey;
+}
+
+void SetLobbyState(const KZString& key, const KZString& value) {
+    KZLobby* lobby = KZGetCurrentLobby();
+    if (!lobby || lobby->GetLobbyId() == 0)
+        return;
+    lobby->SetLobbyData(key, value, KZGetLocalUserId());
+    if (key == GetOwnKey())
+        Game().mLobbyState = value;
+}
+
+void SetMyLobbyState(const char* value) {
+    SetLobbyState(GetOwnKey(), value);
+}
+
+KZString GetLobbyData(const KZString& key, KZString fallback = "") {
+    if (const KZLobby* lobby = KZGetCurrentLobby())
+        lobby->GetLobbyData(key, &fallback);
+    return fallback;
+}
+
+void SetMode(KZApplicationModeId mode) {
+    KZPost<MessageType::SetApplicationMode>(cNetworkGameHandle, cGameManagerHandle, static_cast<i32>(mode));
+}
+
+bool IsInMode(KZApplicationModeId id) {
+    return gpGameManager->GetModeId() == id && gpGameManager->GetMode(id)->IsActive();
+}
+
+bool IsSummaryOpen() {
+    const VLUISceneScaleform* summary = gpGameUI->GetMissionSummary();
+    return summary && !summary->IsClosing();
+}
+
+// The id may come from the other machine, and a filter may have picked a mission for one player.
+KZString FindVersusMission(const KZString& id) {
+    KZString first = "";
+    for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
+        if (mission->mMultiplayerMode == MultiplayerMode::TwoPlayers &&
+            (first.IsEmpty() || mission->mName == id))
+            first = mission->mName;
+    }
+    return first;
+}
+
+// Friends are those with whom one has played.
+void RememberPartner() {
+    const KZLobby* lobby = KZGetCurrentLobby();
+    for (const KZOnlineFriend& member : lobby ? lobby->GetMembers() : KZArray<KZOnlineFriend>())
+        KZGetOnlineClient()->GetProfile().AddFriend({member.mUserId, member.mName.GetUtf8Ptr()});
+}
+
+} // namespace
+
+KZString LobbyFlow::MostRestrictiveId(const KZString& offered, const KZString& wanted) {
+    if (offered == cAnyId)
+        return wanted == cAnyId ? KZString("") : wanted;
+    if (!(wanted == cAnyId) && !(wanted == offered))
+        KZLogPrintf(
+            cLog, KZLogLevel::Error,
+            "Attempting to find a most restrictive id, but at least one id is not \"any\". \"%s\", \"%s\"",
+            offered.GetUtf8Ptr(), wanted.GetUtf8Ptr());
+    return offered;
+}
+
+// Messages.
+
+void LobbyFlow::RegisterMessages() {
+    using enum MessageType;
+    for (const MessageType type : {LobbyEntered, LobbyDataChange, ChatEvent, InviteAccepted,
+                                   TransitionLobbyState, MultiplayerReadyCheck, MultiplayerReadyToPlay,
+                                   MultiplayerReadyToPlayAgain, MultiplayerStartToPlayAgain,
+                                   MultiplayerMissionSelected, MultiplayerLeaveLobby, GameWorldReadyToPlay})
+        Subscribe(type);
+}
+
+void LobbyFlow::HandleMessage(KZMessage* message) {
+    using enum MessageType;
+    const MessageType type = message->mType;
+    if (!KZGetNetworkGame() || !gpGameUI || gpGameManager->IsShuttingDown()) {
+        // There is nothing to lead yet, or nothing any more.
+    } else if (type == LobbyEntered) {
+        OnLobbyEntered();
+    } else if (type == LobbyDataChange) {
+        HandleLobbyDataChange();
+    } else if (const KZMessageData_ChatEventMsg* event = KZRead<ChatEvent>(message)) {
+        OnChatEvent(*event);
+    } else if (type == InviteAccepted) {
+        Game().mLobbyState = KZNetworkGame::cNoLobbyState;
+        Game().SetStatus(Status::JoiningLobby);
+        OpenLoadout();
+    } else if (const auto* entry = KZRead<TransitionLobbyState>(message)) {
+        SetLobbyState(std::get<0>(*entry), std::get<1>(*entry));
+    } else if (const bool* isReady = KZRead<MessageType::MultiplayerReadyCheck>(message)) {
+        OnReadyCheck(*isReady);
+    } else if (type == MultiplayerReadyToPlay) {
+        SetMyLobbyState(cReady);
+        ShowWaiting("$WAITING_FOR_PLAYER");
+    } else if (type == MultiplayerReadyToPlayAgain) {
+        OnReadyToPlayAgain();
+    } else if (type == MultiplayerStartToPlayAgain) {
+        HandleStartToPlay();
+    } else if (type == MultiplayerMissionSelected) {
+        ChooseMission();
+        OpenLoadout();
+    } else if (const auto* leaving = KZRead<MultiplayerLeaveLobby>(message)) {
+        Leave(std::get<0>(*leaving), std::get<1>(*leaving));
+    } else if (type == MessageBoxButtonPressed) { // The player has given up waiting.
+        Leave("", true);
+    } else if (type == GameWorldReadyToPlay && Game().GetNumLobbyMembers() > 1 &&
+               Game().GetStatus() >= Status::InitConnection) {
+        mIsWorldReady = true;
+        SetMyLobbyState(cLoaded);
+    }
+    KZMessageTarget::HandleMessage(message);
+}
+
+void LobbyFlow::OnLobbyEntered() {
+    SetMyLobbyState(cWaiting);
+    if (IsLobbyOwner()) {
+        SetLobbyState("name", "VU2 multiplayer");
+        SetLobbyState("version", KZNetworkGame::GetNetworkVersion());
+    }
+    PublishMissionWish(IsLobbyOwner() ? "" : "want");
+    // Searches filter on this, so it comes last.
+    if (IsLobbyOwner())
+        SetLobbyState("joinstatus", "open");
+}
+
+void LobbyFlow::OnChatEvent(const KZMessageData_ChatEventMsg& event) {
+    const bool hasJoined = event.mStateChange == cLobbyMemberEntered;
+    KZLogPrintf(cLog, KZLogLevel::Verbose, "User %s (%" PRIu64 ") %s the lobby", event.mUserName.GetUtf8Ptr(),
+                event.mUserId, hasJoined ? "joined" : "left");
+    if (hasJoined) {
+        SetLobbyState("joinstatus", "closed");
+    } else {
+        mPartnerName = event.mUserName;
+        OnSessionLost();
+    }
+}
+
+void LobbyFlow::OnReadyCheck(bool isReady) {
+    if (!(Game().mLobbyState == cPendingReadyCheck))
+        return;
+    if (isReady) {
+        SetMode(KZApplicationModeId::Menu);
+        return OpenLoadout();
+    }
+    SetMyLobbyState(cNotReady);
+    // A player who has waited in a mission of their own goes on with it.
+    Leave("", !IsInMode(KZApplicationModeId::Gameplay));
+}
+
+void LobbyFlow::OnReadyToPlayAgain() {
+    SetMyLobbyState(cReadyToPlayAgain);
+    if (Game().IsDirect() && !std::exchange(mWantsAnotherMatch, true) && !Game().IsServer())
+        Game().SendToPeer<MessageType::NetGameReadyForSettings>();
+}
+
+// The evaluation.
+
+bool LobbyFlow::IsReadyForSession() const {
+    return gpGameManager->IsLoaded() && gpGameUI && gpGameUI->IsLoaded() && gpUIManager->HasRootMovie();
+}
+
+bool LobbyFlow::IsWorldReady() const {
+    return mIsWorldReady && IsInMode(KZApplicationModeId::Gameplay);
+}
+
+void LobbyFlow::UpdateSession() {
+    if (!IsReadyForSession() || gpGameManager->IsShuttingDown())
+        return;
+    if (Game().GetStatus() == Status::Started)
+        mTowerBacklog.Update();
+    else
+        mTowerBacklog.Clear();
+    if (Game().GetStatus() != Status::Offline)
+        return KZGetCurrentLobby() ? HandleLobbyDataChange() : UpdateDirectGame();
+
+    mMissionName = mPartnerName = "";
+    mIsWorldReady = mIsWaitingShown = mWantsAnotherMatch = mPeerWantsAnotherMatch = false;
+    gpCommandLineArgs->SetSpecified(KZOption::Host, false);
+    if (gpGameUI->GetMultiplayerChat())
+        gpGameUI->OpenMultiplayerChat(false);
+    if (mOwnSelections && IsInMode(KZApplicationModeId::Menu)) {
+        gpGameUI->mSelections.mMissionId = mOwnSelections->mMissionId;
+        gpGameUI->mSelections.mModeLoadoutId = mOwnSelections->mModeLoadoutId;
+        gpGameUI->mSelections.mDifficultyId = mOwnSelections->mDifficultyId;
+        mOwnSelections.reset();
+    }
+}
+
+void LobbyFlow::HandleLobbyDataChange() {
+    const KZLobby* lobby = KZGetCurrentLobby();
+    if (!lobby || lobby->GetLobbyId() == 0)
+        return;
+    if (Game().GetStatus() == Status::JoiningLobby)
+        return Game().SetStatus(Status::InLobby);
+    if (lobby->GetMemberCount() != 2 || lobby->GetMembers().empty())
+        return;
+    mPartnerName = lobby->GetMembers()[0].mName;
+    if (Game().mLobbyState == cWaiting) {
+        KZPost<MessageType::ShowReadyCheck>(cNetworkGameHandle, cSubscribers);
+        SetMyLobbyState(cPendingReadyCheck);
+    } else if (IsLobbyOwner()) {
+        EvaluateAsOwner(GetLobbyData(cMemberStateKey, KZNetworkGame::cNoLobbyState));
+    } else {
+        EvaluateAsMember(*lobby, GetLobbyData(cLobbyOwnerStateKey, KZNetworkGame::cNoLobbyState));
+    }
+}
+
+void LobbyFlow::EvaluateAsOwner(const KZString& memberState) {
+    const KZString ownerState = Game().mLobbyState;
+    if (ownerState == cReady && memberState == cReady) {
+        if (Game().GetStatus() >= Status::Connecting)
+            return SetMyLobbyState(cStarted);
+        gpCommandLineArgs->SetSpecified(KZOption::Host, true);
+        gpCommandLineArgs->SetSpecified(KZOption::JoinHost, false);
+        for (const auto& [option, key] : cMissionWishKeys)
+            gpCommandLineArgs->SetValue(
+                option, MostRestrictiveId(GetLobbyData(key), GetLobbyData(KZString("want") + key)));
+        Game().SetStatus(Status::InitConnection);
+        SetMyLobbyState(cStarting);
+    } else if (ownerState == cStarted) {
+        ChooseMission();
+        LoadMission(mMissionName);
+        SetMyLobbyState(cLoading);
+    } else if (ownerState == cLoaded && (memberState == cLoaded || memberState == cPlaying)) {
+        StartPlaying();
+    } else if (ownerState == cReadyToPlayAgain && memberState == cReadyToPlayAgain) {
+        auto* payload = KZCreate<KZMessageData_PropagatedMessage>();
+        payload->mHandle = cNetworkGameHandle;
+        KZPost<MessageType::MultiplayerStartToPlayAgain>(cNetworkGameHandle, cSubscribers, payload);
+    }
+}
+
+void LobbyFlow::EvaluateAsMember(const KZLobby& lobby, const KZString& ownerState) {
+    const KZString memberState = Game().mLobbyState;
+    if (memberState == cReady &&
+        (ownerState == cStarted || ownerState == cLoading || ownerState == cLoaded)) {
+        if (lobby.GetGameServerId() == 0)
+            return;
+        gpCommandLineArgs->SetValue(KZOption::JoinHost, KZFormat("%" PRIu64, lobby.GetGameServerId()));
+        gpCommandLineArgs->SetSpecified(KZOption::Host, false);
+        SetMyLobbyState(cLoading);
+        // On a first match the settings are still to come, and bring the mission with them.
+        if (Game().GetStatus() < Status::InitConnection)
+            Game().SetStatus(Status::InitConnection);
+        else if (!mMissionName.IsEmpty())
+            LoadMission(mMissionName);
+    } else if (memberState == cLoaded && (ownerState == cLoaded || ownerState == cPlaying)) {
+        StartPlaying();
+    }
+}
+
+void LobbyFlow::UpdateDirectGame() {
+    KZNetworkGame& game = Game();
+    if (game.GetNumConnections() == 0) {
+        if (!std::exchange(mIsWaitingShown, true))
+            ShowWaiting(gpCommandLineArgs->IsSpecified(KZOption::Host) ? "$WAITING_FOR_PLAYER"
+                                                                       : "$MP_CONNECTING");
+        return;
+    }
+    if (const KZString name = game.GetPeerName(); !name.IsEmpty())
+        mPartnerName = name;
+    if (game.IsServer() && mWantsAnotherMatch && mPeerWantsAnotherMatch) {
+        KZPost<MessageType::MultiplayerStartToPlayAgain>(cNetworkGameHandle, cSubscribers,
+                                                         KZCreate<KZMessageData_PropagatedMessage>());
+    } else if (game.IsServer() && mMissionName.IsEmpty() && !gpObjectManager->IsNetworkObjectMapLocked()) {
+        ChooseMission();
+        LoadMission(mMissionName);
+    }
+}
+
+void LobbyFlow::OnStateEntered(StateId id) {
+    if (id == StateId::ClientLoading) {
+        mMissionName = Game().mSettings.mMissionName;
+        for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
+            if (gpGameUI->GetMissionAssetFileName(mission->mName) == mMissionName)
+                SelectMission(mission->mName);
+        }
+        // Before another match, the member may still be choosing a loadout.
+        if (!(Game().mLobbyState == cLoadoutSelect) && !(Game().mLobbyState == cReady))
+            LoadMission(mMissionName);
+        KZPost<MessageType::ClientStarted>(cNetworkGameHandle, cSubscribers);
+    } else if (Game().IsDirect() && (id == StateId::ClientRunning || id == StateId::ServerRunning)) {
+        StartPlaying();
+    }
+}
+
+// The steps.
+
+void LobbyFlow::ChooseMission() {
+    if (!mMissionName.IsEmpty())
+        return;
+    const auto getFilter = [](KZOption option) {
+        const KZString id = gpCommandLineArgs->GetParameter(option);
+        return id == cAnyId ? KZString("") : id;
+    };
+    const KZString id = FindVersusMission(gpGameUI->SelectMissionFromFilters(
+        getFilter(KZOption::MpCampaignId), getFilter(KZOption::MpChapterId),
+        getFilter(KZOption::MpMissionId)));
+    KZLogPrintf(cLog, KZLogLevel::Info, "Selected multiplayer mission \"%s\".", id.GetUtf8Ptr());
+    gpCommandLineArgs->SetValue(KZOption::MpMissionId, id);
+    SelectMission(id);
+    mMissionName = gpGameUI->GetMissionAssetFileName(id);
+}
+
+// Both machines must play by the same rules, whatever their players prefer when they play alone.
+void LobbyFlow::SelectMission(const KZString& missionId) {
+    GameSelections& selections = gpGameUI->mSelections;
+    if (!mOwnSelections)
+        mOwnSelections = selections;
+    KZArray<const LoadoutDescription*> loadouts;
+    gpGameUI->FindLoadoutsInMission(missionId, &loadouts);
+    selections.mMissionId = missionId;
+    selections.mModeLoadoutId = loadouts.empty() ? KZString("") : loadouts[0]->mId;
+    selections.mDifficultyId = GameSelections().mDifficultyId;
+}
+
+void LobbyFlow::LoadMission(const KZString& assetName) {
+    mIsWorldReady = false;
+    KZPost<MessageType::RequestLoadMissionAsset>(cNetworkGameHandle, cSubscribers, assetName);
+    KZPost<MessageType::RequestLoadMissionResume>(cNetworkGameHandle, cSubscribers, false);
+    SetMode(KZApplicationModeId::Gameplay);
+}
+
+void LobbyFlow::OpenLoadout() {
+    SetMyLobbyState(cLoadoutSelect);
+    if (mMissionName.IsEmpty())
+        SelectMission(FindVersusMission(GetLobbyData("missionid")));
+    gpGameUI->CloseAllShellUI();
+    gpGameUI->OpenMissionLoadout(true);
+}
+
+void LobbyFlow::ShowWaiting(const char* text) {
+    gpGameUI->OpenMessageBox("$MP_WAITING_TITLE", text, {"$CANCEL"}, -1, GetHandle());
+}
+
+void LobbyFlow::StartPlaying() {
+    KZPost<MessageType::MultiplayerAllPlayersGameWorldReadyToPlay>(cNetworkGameHandle, cSubscribers);
+    SetMyLobbyState(cPlaying);
+    RememberPartner();
+    if (KZGetCurrentLobby())
+        gpGameUI->OpenMultiplayerChat(true);
+    KZPost<MessageType::Start>(cNoHandle, cSubscribers);
+    gpGameManager->RequestEnginePause(false, true, false);
+}
+
+void LobbyFlow::HandleStartToPlay() {
+    Game().RestartHandshake();
+    mMissionName = "";
+    mIsWorldReady = mWantsAnotherMatch = mPeerWantsAnotherMatch = false;
+    SetMode(KZApplicationModeId::Menu);
+    gpGameUI->CloseAllShellUI();
+    if (Game().IsDirect())
+        return;
+    if (!IsLobbyOwner())
+        return OpenLoadout();
+    SetMyLobbyState(cMultiplayerSelect);
+    gpGameUI->OpenMultiplayerJoinQueue(true, false);
+}
+
+void LobbyFlow::OnSessionLost() {
+    if (!gpGameUI || gpGameManager->IsShuttingDown())
+        return;
+    // Nothing takes a player out of a mission that they play alone while the queue runs.
+    const bool isAlone = IsInMode(KZApplicationModeId::Gameplay) && mMissionName.IsEmpty();
+    const KZString name = mPartnerName.IsEmpty() ? GetLocalizedName("MP_OTHER_KEEPER") : mPartnerName;
+    KZPost<MessageType::MultiplayerLeaveLobby>(cNetworkGameHandle, cSubscribers, name,
+                                               !isAlone && !IsSummaryOpen());
+}
+
+void LobbyFlow::Leave(const KZString& lostName, bool returnToMenu) {
+    Game().Reset();
+    gpGameUI->OpenMultiplayerReadyCheck(false);
+    if (returnToMenu) {
+        gOpenMainMenuOnMenuStart = false;
+        SetMode(KZApplicationModeId::Menu);
+        gpGameUI->ShowPause(false);
+        gpGameUI->CloseAllShellUI();
+        gpGameUI->OpenMainMenu(true);
+    }
+    if (lostName.IsEmpty())
+        return;
+    gpGameUI->OpenMessageBox(
+        "$MP_SESSION_DC_TITLE",
+        KZFormat("%s %s %s", GetLocalizedName("MP_SESSION_DC_1").GetUtf8Ptr(),
+                 EscapeMarkup(lostName).GetUtf8Ptr(), GetLocalizedName("MP_SESSION_DC_2").GetUtf8Ptr()),
+        {"$OK"});
+}

@@ -1,0 +1,64 @@
+#pragma once
+
+// Leads two players from their meeting to a match, and on to the next one. It is the game's side of the network
+// game: it opens the screens, chooses the mission and switches the mode.
+//
+// In a lobby, each side writes how far it is under a key of its own, and both act on the pair of states. A direct
+// game has no lobby, so there the handshake of the connection alone moves things on.
+
+#include "engine/networking/kznetworkgame.h"
+#include "game/networking/towerbacklog.h"
+#include "game/ui/gameui.h"
+
+#include <optional>
+
+class KZLobby;
+
+class LobbyFlow : public KZMessageTarget, public KZSessionListener {
+public:
+    LobbyFlow() { KZNetworkGame::sListener = this; }
+    ~LobbyFlow() override { KZNetworkGame::sListener = nullptr; }
+
+    // Combines the id that the owner offers with the one that the member wants. Empty means any.
+    static KZString MostRestrictiveId(const KZString& offered, const KZString& wanted);
+
+    void RegisterMessages() override;
+    void HandleMessage(KZMessage* message) override;
+
+    // KZSessionListener.
+    bool IsReadyForSession() const override;
+    void UpdateSession() override;
+    KZString GetMissionName() const override { return mMissionName; }
+    bool IsWorldReady() const override;
+    void OnStateEntered(KZStateMachineConnection::StateId id) override;
+    bool HoldBack(const KZMessage& message) override { return mTowerBacklog.Hold(message); }
+    void OnPeerWantsAnotherMatch() override { mPeerWantsAnotherMatch = true; }
+    void OnSessionLost() override;
+
+private:
+    void OnLobbyEntered();
+    void OnChatEvent(const KZMessageData_ChatEventMsg& event);
+    void OnReadyCheck(bool isReady);
+    void OnReadyToPlayAgain();
+    void HandleLobbyDataChange();
+    void EvaluateAsOwner(const KZString& memberState);
+    void EvaluateAsMember(const KZLobby& lobby, const KZString& ownerState);
+    void UpdateDirectGame();
+    void HandleStartToPlay();
+    void Leave(const KZString& lostName, bool returnToMenu);
+
+    void ChooseMission();
+    void SelectMission(const KZString& missionId);
+    void LoadMission(const KZString& assetName);
+    void OpenLoadout();
+    void ShowWaiting(const char* text);
+    void StartPlaying();
+
+    TowerBacklog mTowerBacklog;
+    KZString mMissionName; // on the server, once it is chosen
+    KZString mPartnerName;
+    bool mIsWorldReady = false;
+    bool mIsWaitingShown = false;
+    bool mWantsAnotherMatch = false, mPeerWantsAnotherMatch = false; // in a direct game
+    std::optional<GameSelections> mOwnSelections; // what the player had chosen for playing alone
+};

@@ -1,0 +1,59 @@
+#include "game/networking/towerbacklog.h"
+
+#include "engine/messages/kzpost.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "game/core/blocks/buildableblock.h"
+#include "game/core/towers/tower.h"
+#include "game/core/world/gamesession.h"
+#include "game/core/world/gameworld.h"
+
+namespace {
+
+using enum MessageType;
+
+constexpr f32 cLongestWait = 10.0f; // A decision that makes no sense here must not hold up the others.
+
+// Null for a message that is about no pad.
+const KZVector3* GetBuildPosition(const KZMessage& message) {
+    if (const auto* spawn = KZRead<TowerSpawn, TowerUpgrade>(&message))
+        return &spawn->mBuildPos;
+    if (const auto* sale = KZRead<TowerSell>(&message))
+        return &sale->mBuildPos;
+    const auto* selection = KZRead<BoostAuraSelect>(&message);
+    return selection ? &selection->mBuildPos : nullptr;
+}
+
+bool IsPadReady(const KZMessage& message) {
+    const GameWorld* world = GetSessionWorld();
+    const BuildableBlock* pad = world ? world->FindBuildableBlockAt(*GetBuildPosition(message)) : nullptr;
+    if (!pad)
+        return false; // The boost tower below it may still be rising.
+    const Tower* tower = pad->GetOccupantTower();
+    return message.mType == TowerSpawn ? pad->CanBuild()
+                                       : !pad->GetPendingOccupantTower() && !(tower && tower->IsRetracting());
+}
+
+} // namespace
+
+bool TowerBacklog::Hold(const KZMessage& message) {
+    if (!GetBuildPosition(message) || (mEntries.empty() && IsPadReady(message)))
+        return false;
+    std::unique_ptr<KZMessageDataBase> copy(KZNewMessageData(message.mType));
+    copy->CopyFrom(message.mData);
+    static_cast<KZMessageData_PropagatedMessage*>(copy->GetNetworkData())->mPropagated = true;
+    mEntries.push_back({message.mType, std::move(copy), GetMissionTime()});
+    return true;
+}
+
+void TowerBacklog::Update() {
+    while (!mEntries.empty()) {
+        KZMessage message;
+        message.mDestination = cSubscribers;
+        message.mType = mEntries.front().mType;
+        message.mData = mEntries.front().mData.get();
+        if (!IsPadReady(message) && GetMissionTime() - mEntries.front().mMissionTime < cLongestWait)
+            return;
+        gpMessageManager->PostMessage(&message);
+        mEntries.pop_front();
+    }
+}

@@ -1,0 +1,180 @@
+#include "game/ui/multiplayer/multiplayerscreens.h"
+
+#include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzpost.h"
+#include "engine/online/kzlobbies.h"
+#include "game/ui/gameui.h"
+#include "game/ui/multiplayer/missionwish.h"
+#include "game/ui/uitext.h"
+
+namespace {
+
+using Status = KZNetworkGame::Status;
+
+constexpr i32 cAcceptButton = 0;
+
+void SetMissionWish(const KZString& campaignId, const KZString& chapterId, const KZString& missionId) {
+    gpCommandLineArgs->SetValue(KZOption::MpCampaignId, campaignId);
+    gpCommandLineArgs->SetValue(KZOption::MpChapterId, chapterId);
+    gpCommandLineArgs->SetValue(KZOption::MpMissionId, missionId);
+}
+
+KZString FormatWait(f32 seconds) {
+    KZString text;
+    text.FormatMinutesSeconds(seconds, false);
+    return text;
+}
+
+} // namespace
+
+// The chat.
+
+void MultiplayerChat::RegisterMessages() {
+    Subscribe(MessageType::ChatMsg);
+}
+
+void MultiplayerChat::HandleMessage(KZMessage* message) {
+    if (const KZMessageData_ChatMsg* line = KZRead<MessageType::ChatMsg>(message); line && IsOpen())
+        Invoke("OnReceiveChatText", line->mUserName, line->mMessage);
+    if (!message->IsHandled())
+        VLUISceneScaleform::HandleMessage(message);
+}
+
+// Typing begins when the key is released, so that the key itself is not typed.
+bool MultiplayerChat::HandleButton(u32 inputCode, bool isPressed) {
+    if (!IsActive() || isPressed || gpUIManager->IsTyping() ||
+        !gpInputBindingTable->IsButtonInBinding(inputCode, KZBindingId::BeginTypingChatMsg))
+        return false;
+    Invoke("SetInputFieldFocus");
+    return true;
+}
+
+void MultiplayerChat::RegisterCallbacks(const KZSceneParams& params) {
+    VLUISceneScaleform::RegisterCallbacks(params);
+    RegisterCallback("SendChatText", &MultiplayerChat::SendChatText, {"text"});
+}
+
+void MultiplayerChat::SendChatText(const KZString& text) {
+    if (KZLobby* lobby = KZGetCurrentLobby())
+        lobby->SendChatMessage(text);
+}
+
+// The queue.
+
+void MultiplayerJoinQueue::RegisterCallbacks(const KZSceneParams& params) {
+    MenuScreen::RegisterCallbacks(params);
+    RegisterCallback("OnPressedQueueJoin", &MultiplayerJoinQueue::OnPressedQueueJoin,
+                     {"mpCampaignId", "mpChapterId", "mpMissionId"});
+    RegisterCallback("OnPressedQueueLeave", &MultiplayerJoinQueue::OnPressedQueueLeave);
+    RegisterCallback("OnPressedInvite", &MultiplayerJoinQueue::OnPressedInvite,
+                     {"index", "mpCampaignId", "mpChapterId", "mpMissionId"});
+
+    KZNetworkGame* game = KZGetNetworkGame();
+    mIsWithFriend = params.mValue == 1 && game && !IsMultiplayerGame();
+    if (!mIsWithFriend)
+        return;
+    game->Reset();
+    SetMissionWish(cAnyId, cAnyId, cAnyId);
+    game->CreateLobby(KZLobbyType::Private);
+    if (KZLobby* lobby = KZGetCurrentLobby())
+        lobby->ShowInviteDialog();
+}
+
+void MultiplayerJoinQueue::OnPressedQueueJoin(const KZString& campaignId, const KZString& chapterId,
+                                              const KZString& missionId) {
+    KZNetworkGame* game = KZGetNetworkGame();
+    if (!game)
+        return;
+    SetMissionWish(campaignId, chapterId, missionId);
+    if (!IsMultiplayerGame()) {
+        game->StartSearch(MakeSearchPasses(campaignId, chapterId, missionId), 0);
+        return;
+    }
+    PublishMissionWish("");
+    PublishMissionWish("want");
+    KZPost<MessageType::MultiplayerMissionSelected>(GetHandle(), cSubscribers);
+}
+
+void MultiplayerJoinQueue::OnPressedQueueLeave() {
+    if (KZNetworkGame* game = KZGetNetworkGame())
+        game->Reset();
+}
+
+void MultiplayerJoinQueue::OnPressedInvite(i32 index, const KZString& campaignId, const KZString& chapterId,
+                                           const KZString& missionId) {
+    KZLobby* lobby = KZGetCurrentLobby();
+    if (!lobby || index < 0 || index >= std::ssize(mShownFriends))
+        return;
+    SetMissionWish(campaignId, chapterId, missionId);
+    PublishMissionWish("");
+    lobby->Invite(mShownFriends[static_cast<u32>(index)]);
+}
+
+// The queue goes on behind the other menus, but nobody is kept waiting for a player who has turned away.
+void MultiplayerJoinQueue::GoBack() {
+    if (mIsWithFriend || IsMultiplayerGame())
+        OnPressedQueueLeave();
+    gpGameUI->OpenMainMenu(true);
+}
+
+void MultiplayerJoinQueue::OnNotify(f32 /*deltaTime*/) {
+    const KZNetworkGame* game = KZGetNetworkGame();
+    if (!IsActive() || !game)
+        return;
+    const char* status = mIsWithFriend                                    ? "friends"
+                         : IsMultiplayerGame()                            ? "party"
+                         : game->GetStatus() == Status::Offline           ? "idle"
+                         : game->GetStatus() == Status::SearchingForLobby ? "searching"
+                                                                          : "waiting";
+    if (std::exchange(mShownStatus, status) != status)
+        Invoke("SetStatus", status);
+    if (mIsWithFriend)
+        UpdateFriends();
+}
+
+void MultiplayerJoinQueue::UpdateFriends() {
+    KZLobby* lobby = KZGetCurrentLobby();
+    if (!lobby)
+        return;
+    if (const auto& users = lobby->GetInvitableUsers();
+        !std::ranges::equal(users, mShownFriends, {}, &KZOnlineFriend::mUserId)) {
+        mShownFriends.clear();
+        std::ranges::transform(users, std::back_inserter(mShownFriends), &KZOnlineFriend::mUserId);
+        Invoke("SetFriends", KZToFlashArray(users, [](const KZOnlineFriend& user) { return user.mName; }));
+    }
+    const std::optional<KZLobbyInvitation> invitation = lobby->TakeInvitation();
+    if (!invitation || mInvitingLobby != 0 || IsMultiplayerGame())
+        return;
+    mInvitingLobby = invitation->mLobbyId;
+    gpGameUI->OpenMessageBox("$MP_INVITATION_TITLE",
+                             SubstituteNameAndNumber(GetLocalizedName("MP_INVITATION_TEXT"),
+                                                     EscapeMarkup(invitation->mSenderName), 0.0f),
+                             {"$ACCEPT", "$DECLINE"}, -1, GetHandle());
+}
+
+void MultiplayerJoinQueue::HandleMessage(KZMessage* message) {
+    if (const i32* button = KZRead<MessageType::MessageBoxButtonPressed>(message)) {
+        if (const u64 lobbyId = std::exchange(mInvitingLobby, 0); *button == cAcceptButton)
+            KZGetLobbies()->OnGameLobbyJoinRequested(lobbyId);
+    }
+    if (!message->IsHandled())
+        MenuScreen::HandleMessage(message);
+}
+
+// The queue's figures.
+
+void MultiplayerQueueStatus::RegisterCallbacks(const KZSceneParams& params) {
+    VLUISceneScaleform::RegisterCallbacks(params);
+    RegisterCallback("GetMultiplayerQueueTotalPlayers", &MultiplayerQueueStatus::GetTotalPlayers);
+    RegisterCallback("GetMultiplayerQueueAverageWait", &MultiplayerQueueStatus::GetAverageWait);
+    RegisterCallback("GetMultiplayerQueueYourWait", &MultiplayerQueueStatus::GetYourWait);
+}
+
+KZString MultiplayerQueueStatus::GetAverageWait() const {
+    return FormatWait(315.0f);
+}
+
+KZString MultiplayerQueueStatus::GetYourWait() const {
+    return FormatWait(625.0f);
+}

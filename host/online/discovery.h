@@ -1,0 +1,29 @@
+#pragma once
+
+// Lets the copies of the game on one machine or one local network hear each other. Nothing here is
+// authenticated: a broadcast only tells where a hub is, and the hub decides who may enter. Used by one thread.
+
+#include "host/online/lobbyprotocol.h"
+
+namespace host::online {
+
+// The broadcast address of each interface that is up, and that of the loopback network, in network byte order.
+// 255.255.255.255 would not do, since it fails without a default route.
+std::vector<u32> GetBroadcastAddresses();
+
+class Discovery {
+public:
+    Discovery();
+    Discovery(const Discovery&) = delete;
+    ~Discovery();
+
+    // Every copy hears the message, this one included, and perhaps more than once.
+    void Broadcast(const LobbyMessage& message) const;
+    // The next message that has arrived, and its sender's address in network byte order.
+    std::optional<LobbyMessage> Receive(u32* sender) const;
+
+private:
+    int mSocket;
+};
+
+} // namespace host::online

@@ -1,0 +1,100 @@
+#pragma once
+
+// One player's lobby, and the peer packets between its members and its owner's game server. The network is served
+// by a thread of this class, so a player who loads a level does not seem to be gone. No socket is opened before the
+// first Search, Create or Join, and none stays open after Leave.
+//
+// One thread at a time may use it. Nothing is answered inside a call: answers come as events.
+
+#include "host/online/lobbyprotocol.h"
+
+#include <array>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <thread>
+
+namespace host::online {
+
+class Identity;
+class LobbyLink;
+struct KnownServer;
+
+class Lobbies {
+public:
+    using Kind = LobbyMessage::Kind;
+    enum class Side { Client, GameServer };
+    using FindServer = std::function<std::optional<KnownServer>()>;
+
+    // The identity must outlive this object.
+    Lobbies(const Identity* identity, User user, FindServer findServer);
+    ~Lobbies();
+
+    // The next Found, Entered, Changed, Joined, Left, Chat, Present or Invite. The current lobby changes only here.
+    // When the owner leaves or the hub is lost, all others are reported as Left, and the player keeps a lobby of one.
+    std::optional<LobbyMessage> NextEvent();
+    // Its id is 0 outside a lobby.
+    const Lobby& GetLobby() const { return mLobby; }
+
+    // Found names public lobbies that have room and have all these values.
+    void Search(std::vector<LobbyValue> values);
+    // These three leave the current lobby. No event about it follows.
+    void Create(bool isPublic, u32 maxMembers);
+    void Join(LobbyId id);
+    void Leave();
+
+    void Chat(std::string text) { Send({.kind = Kind::Chat, .text = std::move(text)}); }
+
+    // For the owner.
+    void SetData(LobbyValue entry) {
+        Send({.kind = Kind::SetData, .lobbies = {{.data = {std::move(entry)}}}});
+    }
+    void SetPublic(bool isPublic) { Send({.kind = Kind::SetPublic, .flag = isPublic}); }
+    void SetOwner(UserId user) { Send({Kind::SetOwner, user}); }
+    void SetGameServer(u64 id) { Send({Kind::SetGameServer, id}); }
+    // Shows the player to the others who have called this, until somebody joins. Only they can invite each other.
+    void LookForFriends() { Send({Kind::Present}); }
+    void Invite(UserId user) { Send({.kind = Kind::Invite, .lobbies = {{.members = {{user, ""}}}}}); }
+
+    // A client sends to the lobby's game server, and the game server to a member. Reliable packets arrive in order.
+    void SendPacket(Side from, u64 to, std::string_view bytes, bool isReliable);
+    // The side's next ToServer, ToClient, TicketChecked or Left that NextEvent has passed. The id is the sender's.
+    std::optional<LobbyMessage> NextPeerEvent(Side side);
+
+    // A ticket proves to the game server, once, that its bearer is this member of the lobby.
+    std::string IssueTicket();
+    void CancelTicket() { Send({Kind::SetTicket}); }
+    void CheckTicket(UserId user, std::string ticket) {
+        Send({Kind::CheckTicket, user, false, std::move(ticket)});
+    }
+
+private:
+    using Task = std::function<void(LobbyLink* link)>;
+
+    void Send(LobbyMessage message);
+    void Begin(LobbyMessage message);
+    void Post(Task task);
+    void Run();
+    bool Apply(LobbyMessage* event);
+    void Part(const User& member);
+
+    const Identity* mIdentity;
+    User mUser;
+    FindServer mFindServer;
+    Lobby mLobby;
+    std::deque<LobbyMessage> mEvents;
+    std::array<std::deque<LobbyMessage>, 2> mPeerEvents;
+    u32 mStay = 0; // counts the calls of Leave, so that events of earlier stays can be told apart
+
+    u32 mLinkStay = 0; // the same, as far as the thread has come; this and the next member are the thread's
+    bool mIsStopping = false;
+
+    std::mutex mMutex; // guards the next two members
+    std::vector<Task> mTasks;
+    std::deque<std::pair<u32, LobbyMessage>> mInbox;
+    int mWakeUp; // an event descriptor
+    std::thread mThread;
+};
+
+} // namespace host::online

@@ -1,0 +1,239 @@
+#include "host/online/lobbyhub.h"
+
+#include <sodium.h>
+
+#include <algorithm>
+#include <utility>
+
+namespace host::online {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto cHelloTimeout = 10s;
+constexpr auto cMemory = 1500ms; // of a search or a presence, both of which are repeated while they last
+constexpr size_t cMaxListed = 3; // so that the fullest lobbies still fit into one message
+constexpr size_t cMaxPresent = 64;
+constexpr size_t cMaxTicketSize = 1024;
+constexpr f64 cBytesPerSecond = 2 << 20;
+constexpr f64 cBurstBytes = 4 * cBytesPerSecond;
+constexpr f64 cBytesPerQuestion = 16 << 10; // what a message costs that makes the hub look at everybody
+
+void SetValue(std::vector<LobbyValue>* data, const LobbyValue& entry) {
+    if (entry.key.size() > cMaxLobbyValueSize || entry.value.size() > cMaxLobbyValueSize)
+        return;
+    if (const auto found = std::ranges::find(*data, entry.key, &LobbyValue::key); found != data->end())
+        *found = entry;
+    else if (data->size() < cMaxLobbyValues)
+        data->push_back(entry);
+}
+
+bool IsSameSecret(const std::string& a, const std::string& b) {
+    return !a.empty() && a.size() == b.size() && sodium_memcmp(a.data(), b.data(), a.size()) == 0;
+}
+
+} // namespace
+
+LobbyHub::Player* LobbyHub::Room::Find(UserId user) const {
+    const auto found =
+        std::ranges::find_if(players, [=](const Player* each) { return each->user.id == user; });
+    return found != players.end() ? *found : nullptr;
+}
+
+void LobbyHub::Room::Tell(LobbyMessage message) const {
+    if (message.kind != Kind::Chat)
+        message.lobbies = {lobby};
+    for (Player* player : players)
+        player->channel.Send(message);
+}
+
+bool LobbyHub::HandleEvent(const ENetEvent& event) {
+    if (event.type == ENET_EVENT_TYPE_CONNECT && event.data == cLobbyConnection) {
+        mPlayers.try_emplace(event.peer, event.peer, mIdentity).first->second.channel.Greet();
+        return true;
+    }
+    const auto found = mPlayers.find(event.peer);
+    if (found == mPlayers.end())
+        return false;
+    Player* player = &found->second;
+    if (event.type != ENET_EVENT_TYPE_RECEIVE) {
+        Leave(player);
+        mPlayers.erase(found);
+        return true;
+    }
+
+    const auto now = Clock::now();
+    const std::chrono::duration<f64> idle = now - std::exchange(player->lastMessage, now);
+    player->debt = std::max(player->debt - idle.count() * cBytesPerSecond, 0.0) +
+                   static_cast<f64>(event.packet->dataLength);
+    if (const auto message = player->channel.Receive(event); message && player->debt <= cBurstBytes)
+        Handle(player, *message);
+    if (player->debt > cBurstBytes) {
+        Leave(player);
+        mPlayers.erase(found);
+    }
+    return true;
+}
+
+void LobbyHub::Update() {
+    const auto now = Clock::now();
+    if (now < mNextSweep)
+        return;
+    mNextSweep = now + 100ms;
+    for (auto entry = mPlayers.begin(); entry != mPlayers.end();) {
+        Player& player = entry->second;
+        if (player.channel.IsBroken() || (!player.user.id && now - player.connected > cHelloTimeout)) {
+            Leave(&player);
+            entry = mPlayers.erase(entry);
+        } else {
+            ++entry;
+        }
+    }
+}
+
+std::vector<Lobby> LobbyHub::FindLobbies(const std::vector<LobbyValue>& values) const {
+    std::vector<Lobby> found;
+    for (const auto& [id, room] : mRooms) {
+        if (found.size() < cMaxListed && room.isPublic && room.players.size() < room.maxMembers &&
+            room.lobby.HasValues(values))
+            found.push_back(room.lobby);
+    }
+    return found;
+}
+
+void LobbyHub::Handle(Player* player, const LobbyMessage& message) {
+    if (message.kind != Kind::ToServer && message.kind != Kind::ToClient)
+        player->debt += cBytesPerQuestion;
+    if (!player->user.id) {
+        player->user = {GetUserIdOfKey(player->channel.GetPeerKey()),
+                        message.user.name.substr(0, cMaxUserNameSize)};
+    } else if (message.kind == Kind::Search) {
+        AnswerSearch(player, message);
+    } else if (message.kind == Kind::Present) {
+        AnswerPresence(player);
+    } else if (const auto room = mRooms.find(player->lobby); room != mRooms.end()) {
+        HandleInRoom(player, &room->second, message);
+    } else if (message.kind == Kind::Join) {
+        Enter(player, message.id);
+    } else if (message.kind == Kind::Create) {
+        const LobbyId id = MakeRandomId(IdType::Lobby);
+        if (!mOnlyCreator || mOnlyCreator == player->user.id)
+            mRooms.try_emplace(id, Room{{id, player->user.id},
+                                        message.flag,
+                                        std::clamp<size_t>(message.id, 1, cMaxLobbyMembers),
+                                        {player->user.id}});
+        Enter(player, id);
+    }
+}
+
+void LobbyHub::HandleInRoom(Player* player, Room* room, const LobbyMessage& message) {
+    if (message.kind == Kind::Chat && message.text.size() <= cMaxChatSize) {
+        room->Tell({.kind = Kind::Chat, .text = message.text, .user = player->user});
+    } else if (message.kind == Kind::SetTicket && message.text.size() <= cMaxTicketSize) {
+        player->ticket = message.text;
+    } else if (message.kind == Kind::ToServer) {
+        if (message.id == room->lobby.gameServer && message.text.size() <= cMaxPeerPacketSize)
+            room->Find(room->lobby.owner)
+                ->channel.Send(
+                    {Kind::ToServer, message.id, message.flag, message.text, {player->user.id, ""}});
+    } else if (player->user.id == room->lobby.owner) {
+        HandleOwner(player, room, message);
+    }
+}
+
+void LobbyHub::HandleOwner(Player* player, Room* room, const LobbyMessage& message) {
+    Player* const named = room->Find(message.id);
+    switch (message.kind) {
+        case Kind::ToClient:
+            if (named && message.text.size() <= cMaxPeerPacketSize)
+                named->channel.Send({Kind::ToClient, room->lobby.gameServer, message.flag, message.text});
+            return;
+        case Kind::CheckTicket: // A ticket serves once.
+            return player->channel.Send(
+                {.kind = Kind::TicketChecked,
+                 .flag = named && IsSameSecret(std::exchange(named->ticket, {}), message.text),
+                 .user = {message.id, ""}});
+        case Kind::Invite:
+            if (message.GetLobby().members.empty() || room->invited.size() > cMaxPresent)
+                return;
+            room->invited.insert(message.GetLobby().members[0].id);
+            for (auto& [peer, other] : mPlayers) {
+                if (other.user.id == message.GetLobby().members[0].id &&
+                    Clock::now() - other.lastPresent < cMemory)
+                    other.channel.Send(
+                        {.kind = Kind::Invite, .user = player->user, .lobbies = {room->lobby}});
+            }
+            return;
+        case Kind::SetPublic:
+            room->isPublic = message.flag;
+            return;
+        case Kind::SetData:
+            for (const LobbyValue& entry : message.GetLobby().data)
+                SetValue(&room->lobby.data, entry);
+            break;
+        case Kind::SetOwner:
+            room->lobby.owner = named ? message.id : room->lobby.owner;
+            break;
+        case Kind::SetGameServer:
+            room->lobby.gameServer = message.id;
+            break;
+        default:
+            return;
+    }
+    room->Tell({Kind::Changed});
+}
+
+void LobbyHub::AnswerSearch(Player* player, const LobbyMessage& search) {
+    const auto now = Clock::now();
+    player->searchStart = search.id;
+    player->lastSearch = now;
+    const bool isSecond = std::ranges::any_of(mPlayers, [&](const auto& entry) {
+        const Player& other = entry.second;
+        return now - other.lastSearch < cMemory &&
+               std::pair(other.searchStart, other.user.id) < std::pair(search.id, player->user.id);
+    });
+    player->channel.Send(
+        {.kind = Kind::Found, .flag = isSecond, .lobbies = FindLobbies(search.GetLobby().data)});
+}
+
+void LobbyHub::AnswerPresence(Player* player) {
+    player->lastPresent = Clock::now();
+    Lobby others;
+    for (const auto& [peer, other] : mPlayers) {
+        if (&other != player && player->lastPresent - other.lastPresent < cMemory &&
+            others.members.size() < cMaxPresent)
+            others.members.push_back(other.user);
+    }
+    player->channel.Send({.kind = Kind::Present, .lobbies = {others}});
+}
+
+void LobbyHub::Enter(Player* player, LobbyId id) {
+    const auto found = mRooms.find(id);
+    Room* room = found != mRooms.end() ? &found->second : nullptr;
+    if (!room || room->players.size() >= room->maxMembers || room->Find(player->user.id) ||
+        !(room->isPublic || room->invited.contains(player->user.id)))
+        return player->channel.Send({Kind::Entered});
+    room->lobby.members.push_back(player->user);
+    room->Tell({.kind = Kind::Joined, .user = player->user});
+    room->players.push_back(player);
+    player->lobby = id;
+    player->channel.Send({.kind = Kind::Entered, .lobbies = {room->lobby}});
+}
+
+void LobbyHub::Leave(Player* player) {
+    const auto found = mRooms.find(std::exchange(player->lobby, 0));
+    if (found == mRooms.end())
+        return;
+    Room& room = found->second;
+    std::erase(room.players, player);
+    std::erase_if(room.lobby.members, [&](const User& user) { return user.id == player->user.id; });
+    room.Tell({.kind = Kind::Left, .user = player->user});
+    if (player->user.id != room.lobby.owner)
+        return;
+    for (Player* guest : room.players)
+        guest->lobby = 0;
+    mRooms.erase(found);
+}
+
+} // namespace host::online

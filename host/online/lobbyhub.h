@@ -1,0 +1,70 @@
+#pragma once
+
+// Keeps lobbies in memory, and carries their members' chat, tickets and peer packets. A community's server has
+// one hub. Without a server, the copy of the game that creates a lobby runs a hub for it. Used by one thread.
+//
+// Only the owner changes a lobby, peer packets stay inside it, and a lobby ends when its owner leaves.
+
+#include "host/online/lobbychannel.h"
+
+#include <map>
+#include <set>
+
+namespace host::online {
+
+class LobbyHub {
+public:
+    // If a creator is named, nobody else may create a lobby. The identity and the ENet host must outlive the hub.
+    explicit LobbyHub(const Identity* identity, UserId onlyCreator = 0)
+        : mIdentity(identity), mOnlyCreator(onlyCreator) {}
+
+    // Returns false, and leaves the event alone, if it is about another kind of connection.
+    bool HandleEvent(const ENetEvent& event);
+    // Drops the players who have gone silent or have broken the protocol.
+    void Update();
+    // The public lobbies that have room and have these values.
+    std::vector<Lobby> FindLobbies(const std::vector<LobbyValue>& values) const;
+
+private:
+    using Clock = std::chrono::steady_clock;
+    using Kind = LobbyMessage::Kind;
+
+    struct Player {
+        Player(ENetPeer* peer, const Identity* identity) : channel(peer, identity, Session::Role::Server) {}
+
+        LobbyChannel channel;
+        User user;
+        LobbyId lobby = 0;
+        std::string ticket;
+        u64 searchStart = 0;
+        Clock::time_point connected = Clock::now(), lastMessage = connected, lastSearch, lastPresent;
+        f64 debt = 0.0; // the bytes that the rate limit has not yet forgiven
+    };
+
+    struct Room {
+        Lobby lobby;
+        bool isPublic = false;
+        size_t maxMembers = 0;
+        std::set<UserId> invited = {};
+        std::vector<Player*> players = {};
+
+        Player* Find(UserId user) const;
+        void Tell(LobbyMessage message) const;
+    };
+
+    void Handle(Player* player, const LobbyMessage& message);
+    void HandleInRoom(Player* player, Room* room, const LobbyMessage& message);
+    void HandleOwner(Player* player, Room* room, const LobbyMessage& message);
+    void AnswerSearch(Player* player, const LobbyMessage& search);
+    void AnswerPresence(Player* player);
+    void Enter(Player* player, LobbyId id);
+    void Leave(Player* player);
+
+    const Identity* mIdentity;
+    UserId mOnlyCreator;
+    std::map<ENetPeer*, Player> mPlayers;
+    std::map<LobbyId, Room> mRooms;
+    Clock::time_point mNextSweep;
+};
+
+} // namespace host::online

@@ -1,0 +1,92 @@
+#pragma once
+
+// The network side of one player's lobbies. It finds hubs, on the community's server or else on the local network,
+// runs a hub for a lobby that the player creates there, and keeps the connection to the current hub. Used by one
+// thread, which must call Update every few milliseconds.
+
+#include "host/online/discovery.h"
+#include "host/online/lobbyhub.h"
+
+namespace host::online {
+
+// A community's server, with the key that it showed when it was first reached.
+struct KnownServer {
+    std::string address;
+    PublicKey key{};
+};
+
+class LobbyLink {
+public:
+    using Deliver = std::function<void(LobbyMessage message)>;
+
+    LobbyLink(const Identity* identity, User user, Deliver deliver)
+        : mIdentity(identity), mUser(std::move(user)), mDeliver(std::move(deliver)) {}
+
+    void SetServer(std::optional<KnownServer> server) { mServer = std::move(server); }
+    // Search is answered by one Found, and Create and Join by one Entered. Present lasts until Leave, or until
+    // somebody joins.
+    void Send(const LobbyMessage& message);
+    // Also ends a search. Nothing is sent afterwards.
+    void Leave();
+
+    void Update();
+    bool IsIdle() const { return !mChannel && !mDiscovery; }
+    // The descriptors that become readable when Update has urgent work. Either may be -1.
+    std::array<int, 2> GetSockets() const;
+
+private:
+    using Clock = std::chrono::steady_clock;
+    using Kind = LobbyMessage::Kind;
+
+    struct HubAddress {
+        ENetAddress address;
+        UserId owner;
+    };
+    struct Search {
+        LobbyMessage question;
+        Clock::time_point start = Clock::now();
+        Clock::time_point lastRival = {}; // when somebody was heard who has searched for longer
+        bool isAnswered = false;          // by a server
+    };
+
+    bool UsesServer() const;
+    void Enter(const LobbyMessage& request);
+    void Connect(const std::optional<ENetAddress>& address, UserId hubId);
+    void Disconnect();
+    void OnConnectionLost();
+    void SendToHub(const LobbyMessage& message);
+    void UpdateConnection();
+    void OnHubMessage(const LobbyMessage& message);
+    void OnBroadcast(const LobbyMessage& message, u32 sender);
+    void Remember(const LobbyMessage& message, u32 sender);
+    void StartSearch(LobbyMessage question);
+    void FinishSearch(std::vector<Lobby> lobbies);
+    void Repeat();
+
+    const Identity* mIdentity;
+    User mUser;
+    Deliver mDeliver;
+    std::optional<KnownServer> mServer;
+    Clock::time_point mServerRetry; // After a failure the local network serves until then.
+
+    // Members that use an ENet host stand behind it.
+    HostPointer mHubHost;
+    std::optional<LobbyHub> mHub;
+    HostPointer mHost;
+    std::optional<LobbyChannel> mChannel;
+    UserId mHubId = 0; // whose key the hub must have
+    bool mIsOnServer = false;
+    std::vector<LobbyMessage> mWaiting; // until the channel has its keys
+    std::optional<LobbyMessage> mEntering;
+    LobbyId mLobby = 0;
+
+    std::optional<Discovery> mDiscovery;
+    std::map<LobbyId, HubAddress> mHubAddresses;
+    std::optional<Search> mSearch;
+    u64 mSearchStart = 0; // Searches that follow each other closely count as one.
+    bool mIsPresent = false;
+    std::map<UserId, std::pair<User, Clock::time_point>> mPresent;
+    Clock::time_point mLastSearchEnd, mNextRepeat, mNextAnswer;
+};
+
+} // namespace host::online
