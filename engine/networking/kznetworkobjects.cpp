@@ -195,7 +195,7 @@ KZMessageTarget* KZObjectManager::FindNetworkObjectOwner(RuntimeNetworkHandle ha
 }
 
 void KZObjectManager::HandleNetworkObjectDelete(const KZMessageData_NetworkObjectSpawn& payload) {
-    KZLogPrintf(KZLogCategory::Network, KZLogLevel::Info, "Received NetworkObjectDelete - handle: %u",
+    KZLogPrintf(KZLogCategory::Network, KZLogLevel::Verbose, "Received NetworkObjectDelete - handle: %u",
                 payload.mHandle);
     if (KZMessageTarget* target = FindNetworkObjectOwner(payload.mHandle)) {
         // The object lives until the frame ends, but the next message may give its handle to another one.

@@ -74,7 +74,7 @@ void KZNetworkGame::Propagate(KZMessage* message) {
             message->mDestination < cFirstRuntimeHandle || IsNetworkHandle(message->mDestination),
             "Attempting to propagate a message which targets a locally unique handle - handle %d, type: %s",
             message->mDestination, typeName);
-        LogMessageEvent(message->mType, KZLogLevel::Info, "Transmitting message to %s network frame: %d",
+        LogMessageEvent(message->mType, KZLogLevel::Verbose, "Transmitting message to %s network frame: %d",
                         mMachine->GetConnection()->GetName().GetUtf8Ptr(), mMachine->mGameStateSequence);
         payload->mMessageTarget = message->mDestination;
         const u32 unreliable =
@@ -92,7 +92,7 @@ bool KZNetworkGame::MaySendToPeer(const KZMessage& message,
         return false;
     const char* typeName = KZMessageManager::GetMessageTypeName(message.mType);
     if (mMachine->mRefreshingNetworkObjects && IsAboutNetworkObject(message, payload)) {
-        LogMessageEvent(message.mType, KZLogLevel::Info,
+        LogMessageEvent(message.mType, KZLogLevel::Verbose,
                         "Skipping connection (%s) because they are refreshing their network object table and "
                         "%s targets a network object",
                         connection->GetName().GetUtf8Ptr(), typeName);

@@ -138,7 +138,7 @@ void Connection::HandleSettings(KZMessage* message) {
         return GoTo(ClientLoading);
     }
     auto* context = KZCreate<KZRemoteStorageContext>();
-    KZCopySerializable(&settings->mStorageContext, context);
+    *context = settings->mStorageContext;
     if ((context = storage->RegisterContext(context, true, false)))
         storage->RetrieveRemoteFiles(context, false, MessageType::CloudDownloadSuccess,
                                      MessageType::CloudDownloadFail);

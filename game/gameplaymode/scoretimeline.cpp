@@ -110,7 +110,7 @@ void ScoreTimeline::Draw(const TimelineGraph& graph, const MissionDescription* m
     LabelTimeAxis(graph, start);
     for (const i32 score : {range.mMin, range.mMax})
         graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");
-    if (mission)
+    if (mission && mission->mMultiplayerMode != MultiplayerMode::TwoPlayers)
         AddMedalLines(graph, *mission, range);
     graph.DrawGraph();
 }

@@ -220,12 +220,8 @@ void LobbyFlow::UpdateSession() {
     gpCommandLineArgs->SetSpecified(KZOption::Host, false);
     if (gpGameUI->GetMultiplayerChat())
         gpGameUI->OpenMultiplayerChat(false);
-    if (mOwnSelections && IsInMode(KZApplicationModeId::Menu)) {
-        gpGameUI->mSelections.mMissionId = mOwnSelections->mMissionId;
-        gpGameUI->mSelections.mModeLoadoutId = mOwnSelections->mModeLoadoutId;
-        gpGameUI->mSelections.mDifficultyId = mOwnSelections->mDifficultyId;
-        mOwnSelections.reset();
-    }
+    if (mOwnSelections && IsInMode(KZApplicationModeId::Menu))
+        gpGameUI->mSelections = *std::exchange(mOwnSelections, std::nullopt);
 }
 
 void LobbyFlow::HandleLobbyDataChange() {
@@ -354,6 +350,10 @@ void LobbyFlow::SelectMission(const KZString& missionId) {
     selections.mMissionId = missionId;
     selections.mModeLoadoutId = loadouts.empty() ? KZString("") : loadouts[0]->mId;
     selections.mDifficultyId = GameSelections().mDifficultyId;
+    if (Game().IsDirect()) { // It has no loadout screen.
+        selections.mCommanderId = "";
+        selections.mUserLoadoutItemIds.clear();
+    }
 }
 
 void LobbyFlow::LoadMission(const KZString& assetName) {

@@ -13,6 +13,7 @@
 #include <optional>
 
 class KZLobby;
+struct KZMessageData_ChatEventMsg;
 
 class LobbyFlow : public KZMessageTarget, public KZSessionListener {
 public:

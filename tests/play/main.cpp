@@ -1,6 +1,7 @@
 // playthrough: plays a mission by a plan, without a display. plans/README.md describes its use.
 
 #include "engine/utilities/debug/kzlog.h"
+#include "tests/play/networkplay.h"
 #include "tests/play/planplayer.h"
 #include "tests/playerfolder.h"
 
@@ -98,6 +99,8 @@ int main(int argumentCount, char** arguments) {
     if (!errors.empty())
         return 2;
 
+    if (plan->mIsForTwoMachines)
+        return PlayOnTwoMachines(*plan, options->mGame, options->mPictureFolder).mIsGood ? 0 : 1;
     if (options->mHasSeed || plan->mSeeds.empty())
         return Play(*plan, *options) ? 0 : 1;
 

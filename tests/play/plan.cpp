@@ -122,6 +122,12 @@ Plan ReadRoot(const JsonSource& source, std::vector<std::string>* errors) {
         else
             reader.Fail("items", "must be a list of ids");
     }
+    std::string network;
+    reader.Read("network", &network, false);
+    plan.mIsForTwoMachines = !network.empty();
+    plan.mHasBadNetwork = network == "bad";
+    if (plan.mIsForTwoMachines && !plan.mHasBadNetwork && network != "good")
+        reader.Fail("network", "must be \"good\" or \"bad\"");
     reader.Read("expect", &plan.mExpectedResult);
     if (plan.mExpectedResult != "won" && plan.mExpectedResult != "lost" && plan.mExpectedResult != "left")
         reader.Fail("expect", "must be \"won\", \"lost\" or \"left\"");

@@ -26,6 +26,8 @@ struct Plan {
     std::vector<std::string> mExpectedMedals = {}; // A win must earn one of them, if there are any.
     std::vector<u32> mSeeds = {};
     std::vector<PlanAction> mActions = {};
+    bool mIsForTwoMachines = false;
+    bool mHasBadNetwork = false;
 };
 
 // Returns nothing, and an error for each mistake, if the file is no plan.

@@ -5,6 +5,7 @@
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
+#include "engine/networking/kzplayers.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/missions/missionsystem.h"
@@ -33,8 +34,8 @@ constexpr u32 cPictureDelay = 400; // in steps, from the start of a wave
 constexpr f32 cPadReach = 30.0f;
 
 bool CanAfford(u32 playerId, const TowerDescription* tower) {
-    return !tower ||
-           gpStatsManager->GetStatValue(playerId, KZStat::Resources) >= static_cast<f32>(tower->mCost);
+    return !tower || gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), KZStat::Resources) >=
+                         static_cast<f32>(tower->mCost);
 }
 
 void RequestSpecialWeapon(const PlanAction& action) {

@@ -147,7 +147,8 @@ void MissionSummary::ShowGraph() const {
     graph.SetRangeY(range.mMin, range.mMax);
     graph.SetRangeYMarkers(span / 2, span / 10);
     // Where two labels would overlap the movie keeps the first, and the medals' matter more.
-    if (const MissionDescription* mission = gpGameSession ? gpGameSession->GetMissionDescription() : nullptr)
+    if (const MissionDescription* mission = gpGameSession ? gpGameSession->GetMissionDescription() : nullptr;
+        mission && !gpGameSession->IsDuplicatedLevel())
         AddMedalLines(graph, *mission, range);
     for (const i32 score : {range.mMin, range.mMin + span / 2, range.mMax})
         graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");

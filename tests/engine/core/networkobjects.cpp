@@ -149,6 +149,15 @@ TEST_F(NetworkObjects, AppearChangeAndGoOnOtherMachines) {
     // Handles given here stay clear of the authority's.
     EXPECT_EQ(KZCreate<PowerCore>()->GetHandle(), handle + 1);
     EXPECT_EQ(gpObjectManager->GetNumNetworkObjects(), 2u);
+
+    // The authority may give the handle to a new object at once.
+    const KZSafePtr<PowerCore> old = copy;
+    for (const Packet& packet : {deletion, sent[0], sent[3]})
+        Receive(packet);
+    EndFrame();
+    EXPECT_FALSE(old);
+    ASSERT_NE(Find(handle), nullptr);
+    EXPECT_EQ(Find(handle)->mState.mHousing, KZString("harbour"));
     Receive(deletion);
     EndFrame();
     EXPECT_EQ(Find(handle), nullptr);

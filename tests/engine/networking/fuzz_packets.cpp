@@ -1,27 +1,13 @@
-// Takes any bytes for a packet, behind one that says who sends it: the host of the game, a client, or somebody
-// outside all connections. It may do no harm, and a good packet after it must still arrive.
+// Takes any bytes for a packet to a running session, behind one that says who sends it: the host of the game, a
+// client, or somebody outside all connections. It may do no harm. Unless it is the peer's and has ended the
+// session, a good packet after it must still arrive.
 
-#include "tests/engine/networking/networkworld.h"
+#include "engine/messages/kzgamepayloads.h"
+#include "tests/engine/networking/session.h"
 
 #include <cstdlib>
 
 namespace {
-
-// Keeps what it is to send.
-class Connection : public KZNetworkConnection {
-public:
-    void Disconnect(DisconnectMode, u32) override {}
-    bool SendReliable(u8, const void* data, u32 size) override {
-        mSent.assign(static_cast<const char*>(data), size);
-        return true;
-    }
-    bool SendUnreliable(u8, const void*, u32) override { return true; }
-    bool SendReliableString(u8, const KZString&) override { return true; }
-    KZString GetName() const override { return "fuzzer"; }
-    u32 GetRemoteAddress() const override { return 0; }
-
-    std::string mSent;
-};
 
 class Listener : public KZMessageTarget {
 public:
@@ -36,25 +22,13 @@ struct Fuzzer {
         for (const char* listener : {"Screen", "Debugger", "File"})
             gpLog->RemoveListener(listener);
         gpObjectManager->RegisterMessageTarget(&mListener, cGameWorldHandle);
-        auto* payload = KZCreate<KZMessageData_NetworkGameSettings>();
-        payload->mMessageTarget = cGameWorldHandle;
-        payload->mIsReliable = true;
-        payload->mConnection = &mConnection;
-        NetworkWorld::Send(MessageType::NetGameSettings, payload);
-    }
-
-    void Receive(const void* data, size_t size, KZNetworkConnection* connection) {
-        KZNetworkEvent event;
-        event.mType = KZNetworkEvent::EventType::Receive;
-        event.mConnection = connection;
-        event.mPacket = KZNetworkPacket(data, static_cast<u32>(size), nullptr, nullptr);
-        gpNetworkManager->DispatchReceivedMessage(event);
-        gpMessageManager->Update(0.1f);
     }
 
     NetworkWorld mWorld;
-    Connection mConnection;
+    TestSession mSession;
     Listener mListener;
+    std::string mGoodPacket = TestSession::MakePacket<MessageType::PlayerState>(
+        KZCreate<KZMessageData_PlayerState>(), cGameWorldHandle);
 };
 
 } // namespace
@@ -63,13 +37,18 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, size_t size) {
     static Fuzzer& fuzzer = *new Fuzzer;
     if (size == 0)
         return 0;
-    fuzzer.mConnection.mIsToServer = data[0] & 1;
-    fuzzer.Receive(data + 1, size - 1, data[0] & 2 ? nullptr : &fuzzer.mConnection);
+    TestSession& session = fuzzer.mSession;
+    const bool isStranger = data[0] & 2;
+    session.Connect(!(data[0] & 1));
+    session.FinishHandshake();
+    TestSession::Receive({reinterpret_cast<const char*>(data) + 1, size - 1},
+                         isStranger ? nullptr : &session.mPeer);
+    gpMessageManager->Update(0.1f);
+    NetworkWorld::Update();
 
     const u32 before = fuzzer.mListener.mCount;
-    fuzzer.Receive(fuzzer.mConnection.mSent.data(), fuzzer.mConnection.mSent.size(), &fuzzer.mConnection);
-    if (fuzzer.mListener.mCount != before + 1)
+    session.Receive(fuzzer.mGoodPacket);
+    if (fuzzer.mListener.mCount != before + 1 && (isStranger || KZGetNetworkGame()->GetNumConnections() > 0))
         std::abort();
-    NetworkWorld::Update();
     return 0;
 }

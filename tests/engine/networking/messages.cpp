@@ -31,8 +31,8 @@ public:
     void HandleMessage(KZMessage* message) override {
         if (const auto* settings = KZRead<MessageType::NetGameSettings>(message))
             mNotes.emplace_back(settings->mMissionName.GetView());
-        else if (const auto* state = KZRead<MessageType::PlayerState>(message))
-            mNumbers.push_back(state->mPlayerId);
+        else if (const auto* mismatch = KZRead<MessageType::NetGameVersionMismatch>(message))
+            mNumbers.push_back(static_cast<u32>(mismatch->mMismatchDescription.ToInt()));
         else if (const auto* status = KZRead<MessageType::NetGameHostStatus>(message))
             mNotes.push_back(std::to_string(status->mHostAddress));
         else
@@ -170,9 +170,9 @@ bool ExchangeMessages(TestMonitor& monitor, Listener& listener) {
         if (!monitor.mConnection)
             return false;
         for (u32 end = std::min(numSent + cBatch, cCount); numSent < end; ++numSent) {
-            auto* state = NewPayload<KZMessageData_PlayerState>(monitor.mConnection);
-            state->mPlayerId = numSent;
-            NetworkWorld::Send(MessageType::PlayerState, state);
+            auto* numbered = NewPayload<KZMessageData_NetworkGameVersionMismatch>(monitor.mConnection);
+            numbered->mMismatchDescription = KZFormat("%u", numSent);
+            NetworkWorld::Send(MessageType::NetGameVersionMismatch, numbered);
         }
         return numSent == cCount && listener.mNumbers.size() == cCount;
     });

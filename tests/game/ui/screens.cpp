@@ -40,7 +40,7 @@ void ClickOn(const std::string& control) {
 } // namespace
 
 KZFlashValue RunInMovie(const std::string& code) {
-    std::ifstream file(TEST_FOLDER "/inspect.js");
+    std::ifstream file(TEST_FOLDER "/../ui/inspect.js");
     const KZFlashValue source = std::string(std::istreambuf_iterator<char>(file), {}) + code;
     KZFlashValue function, result;
     EXPECT_TRUE(gpUIManager->GetRootMovie()->Invoke("Function", {&source, 1}, &function) &&

@@ -1,5 +1,6 @@
 // Feeds a server's request reader, and its store with whatever the reader accepts.
 
+#include "host/online/lobbyprotocol.h"
 #include "host/online/store.h"
 
 #include <cstdlib>
@@ -12,6 +13,8 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* data, std::size_t size) {
 
     const std::string_view bytes(reinterpret_cast<const char*>(data), size);
     DecodeResponse(bytes);
+    if (const auto message = DecodeLobbyMessage(bytes); message && Encode(*message) != bytes)
+        std::abort();
     const std::optional<Request> request = DecodeRequest(bytes);
     if (request &&
         (Encode(*request) != bytes || !DecodeResponse(Encode(store.Answer(size % 3 + 1, *request)))))

@@ -1,0 +1,87 @@
+#pragma once
+
+// A session of the network game whose other machine is the test.
+
+#include "engine/networking/kznetworkgame.h"
+#include "tests/engine/networking/networkworld.h"
+
+class TestSession : public KZSessionListener {
+public:
+    // Keeps what it is to send.
+    struct Connection : KZNetworkConnection {
+        void Disconnect(DisconnectMode, u32) override {}
+        bool SendReliable(u8, const void* data, u32 size) override { return Keep(data, size, true); }
+        bool SendUnreliable(u8, const void* data, u32 size) override { return Keep(data, size, false); }
+        bool SendReliableString(u8, const KZString&) override { return true; }
+        KZString GetName() const override { return "peer"; }
+        u32 GetRemoteAddress() const override { return 0; }
+
+        bool Keep(const void* data, u32 size, bool isReliable) {
+            mSent.assign(static_cast<const char*>(data), size);
+            mWasReliable = isReliable;
+            return true;
+        }
+
+        std::string mSent;
+        bool mWasReliable = false;
+    };
+
+    TestSession() { KZNetworkGame::sListener = this; }
+    ~TestSession() override {
+        KZGetNetworkGame()->Stop(0);
+        KZNetworkGame::sListener = nullptr;
+    }
+
+    KZString GetMissionName() const override { return "mission"; }
+    bool IsWorldReady() const override { return true; }
+
+    void Connect(bool isServer) {
+        KZNetworkGame* game = KZGetNetworkGame();
+        if (isServer)
+            game->StartServer(0);
+        else
+            game->Stop(0);
+        mPeer.mIsToServer = !isServer;
+        game->OnConnect({KZNetworkEvent::EventType::Connect, &mPeer, 0, 0, 0, {}});
+        RunFrames();
+    }
+    void FinishHandshake() {
+        if (mPeer.mIsToServer) {
+            Receive(MakePacket<MessageType::NetGameSettings>(KZCreate<KZMessageData_NetworkGameSettings>()));
+            RunFrames();
+            Receive(MakePacket<MessageType::NetGameStart>(KZCreate<KZMessageData_NetworkBase>()));
+        } else {
+            Receive(MakePacket<MessageType::NetGameLoaded>(KZCreate<KZMessageData_NetworkGameLoaded>()));
+        }
+        RunFrames();
+    }
+
+    template <MessageType Type, class Payload>
+    static std::string MakePacket(Payload* payload, RuntimeHandle target = cNetworkGameHandle) {
+        Connection keeper;
+        payload->mMessageTarget = target;
+        payload->mConnection = &keeper;
+        if constexpr (requires { payload->mPropagated; })
+            payload->mPropagated = true;
+        NetworkWorld::Send(Type, payload);
+        return keeper.mSent;
+    }
+    void Receive(std::string_view packet) { Receive(packet, &mPeer); }
+    static void Receive(std::string_view packet, KZNetworkConnection* connection) {
+        gpNetworkManager->DispatchReceivedMessage(
+            {KZNetworkEvent::EventType::Receive,
+             connection,
+             0,
+             0,
+             0,
+             {packet.data(), static_cast<u32>(packet.size()), nullptr, nullptr}});
+    }
+
+    Connection mPeer;
+
+private:
+    static void RunFrames() {
+        for (u32 i = 0; i < 3; ++i)
+            NetworkWorld::Update();
+    }
+};

@@ -1,0 +1,87 @@
+#pragma once
+
+// Runs the parts of a test on several copies of the game. Their failures are printed, and fail the test.
+
+#include "engine/networking/kznetworkgame.h"
+#include "engine/networking/kzplayers.h"
+#include "tests/game/ui/screens.h"
+#include "tests/ownnetwork.h"
+#include "tests/play/networkplay.h"
+
+#include <csignal>
+
+class Copies : public testing::Test {
+protected:
+    using Script = std::function<GameScript()>;
+
+    // Frames take real time here, as the lobbies' time-outs do.
+    void Start(u32 index, Script script, GameOptions options = {}) {
+        mMachines.Start(index, [&] {
+            if (mIsSplit && index == 1 && !EnterSecondNetwork())
+                return false;
+            const int status = RunGame(options, [&]() -> GameScript {
+                GameScript running = script();
+                co_await UntilInRealTime(300.0f, [&] { return running.Step() || HasFailure(); });
+                EXPECT_TRUE(HasFailure() || running.Step()) << "The script has not ended.";
+            });
+            return status == 0 && !HasFailure();
+        });
+    }
+
+    // Gives machine 1 a network of its own, which a cable joins to the test's. Neither has a default route.
+    bool SplitNetwork() {
+        return mIsSplit =
+                   system(
+                       "ip link add near type veth peer name far && ip address add 10.9.0.1/24 dev near && "
+                       "ip link set near up") == 0;
+    }
+
+    static Until Soon(const char* what, std::function<bool()> condition, f32 seconds = 60.0f) {
+        return Until([=, end = std::chrono::steady_clock::now() + std::chrono::duration<f32>(seconds)] {
+            const bool isOver = condition();
+            if (isOver || std::chrono::steady_clock::now() < end)
+                return isOver;
+            ADD_FAILURE() << "Waited in vain for " << what << ". The screen shows:\n" << GetShownTexts();
+            return true;
+        });
+    }
+    static Until UntilText(const char* text, f32 seconds = 60.0f) {
+        return Soon(
+            text, [=] { return GetShownTexts().find(text) != std::string::npos; }, seconds);
+    }
+    // Waits for the screen, and presses the control with the keys.
+    static GameScript Pick(const char* sceneName, const char* label) {
+        co_await Soon(sceneName, [=] {
+            return RunInMovie(KZFormat("var scene = findScene('%s'); return !!scene && scene.alpha === 1 && "
+                                       "!scene.isClosing && !!findControl('%s');",
+                                       sceneName, label)
+                                  .GetUtf8Ptr())
+                .GetBool();
+        });
+        co_await Choose(Device::Keys, label);
+    }
+    static GameScript ExpectWorkingMenu() {
+        co_await Pick("MainMenu", "$MENU_CREDITS");
+        co_await UntilShown("Credits");
+        EXPECT_EQ(gpGameSession, nullptr);
+        EXPECT_EQ(KZGetNetworkGame()->GetStatus(), KZNetworkGame::Status::Offline);
+        EXPECT_EQ(GetNumLobbyMembers(), 0);
+    }
+    static GameScript ExpectLoss() {
+        co_await UntilText("Connection lost", 10.0f);
+        co_await Pick("MessageBox", "$OK");
+        co_await UntilGone("MessageBox");
+        co_await Frames(3);
+    }
+
+    // Each player builds a tower, and both machines must come to show the same.
+    GameScript BuildAndCompare();
+    GameScript FinishMatch();
+
+    Machines mMachines;
+
+private:
+    bool EnterSecondNetwork() const;
+
+    bool mIsSplit = false;
+};

@@ -1,0 +1,133 @@
+// Games between a host and a client that have no lobby.
+
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "game/core/powercores/powercoresystem.h"
+#include "game/core/towers/towersystem.h"
+#include "game/gameplaymode/playerreticles.h"
+#include "game/graphics/reticleobject.h"
+#include "tests/game/networking/copies.h"
+
+namespace {
+
+using DirectGame = Copies;
+
+// Sends the host a message whatever its delivery flags say.
+template <MessageType Type, class Payload>
+void Forge(Payload* payload, KZNetworkConnection* connection, RuntimeHandle target = cSubscribers) {
+    payload->mMessageTarget = target;
+    payload->mConnection = connection;
+    payload->mIsReliable = true;
+    if constexpr (requires { payload->mPropagated; })
+        payload->mPropagated = true;
+    KZPost<Type>(cNoHandle, cNetworkManagerHandle, payload);
+}
+
+KZMessageData_TowerSpawn* MakeTower(u32 playerId) {
+    auto* tower = KZCreate<KZMessageData_TowerSpawn>();
+    tower->mBuildPos = FindPad({-1050.0f, 210.0f})->GetBuildPosition(); // on the host's side
+    tower->mPlayerId = playerId;
+    tower->mTowerName = "gun";
+    return tower;
+}
+
+GameScript ForgeTheHostsMessages() {
+    KZNetworkConnection* connection = nullptr;
+    const MessageListener listener({MessageType::PlayerState}, [&](const KZMessage* message) {
+        connection = connection ? connection : message->mData->GetNetworkData()->mConnection;
+    });
+    co_await Until([&] { return connection != nullptr; });
+    Forge<MessageType::TowerSpawn>(MakeTower(2), connection);
+    Forge<MessageType::RequestTowerSpawn>(MakeTower(1), connection);
+    Forge<MessageType::RequestTowerSpawn>(MakeTower(2), connection);
+    Forge<MessageType::MissionEnded>(KZCreate<KZMessageData_MissionEnded>(), connection);
+    Forge<MessageType::NetGameVersionMismatch>(KZCreate<KZMessageData_NetworkGameVersionMismatch>(),
+                                               connection, cNetworkGameHandle);
+}
+
+bool HasMobFrom(const char* entry) {
+    return std::ranges::any_of(gMobSystem->GetMobs(), [&](const Mob* mob) {
+        return mob && mob->GetMobNetworkObject().mEntrySpawnName == entry &&
+               mob->GetMobNetworkObject().mHealthScale > 40;
+    });
+}
+
+TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
+    const u16 port = Machines::FindFreePort();
+    for (const u32 index : {0, 1}) {
+        const auto script = [&]() -> GameScript {
+            co_await BuildAndCompare();
+            EXPECT_EQ(gpGraphicsManager->GetScreenSegmentCount(), 2u);
+            // Each player begins on their own bank of the channel.
+            const PlayerReticles& reticles = *GetGameplayMode().GetReticles();
+            co_await Soon("the other reticle", [&] {
+                return reticles.Get(2)->GetPosition().x * (index == 0 ? 1.0f : -1.0f) > 300.0f;
+            });
+            mMachines.SetReport("playing");
+
+            if (index == 1) {
+                co_await ForgeTheHostsMessages();
+                const KZSafePtr<PowerCore> oldCore = gPowerCoreSystem->GetCores()[0];
+                KZGetNetworkGame()->RequestRefresh();
+                co_await Soon("the refresh",
+                              [&] { return !oldCore && gPowerCoreSystem->CountCoresInPlay(~0u) == 24; });
+            }
+            co_await mMachines.Meet();
+            EXPECT_EQ(gTowerSystem->GetTowers().size(), 2u);
+            EXPECT_EQ(gpGameUI->GetMissionSummary(), nullptr);
+
+            if (index == 0) {
+                SpawnMob("drifter", 40.0f);
+                gMobSystem->GetMobs().back()->SetBaseHealth(0.0f);
+            }
+            co_await Soon("the mob to cross", [] { return HasMobFrom("p2_entry"); });
+            co_await Soon("the third copy", [&] { return mMachines.GetReport(2) == "outside"; });
+            co_await mMachines.Meet();
+            co_await FinishMatch();
+
+            gpGameUI->GetMissionSummary()->Invoke("OnPressedPlayAgain");
+            co_await Soon("the next match", [] { return !gpGameUI->GetMissionSummary(); });
+            co_await BuildAndCompare();
+            if (index == 1)
+                co_return; // which quits the game
+            co_await ExpectLoss();
+            co_await ExpectWorkingMenu();
+        };
+        Start(index, script, GetDirectOptions({}, index, port));
+    }
+    Start(2, [&]() -> GameScript {
+        co_await Soon(
+            "the match", [&] { return mMachines.GetReport(0) == "playing"; }, 120.0f);
+        KZGetNetworkGame()->StartClient("127.0.0.1", port);
+        co_await Frames(100);
+        EXPECT_EQ(KZGetNetworkGame()->GetNumConnections(), 0u);
+        mMachines.SetReport("outside");
+    });
+    for (const u32 index : {0, 1, 2})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
+TEST_F(DirectGame, IsFoundOnTheLocalNetworkByARepeatedSearch) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    if (!SplitNetwork())
+        GTEST_SKIP() << "The system does not allow a cable between two network namespaces.";
+    const auto search = [&]() -> GameScript {
+        co_await Soon("the search", [] {
+            return KZGetNetworkGame()->GetStatus() == KZNetworkGame::Status::SearchingForLobby;
+        });
+        co_await Frames(5);
+        mMachines.SetReport("asked");
+        co_await BuildAndCompare();
+        co_await ExpectLoss();
+        co_await ExpectWorkingMenu();
+    };
+    Start(1, search, {.mArguments = {"-joinhost"}});
+    for (u32 i = 0; i < 6000 && mMachines.GetReport(1) != "asked"; ++i)
+        usleep(10000);
+    Start(0, [&] { return BuildAndCompare(); }, {.mArguments = {"-host"}});
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
+} // namespace

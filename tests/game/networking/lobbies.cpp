@@ -1,0 +1,195 @@
+// Two players find each other through the menus.
+
+#include "engine/online/kzlobbies.h"
+#include "tests/game/networking/copies.h"
+#include "tests/host/online/testserver.h"
+
+#include <sys/wait.h>
+
+namespace {
+
+class Lobbies : public Copies {
+protected:
+    static GameScript Queue() {
+        gpGameUI->OpenMainMenu(true);
+        co_await Pick("MainMenu", "$MP_MENU_QUEUE");
+        co_await Pick("MultiplayerJoinQueue", "$MP_JOIN");
+    }
+    static GameScript Launch() {
+        co_await UntilShown("MissionLoadout");
+        co_await Press(Keyboard_RETURN);
+    }
+    static GameScript AcceptAndLaunch() {
+        co_await Pick("MultiplayerReadyCheck", "$ACCEPT");
+        co_await Launch();
+    }
+    static GameScript Chat() {
+        co_await UntilShown("MultiplayerChat");
+        co_await Press(Keyboard_GRAVE);
+        EXPECT_TRUE(gpUIManager->IsTyping());
+        RunInMovie(std::string("findScene('MultiplayerChat').Corner.Field.onEnter('") +
+                   (IsAuthority() ? "Good luck" : "Same to you") + "');");
+        co_await UntilText("Good luck");
+        co_await UntilText("Same to you");
+    }
+
+    // The owner of the lobby, or its member, gets the signal. The other one must notice.
+    GameScript LoseOne(bool isOwnerLost, int signal) {
+        const bool isLost = IsLobbyOwner() == isOwnerLost;
+        co_await mMachines.Meet();
+        if (isLost)
+            raise(signal);
+        co_await ExpectLoss();
+        co_await ExpectWorkingMenu();
+        mMachines.SetReport("survived");
+    }
+    void ExpectOneSurvivor() {
+        siginfo_t ended;
+        while (waitid(P_ALL, 0, &ended, WEXITED | WNOWAIT) == 0 && ended.si_code != CLD_EXITED)
+            mMachines.Wait(ended.si_pid == mMachines.GetProcessId(0) ? 0 : 1);
+        const u32 survivor = ended.si_pid == mMachines.GetProcessId(0) ? 0 : 1;
+        EXPECT_TRUE(mMachines.Wait(survivor));
+        EXPECT_EQ(mMachines.GetReport(survivor), "survived");
+    }
+};
+
+TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    if (!SplitNetwork())
+        GTEST_SKIP() << "The system does not allow a cable between two network namespaces.";
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            co_await mMachines.Meet();
+            co_await Queue();
+            co_await CheckScreen("queue");
+            co_await AcceptAndLaunch();
+            co_await BuildAndCompare();
+            co_await Chat();
+            co_await CheckScreen("match" + std::to_string(GetLocalPlayerId()));
+            mMachines.SetReport("playing");
+            co_await Soon("the third copy", [&] { return mMachines.GetReport(2) == "alone"; });
+            co_await mMachines.Meet();
+            co_await FinishMatch();
+            co_await CheckScreen("summary");
+
+            gpGameUI->GetMissionSummary()->Invoke("OnPressedPlayAgain");
+            if (IsLobbyOwner())
+                co_await Pick("MultiplayerJoinQueue", "$CONTINUE");
+            co_await Launch();
+            co_await BuildAndCompare();
+            co_await FinishMatch();
+
+            const bool leavesFirst = IsLobbyOwner();
+            co_await mMachines.Meet();
+            if (!leavesFirst)
+                co_await ExpectLoss();
+            co_await Pick("MissionSummary", "$EXIT");
+            co_await ExpectWorkingMenu();
+        });
+    }
+    Start(2, [&]() -> GameScript {
+        co_await Soon(
+            "the match", [&] { return mMachines.GetReport(0) == "playing"; }, 120.0f);
+        co_await Queue();
+        co_await UntilText("Waiting for a rival");
+        co_await Soon("a lobby of its own", [] { return GetNumLobbyMembers() == 1; });
+        mMachines.SetReport("alone");
+    });
+    for (const u32 index : {0, 1, 2})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
+TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            gpGameUI->OpenMainMenu(true);
+            co_await Pick("MainMenu", "$MP_MENU_FRIEND");
+            co_await UntilText("Invite");
+            co_await CheckScreen("friends");
+            co_await mMachines.Meet();
+            if (index == 0)
+                co_await Pick("MultiplayerJoinQueue", "$MP_INVITE");
+            else
+                co_await Pick("MessageBox", "$ACCEPT");
+            co_await AcceptAndLaunch();
+            co_await BuildAndCompare();
+            EXPECT_EQ(IsAuthority(), index == 0);
+
+            // The member's chat line arrives behind its attempt to speak for the owner.
+            if (index == 1)
+                KZGetCurrentLobby()->SetLobbyData(cLobbyOwnerStateKey, "ready", KZGetLocalUserId());
+            co_await Chat();
+            co_await Frames(20);
+            KZString ownerState;
+            KZGetCurrentLobby()->GetLobbyData(cLobbyOwnerStateKey, &ownerState);
+            EXPECT_STREQ(ownerState.GetUtf8Ptr(), "playing");
+            co_await LoseOne(true, SIGKILL);
+        });
+    }
+    ExpectOneSurvivor();
+}
+
+TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    mMachines.Start(2, [&] {
+        const TestServer server(mMachines.GetPlayerFolder(2), host::online::cDefaultServerPort);
+        return pause() == 0;
+    });
+    const u16 port = mMachines.StartRelay(host::online::cDefaultServerPort, true);
+    for (const u32 index : {0, 1}) {
+        const std::filesystem::path folder = mMachines.GetPlayerFolder(index) / "vorlune2";
+        WriteText(folder / "server.txt", "127.0.0.1:" + std::to_string(port));
+        Start(index, [&]() -> GameScript {
+            const auto database =
+                host::online::Database::Open(folder / "online.db", [](const std::string&) {});
+            co_await Soon("the server",
+                          [&] { return database->QueryInt("SELECT COUNT(*) FROM servers") == 1; });
+            co_await mMachines.Meet();
+            co_await Queue();
+            co_await AcceptAndLaunch();
+            co_await BuildAndCompare();
+            const u64 bytes = mMachines.GetRelayedBytes();
+            co_await Chat();
+            co_await FinishMatch();
+            EXPECT_GT(mMachines.GetRelayedBytes(), bytes + 1000);
+            gpGameUI->GetMissionSummary()->Invoke("OnPressedPlayAgain");
+            if (IsLobbyOwner())
+                co_await Pick("MultiplayerJoinQueue", "$CONTINUE");
+            co_await Launch();
+            co_await BuildAndCompare();
+            co_await LoseOne(false, SIGSTOP);
+        });
+    }
+    ExpectOneSurvivor();
+}
+
+enum class Step { ReadyCheck, Loadout, Loading };
+
+class LostPlayer : public Lobbies, public testing::WithParamInterface<std::tuple<Step, bool, int>> {};
+
+TEST_P(LostPlayer, IsNoticedBeforeTheMatch) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    const auto [step, isOwnerLost, signal] = GetParam();
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            co_await Queue();
+            co_await UntilText("Ready?");
+            if (step >= Step::Loadout)
+                co_await Pick("MultiplayerReadyCheck", "$ACCEPT");
+            if (step >= Step::Loading) {
+                co_await Launch();
+                co_await Soon("loading", [] { return gpGameSession != nullptr; });
+            }
+            co_await LoseOne(isOwnerLost, signal);
+        });
+    }
+    ExpectOneSurvivor();
+}
+
+INSTANTIATE_TEST_SUITE_P(, LostPlayer,
+                         testing::Values(std::tuple(Step::ReadyCheck, true, SIGSTOP),
+                                         std::tuple(Step::Loadout, false, SIGKILL),
+                                         std::tuple(Step::Loading, true, SIGKILL)));
+
+} // namespace
