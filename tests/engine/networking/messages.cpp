@@ -1,6 +1,6 @@
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/networking/kznetworkgame.h"
-#include "tests/engine/networking/networkworld.h"
+#include "tests/engine/networking/session.h"
 #include "tests/reports.h"
 
 #include <gmock/gmock.h>
@@ -129,11 +129,17 @@ TEST(NetworkMessages, ArriveOrChangeNothing) {
     world.Send(MessageType::NetworkObjectDeleteAll, NewPayload<KZMessageData_PropagatedMessage>(toServer));
     ASSERT_TRUE(world.UpdateUntil([&] { return !server.mPacket.empty(); }));
     std::string order = server.mPacket;
-    EXPECT_THAT(hear(order, toClient), IsEmpty());
-    EXPECT_THAT(hear(order, toServer), ElementsAre("MessageType::NetworkObjectDeleteAll"));
-    order[0] = static_cast<char>(MessageType::NetworkObjectRefreshAll);
-    EXPECT_THAT(hear(order, toClient), ElementsAre("MessageType::NetworkObjectRefreshAll"));
-    EXPECT_THAT(hear(order, toServer), IsEmpty());
+    TestSession session;
+    for (const bool isServer : {false, true}) {
+        session.Connect(isServer);
+        session.FinishHandshake();
+        for (const MessageType type :
+             {MessageType::NetworkObjectDeleteAll, MessageType::NetworkObjectRefreshAll}) {
+            order[0] = static_cast<char>(type);
+            EXPECT_EQ(hear(order, &session.mPeer).size(),
+                      isServer == (type == MessageType::NetworkObjectRefreshAll));
+        }
+    }
 
     // A message that fits into no packet is not sent at all.
     server.mPacket.clear();

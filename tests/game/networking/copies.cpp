@@ -1,5 +1,6 @@
 #include "tests/game/networking/copies.h"
 
+#include "engine/core/devtools/kzcheatmanager.h"
 #include "game/core/descriptions/gamesettings.h"
 #include "game/core/towers/towersystem.h"
 #include "tests/game/ui/screens.cpp" // Each folder of tests is a program of its own.
@@ -16,6 +17,9 @@ bool Copies::EnterSecondNetwork() const {
 GameScript Copies::BuildAndCompare() {
     co_await Soon("the match", [] { return IsPlaying() && GetStat(KZStat::Resources) > 0.0f; });
     EXPECT_TRUE(IsOnline());
+    // However slow the other machine is, the match must not be lost meanwhile.
+    if (!gpCheatManager->IsCheatOn(KZCheat::UncapturableCores))
+        gpCheatManager->ToggleCheat(KZCheat::UncapturableCores);
     EXPECT_TRUE(gTowerSystem->GetTowers().empty());
     co_await mMachines.Meet();
     const u32 playerId = GetLocalPlayerId();

@@ -1,12 +1,24 @@
 // Two players find each other through the menus.
 
 #include "engine/online/kzlobbies.h"
+#include "game/ui/multiplayer/missionwish.h"
 #include "tests/game/networking/copies.h"
 #include "tests/host/online/testserver.h"
 
 #include <sys/wait.h>
 
 namespace {
+
+// By everybody in the test's network.
+u64 CountSentPackets() {
+    std::ifstream file("/proc/self/net/dev");
+    std::string word;
+    while (file >> word && word != "lo:") {
+    }
+    u64 bytes = 0, packets = 1;
+    file >> bytes >> packets;
+    return packets;
+}
 
 class Lobbies : public Copies {
 protected:
@@ -162,6 +174,45 @@ TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
         });
     }
     ExpectOneSurvivor();
+}
+
+TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    Start(0,
+          [&]() -> GameScript {
+              gpGameUI->OpenMainMenu(true);
+              co_await UntilShown("MainMenu");
+              co_await StartMission(cLandfall);
+              co_await Frames(30);
+              EXPECT_EQ(CountSentPackets(), 0u);
+
+              gpCommandLineArgs->SetValue(KZOption::MpCampaignId, "campaign_versus");
+              for (const bool isAccepted : {false, true}) {
+                  KZGetNetworkGame()->StartSearch(MakeSearchPasses("campaign_versus", cAnyId, "Rivals"), 0);
+                  co_await Soon("the lobby", [] { return GetNumLobbyMembers() == 1; });
+                  co_await mMachines.Meet();
+                  if (isAccepted)
+                      break;
+                  co_await ExpectLoss();
+                  EXPECT_TRUE(IsPlaying());
+              }
+              EXPECT_GT(CountSentPackets(), 0u);
+              co_await AcceptAndLaunch();
+              co_await BuildAndCompare();
+          },
+          {.mArguments = {"-noflythrough"}});
+    Start(1, [&]() -> GameScript {
+        co_await mMachines.Meet();
+        co_await Queue();
+        co_await Pick("MultiplayerReadyCheck", "$DECLINE");
+        co_await mMachines.Meet();
+        gpGameUI->CloseAllShellUI();
+        co_await Queue();
+        co_await AcceptAndLaunch();
+        co_await BuildAndCompare();
+    });
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
 enum class Step { ReadyCheck, Loadout, Loading };
