@@ -112,6 +112,11 @@ public:
         return static_cast<u32>(count);
     }
 
+    void SetTimeout(u32 milliseconds) override {
+        if (mPeer)
+            enet_peer_timeout(mPeer, 0, milliseconds, milliseconds);
+    }
+
     KZString GetName() const override {
         return KZFormat("%s:%d", GetIPText(mAddress).GetUtf8Ptr(), mAddress.port);
     }

@@ -17,6 +17,9 @@ constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr u32 cMostRawData = 16 * 1024 * 1024;
 constexpr f32 cSearchPeriod = 10.0f;
 constexpr i32 cNumPlayers = 2;
+// Left to itself, ENet gives up after 5 seconds on a fast network, which loading may take, and after a minute on a
+// slow one.
+constexpr u32 cTimeoutMilliseconds = 14000;
 
 u16 GetPort() {
     return static_cast<u16>(gpCommandLineArgs->GetInt(KZOption::Port));
@@ -250,6 +253,7 @@ void KZNetworkGame::Stop(u32 reason) {
 
 void KZNetworkGame::OnConnect(const KZNetworkEvent& event) {
     KZLogPrintf(cLog, KZLogLevel::Info, "Handling connect: %s", event.mConnection->GetName().GetUtf8Ptr());
+    event.mConnection->SetTimeout(cTimeoutMilliseconds);
     if (mMachine && mMachine->GetConnection() == event.mConnection)
         KZLogPrintf(cLog, KZLogLevel::Error, "Duplicate connection");
     else if (mMachine || mStopRequested)

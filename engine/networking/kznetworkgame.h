@@ -71,7 +71,7 @@ public:
     virtual i32 GetNumLobbyMembers() const;
     u32 GetNumConnections() const { return mMachine ? 1 : 0; }
     // Whether this machine decides what happens. Game code asks through kzplayers.h.
-    bool IsAuthority() const { return GetNumLobbyMembers() < 2 || IsServer(); }
+    bool IsAuthority() const { return !mFollowsHostsWorld && (GetNumLobbyMembers() < 2 || IsServer()); }
     // Whether the session runs over ENet, without a lobby.
     bool IsDirect() const { return mIsDirect; }
     // For the player; empty without a connection.
@@ -117,6 +117,9 @@ public:
     KZString mLobbyState =
         cNoLobbyState; // what this machine last wrote to its own key; the lobby lags behind
     KZMessageData_NetworkGameSettings mSettings; // on a client, as the server sent them
+
+    // Set while a client shows a mission. It does not come to own that world when the host leaves.
+    bool mFollowsHostsWorld = false;
 
     // Gets the packets of raw data, plain or compressed. Without it they are dropped.
     using RawDataHandler = void (*)(const u8* data, u32 size);

@@ -32,6 +32,9 @@ public:
     // How much the peer has yet to take, in packets of the transport.
     virtual u32 GetNumWaitingPackets() const { return 0; }
 
+    // The connection ends after a silence of at least so many milliseconds, and at most about twice as many.
+    virtual void SetTimeout(u32 /*milliseconds*/) {}
+
     // For the log.
     virtual KZString GetName() const = 0;
     // IPv4, as it stands in datagrams; 0 when the transport has none.

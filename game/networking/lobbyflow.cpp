@@ -220,6 +220,8 @@ void LobbyFlow::UpdateSession() {
     gpCommandLineArgs->SetSpecified(KZOption::Host, false);
     if (gpGameUI->GetMultiplayerChat())
         gpGameUI->OpenMultiplayerChat(false);
+    if (!gpGameManager->GetMode(KZApplicationModeId::Gameplay)->IsActive())
+        Game().mFollowsHostsWorld = false;
     if (mOwnSelections && IsInMode(KZApplicationModeId::Menu))
         gpGameUI->mSelections = *std::exchange(mOwnSelections, std::nullopt);
 }
@@ -308,6 +310,7 @@ void LobbyFlow::UpdateDirectGame() {
 
 void LobbyFlow::OnStateEntered(StateId id) {
     if (id == StateId::ClientLoading) {
+        Game().mFollowsHostsWorld = true;
         mMissionName = Game().mSettings.mMissionName;
         for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
             if (gpGameUI->GetMissionAssetFileName(mission->mName) == mMissionName)

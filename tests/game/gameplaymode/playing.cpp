@@ -212,6 +212,7 @@ TEST(Playing, TwoPlayersShareTheMachine) {
 TEST(Playing, RivalsSendEachOtherTheMobsTheyKill) {
     Play([]() -> GameScript {
         GetLandfall().mMultiplayerMode = MultiplayerMode::TwoPlayers;
+        const_cast<GameSettings&>(GetGameSettings()).mVLFighterSpawnAtSpawnPoint = false;
         co_await StartMission(cLandfall);
         co_await Frames(10);
         const size_t numBlocks = GetSessionWorld()->mBlocks.size();

@@ -66,6 +66,7 @@ protected:
         EXPECT_EQ(gpGameSession, nullptr);
         EXPECT_EQ(KZGetNetworkGame()->GetStatus(), KZNetworkGame::Status::Offline);
         EXPECT_EQ(GetNumLobbyMembers(), 0);
+        EXPECT_TRUE(IsAuthority());
     }
     static GameScript ExpectLoss() {
         co_await UntilText("Connection lost", 10.0f);
