@@ -75,7 +75,8 @@ bool Play(const Plan& plan, const Options& options) {
         result.mSkippedActions, sNumWarnings.load(), sNumAssertions.load(), result.mDigest.c_str());
     const bool hasExpectedMedal = result.mResult != "won" || plan.mExpectedMedals.empty() ||
                                   std::ranges::count(plan.mExpectedMedals, result.mMedal) > 0;
-    return status == 0 && result.mResult == plan.mExpectedResult && hasExpectedMedal && sNumAssertions == 0;
+    return status == 0 && result.mResult == plan.mExpectedResult && hasExpectedMedal && sNumWarnings == 0 &&
+           sNumAssertions == 0;
 }
 
 } // namespace
