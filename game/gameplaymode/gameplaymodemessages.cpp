@@ -98,7 +98,8 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
         mLoader.RequestState(static_cast<GameplayModeState>(*state));
     } else if (const auto* back = KZRead<CheckpointBack>(message)) {
         const auto [count, pause] = *back;
-        mPendingCheckpointBack = count >= -1 ? count : 0;
+        // One machine cannot take a match of two back in time.
+        mPendingCheckpointBack = count >= -1 && !IsOnline() ? count : 0;
         mPendingCheckpointBackPause = pause;
     } else if (message->mType == PowerCoreInitialSpawn) {
         mLoader.SpawnInitialPowerCores();

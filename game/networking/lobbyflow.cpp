@@ -222,8 +222,8 @@ void LobbyFlow::UpdateSession() {
         gpGameUI->OpenMultiplayerChat(false);
     if (!gpGameManager->GetMode(KZApplicationModeId::Gameplay)->IsActive())
         Game().mFollowsHostsWorld = false;
-    if (mOwnSelections && IsInMode(KZApplicationModeId::Menu))
-        gpGameUI->mSelections = *std::exchange(mOwnSelections, std::nullopt);
+    if (IsInMode(KZApplicationModeId::Menu))
+        RestoreSelections();
 }
 
 void LobbyFlow::HandleLobbyDataChange() {
@@ -359,6 +359,11 @@ void LobbyFlow::SelectMission(const KZString& missionId) {
     }
 }
 
+void LobbyFlow::RestoreSelections() {
+    if (mOwnSelections)
+        gpGameUI->mSelections = *std::exchange(mOwnSelections, std::nullopt);
+}
+
 void LobbyFlow::LoadMission(const KZString& assetName) {
     mIsWorldReady = false;
     KZPost<MessageType::RequestLoadMissionAsset>(cNetworkGameHandle, cSubscribers, assetName);
@@ -416,6 +421,7 @@ void LobbyFlow::Leave(const KZString& lostName, bool returnToMenu) {
     Game().Reset();
     gpGameUI->OpenMultiplayerReadyCheck(false);
     if (returnToMenu) {
+        RestoreSelections();
         gOpenMainMenuOnMenuStart = false;
         SetMode(KZApplicationModeId::Menu);
         gpGameUI->ShowPause(false);

@@ -50,6 +50,7 @@ private:
 
     void ChooseMission();
     void SelectMission(const KZString& missionId);
+    void RestoreSelections();
     void LoadMission(const KZString& assetName);
     void OpenLoadout();
     void ShowWaiting(const char* text);

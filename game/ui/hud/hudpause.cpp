@@ -24,6 +24,8 @@ void HudPause::RegisterCallbacks(const KZSceneParams& params) {
     RegisterCallback("OnPressedWorkshop", &ShowComingSoon);
     for (const SideScreen& screen : cSideScreens)
         RegisterCallback(screen.mCallback, [&screen] { (gpGameUI->*screen.mOpen)(true); });
+    if (IsMultiplayerGame())
+        Invoke("DisableRestart");
     PushCursor();
 }
 

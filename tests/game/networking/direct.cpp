@@ -119,13 +119,23 @@ TEST_F(DirectGame, IsFoundOnTheLocalNetworkByARepeatedSearch) {
         co_await Frames(5);
         mMachines.SetReport("asked");
         co_await BuildAndCompare();
+        co_await Soon("the host to leave", [] { return !IsOnline(); });
         co_await ExpectLoss();
         co_await ExpectWorkingMenu();
     };
     Start(1, search, {.mArguments = {"-joinhost"}});
     for (u32 i = 0; i < 6000 && mMachines.GetReport(1) != "asked"; ++i)
         usleep(10000);
-    Start(0, [&] { return BuildAndCompare(); }, {.mArguments = {"-host"}});
+    const auto host = [&]() -> GameScript {
+        co_await BuildAndCompare();
+        KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, -1, false);
+        co_await Press(Keyboard_ESC);
+        co_await Pick("HudPause", "$PAUSE_EXIT_TO_MAIN_MENU");
+        EXPECT_EQ(gTowerSystem->GetTowers().size(), 2u);
+        co_await Pick("MessageBox", "$YES");
+        co_await ExpectWorkingMenu();
+    };
+    Start(0, host, {.mArguments = {"-host"}});
     for (const u32 index : {0, 1})
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }

@@ -1,6 +1,8 @@
 // Two players find each other through the menus.
 
 #include "engine/online/kzlobbies.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
 #include "game/ui/multiplayer/missionwish.h"
 #include "tests/game/networking/copies.h"
 #include "tests/host/online/testserver.h"
@@ -128,6 +130,16 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
             co_await BuildAndCompare();
             EXPECT_EQ(IsAuthority(), index == 0);
 
+            const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+            co_await Soon("the special weapon",
+                          [&] { return weapon->GetState() == SpecialWeaponState::Ready; });
+            co_await mMachines.Meet();
+            if (index == 1)
+                TryAction(
+                    {.mKind = PlanAction::Kind::SpecialWeapon, .mPlayerId = 2, .mPlace = {600.0f, 0.0f}});
+            co_await Soon("the client's shot",
+                          [&] { return weapon->GetState() >= SpecialWeaponState::Firing; });
+
             // The member's chat line arrives behind its attempt to speak for the owner.
             if (index == 1)
                 KZGetCurrentLobby()->SetLobbyData(cLobbyOwnerStateKey, "ready", KZGetLocalUserId());
@@ -221,7 +233,10 @@ class LostPlayer : public Lobbies, public testing::WithParamInterface<std::tuple
 
 TEST_P(LostPlayer, IsNoticedBeforeTheMatch) {
     SKIP_WITHOUT_OWN_NETWORK();
-    const auto [step, isOwnerLost, signal] = GetParam();
+    Step step;
+    bool isOwnerLost;
+    int signal;
+    std::tie(step, isOwnerLost, signal) = GetParam();
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
             co_await Queue();
