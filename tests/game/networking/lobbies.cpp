@@ -47,6 +47,37 @@ protected:
         co_await UntilText("Same to you");
     }
 
+    GameScript Invite() {
+        gpGameUI->OpenMainMenu(true);
+        co_await Pick("MainMenu", "$MP_MENU_FRIEND");
+        co_await UntilText("Invite");
+        co_await CheckScreen("friends");
+        co_await mMachines.Meet();
+        if (mMachines.GetIndex() == 0)
+            co_await Pick("MultiplayerJoinQueue", "$MP_INVITE");
+        else
+            co_await Pick("MessageBox", "$ACCEPT");
+    }
+
+    // A community's server behind a relay, which machines 0 and 1 are told to use.
+    void StartServer(bool isNetworkBad) {
+        mMachines.Start(2, [&] {
+            const TestServer server(mMachines.GetPlayerFolder(2), host::online::cDefaultServerPort);
+            return pause() == 0;
+        });
+        const u16 port = mMachines.StartRelay(host::online::cDefaultServerPort, isNetworkBad);
+        for (const u32 index : {0, 1})
+            WriteText(mMachines.GetPlayerFolder(index) / "vorlune2/server.txt",
+                      "127.0.0.1:" + std::to_string(port));
+    }
+    GameScript ReachServer() {
+        const auto database = host::online::Database::Open(
+            mMachines.GetPlayerFolder(mMachines.GetIndex()) / "vorlune2/online.db",
+            [](const std::string&) {});
+        co_await Soon("the server", [&] { return database->QueryInt("SELECT COUNT(*) FROM servers") == 1; });
+        co_await mMachines.Meet();
+    }
+
     // The owner of the lobby, or its member, gets the signal. The other one must notice.
     GameScript LoseOne(bool isOwnerLost, int signal) {
         const bool isLost = IsLobbyOwner() == isOwnerLost;
@@ -117,15 +148,7 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
     SKIP_WITHOUT_OWN_NETWORK();
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
-            gpGameUI->OpenMainMenu(true);
-            co_await Pick("MainMenu", "$MP_MENU_FRIEND");
-            co_await UntilText("Invite");
-            co_await CheckScreen("friends");
-            co_await mMachines.Meet();
-            if (index == 0)
-                co_await Pick("MultiplayerJoinQueue", "$MP_INVITE");
-            else
-                co_await Pick("MessageBox", "$ACCEPT");
+            co_await Invite();
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();
             EXPECT_EQ(IsAuthority(), index == 0);
@@ -156,20 +179,10 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
 
 TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
     SKIP_WITHOUT_OWN_NETWORK();
-    mMachines.Start(2, [&] {
-        const TestServer server(mMachines.GetPlayerFolder(2), host::online::cDefaultServerPort);
-        return pause() == 0;
-    });
-    const u16 port = mMachines.StartRelay(host::online::cDefaultServerPort, true);
+    StartServer(true);
     for (const u32 index : {0, 1}) {
-        const std::filesystem::path folder = mMachines.GetPlayerFolder(index) / "vorlune2";
-        WriteText(folder / "server.txt", "127.0.0.1:" + std::to_string(port));
         Start(index, [&]() -> GameScript {
-            const auto database =
-                host::online::Database::Open(folder / "online.db", [](const std::string&) {});
-            co_await Soon("the server",
-                          [&] { return database->QueryInt("SELECT COUNT(*) FROM servers") == 1; });
-            co_await mMachines.Meet();
+            co_await ReachServer();
             co_await Queue();
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();
@@ -186,6 +199,25 @@ TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
         });
     }
     ExpectOneSurvivor();
+}
+
+TEST_F(Lobbies, PassInvitationsThroughAServerAndEndWithIt) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    StartServer(false);
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            co_await ReachServer();
+            co_await Invite();
+            co_await AcceptAndLaunch();
+            co_await BuildAndCompare();
+            if (index == 0)
+                kill(mMachines.GetProcessId(2), SIGKILL);
+            co_await ExpectLoss();
+            co_await ExpectWorkingMenu();
+        });
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
 TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {

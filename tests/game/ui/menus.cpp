@@ -223,7 +223,8 @@ TEST(Screens, ThatNoMenuLeadsToWork) {
         []() -> GameScript {
             const KZSceneParams campaign(const_cast<CampaignDescription*>(gpGameUI->GetCampaigns().at(0)));
             for (const std::string name :
-                 {"ChapterSelect", "MultiplayerPreferences", "ZelSurvey", "Intro", "CheckpointLoad"}) {
+                 {"ChapterSelect", "MultiplayerPreferences", "MultiplayerQueueStatus", "ZelSurvey", "Intro",
+                  "CheckpointLoad"}) {
                 gpUIManager->LoadScene(name.c_str(), "System", campaign);
                 co_await UntilShown(name.c_str());
                 co_await CheckScreen(name);
