@@ -27,6 +27,7 @@ cbuffer WaterConstants : register(b3) {
     float gLightIntensity;
     float gGlobalTime;
     bool gHasDepth; // forward shading keeps no copy of the depths
+    bool gHasShadows;
 };
 
 struct Varyings {
@@ -52,7 +53,7 @@ float4 WaterPixel(Varyings v) : SV_Target0 {
     float3 ground = GetWorldPosition(v.clip.xy / v.clip.w, gSamplerDepth.Load(int3(v.position.xy, 0)).r);
     float depth = gHasDepth ? length(ground - v.world) : 50;
 
-    float visibility = GetSunVisibility(v.world);
+    float visibility = gHasShadows ? GetSunVisibility(v.world) : 1;
     float3 sun = gLightColor.rgb * (gLightIntensity * visibility);
     float mirror = 0.03 + 0.97 * pow(1 - saturate(dot(normal, view)), 5);
     float3 deep = gWaterSurfaceColor.rgb * (GetAmbientLight(normal) + sun * saturate(-gLightDirection.z)) *

@@ -62,6 +62,7 @@ u32 WaterDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass
     KZTexture* depths = context->GetCurrentRenderContext()->mDepthNormalTexture;
     values.Set("gSamplerDepth", depths);
     values.Set("gHasDepth", depths != nullptr);
+    values.Set("gHasShadows", gpGraphicsManager->AreShadowsEnabled());
     return KZTechniqueDrawable::BeginTechnique(context, pass, item);
 }
 

@@ -49,8 +49,8 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
         SCOPED_TRACE(name);
         std::istringstream words(std::string(arguments) + " -windowsize 960 540");
         const auto script = [name]() -> GameScript {
-            // Two places on the road, and the pads beside them.
-            const KZVector3 west(-360, 60, 3), east(180, -160, 3), westPad(-270, 60, 0),
+            // Two places on the road, off the route that runs along its middle, and the pads beside them.
+            const KZVector3 west(-348, 60, 3), east(180, -160, 3), westPad(-270, 60, 0),
                 eastPad(270, -210, 0);
             co_await StartMission(cLandfall);
             co_await Until(IsRoadBuilt);

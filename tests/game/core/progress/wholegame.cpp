@@ -68,7 +68,8 @@ TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
         const KZArray<MissionWaveInfo>& waves = GetSessionMissionSystem()->GetWaveInfos();
         EXPECT_EQ(waves.at(3).mLabel, "4");
         EXPECT_GT(waves.at(3).mStartTime, waves.at(2).mStartTime);
-        EXPECT_THAT(waves.at(3).mIcons, ElementsAre("Mobs/Icons/strider.png", "Mobs/Icons/drifter.png"));
+        EXPECT_THAT(waves.at(3).mIcons,
+                    ElementsAre("Mobs/Icons/strider.png", "Mobs/Icons/drifter.png", "Mobs/Icons/glider.png"));
     });
 }
 
