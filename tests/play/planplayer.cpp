@@ -39,8 +39,8 @@ bool CanAfford(u32 playerId, const TowerDescription* tower) {
 }
 
 void RequestSpecialWeapon(const PlanAction& action) {
-    const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
-    if (!weapon || weapon->GetState() != SpecialWeaponState::Ready)
+    SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+    if (!weapon || !weapon->IsLoaded() || weapon->GetState() != SpecialWeaponState::Ready)
         return;
     auto* request = KZCreate<KZMessageData_FireSpecialWeapon>();
     request->mPlayerId = action.mPlayerId;
