@@ -9,7 +9,7 @@ this.SetSubtitleData = function (portrait, speaker, text) {
     box.Portrait.source = textureSource(portrait);
     box.Speaker.x = box.Line.x = portrait ? 88 : 16;
     box.Speaker.text = speaker;
-    box.Line.y = portrait ? 30 : 12;
+    box.Line.y = translate(speaker) ? 30 : 12;
     box.Line.width = box.width - box.Line.x - 16;
     box.Line.text = text;
     box.resize(box.width, Math.max(Math.ceil(box.Line.y + box.Line.textHeight) + 12, portrait ? 88 : 0));

@@ -206,8 +206,13 @@ TEST(Screens, OfABattleFitEveryWindow) {
                 Build("gun", 0);
                 co_await Within(100, "a wave", [] { return gMobSystem->GetMobs().size() > 3; });
                 gpGameUI->ShowMobInfo(true, 1, gMobSystem->GetMobs()[0]);
-                gpGameUI->ShowSubtitle("Maren", "$MISSION_LANDFALL_DESC", 20.0f);
                 co_await UntilShown("MobInfo");
+                // A speaker without a portrait, whichever line was showing before.
+                gpGameUI->ShowSubtitle("Maren", "$MISSION_LANDFALL_DESC", 20.0f);
+                RunInMovie(R"(
+                    var panel = findScene('HudSubtitlePanel');
+                    if (panel && panel.isBound)
+                        panel.SetSubtitleData('', 'Maren', '$MISSION_LANDFALL_DESC');)");
                 co_await CheckScreen("Hud" + suffix);
                 gpGameUI->ShowMobInfo(false, 1, nullptr);
                 gpGameUI->ShowMasterKeyPanel(true, 1);

@@ -2,14 +2,26 @@
 
 #include "host/movies/movie.h"
 
+#include <chrono>
 #include <fstream>
 
 using host::movies::InputEvent;
 
 namespace {
 
-constexpr f32 cPatience = 60.0f; // Frames go on while assets load.
 constexpr i32 cSelect = 4;
+
+// Any number of frames may pass while assets load, so only the clock can tell that waiting is in vain.
+Until Eventually(const char* what, std::function<bool()> condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(3);
+    return Until([=] {
+        if (condition())
+            return true;
+        const bool isInVain = std::chrono::steady_clock::now() > end;
+        EXPECT_FALSE(isInVain) << "Waited in vain for " << what;
+        return isInVain;
+    });
+}
 
 std::string Call(const char* function, const std::string& argument) {
     return std::string(function) + "('" + argument + "')";
@@ -50,7 +62,7 @@ KZFlashValue RunInMovie(const std::string& code) {
 }
 
 Until UntilShown(const char* sceneName) {
-    return Within(cPatience, sceneName, [=] {
+    return Eventually(sceneName, [=] {
         return RunInMovie("var scene = " + Call("findScene", sceneName) +
                           "; return !!scene && scene.alpha === 1 && !scene.isClosing;")
             .GetBool();
@@ -58,8 +70,8 @@ Until UntilShown(const char* sceneName) {
 }
 
 Until UntilGone(const char* sceneName) {
-    return Within(cPatience, sceneName,
-                  [=] { return RunInMovie("return !" + Call("findScene", sceneName)).GetBool(); });
+    return Eventually(sceneName,
+                      [=] { return RunInMovie("return !" + Call("findScene", sceneName)).GetBool(); });
 }
 
 std::string GetShownTexts() {
