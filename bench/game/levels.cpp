@@ -12,7 +12,8 @@ Block* Place(GameWorld* world, const char* type, i32 x, i32 y) {
     KZArray<BlockDescription*> types;
     gBlockContent->GetBlockDescriptions(&types);
     const KZString model = KZFormat("Blocks/%s.mid", type);
-    Block* block = gBlockContent->CreateBlock((*std::ranges::find(types, model, &BlockDescription::mBlockMidAssetName))->mId);
+    Block* block = gBlockContent->CreateBlock(
+        (*std::ranges::find(types, model, &BlockDescription::mBlockMidAssetName))->mId);
     block->MoveTo({static_cast<f32>(x) * 60 - 15, static_cast<f32>(y) * 60 + 15, 15});
     world->PlaceBlock(block, BlockChangeMode::Later);
     return block;

@@ -92,8 +92,9 @@ bool DebugLogUI::HandleButton(u32 inputCode, bool /*isPressed*/) {
     else if (inputCode == Keyboard_NUMPAD3)
         SaveSettings();
     else if (inputCode == Keyboard_NUMPAD4 || inputCode == Keyboard_NUMPAD5)
-        KZLogPrintf(KZLogCategory::Audio, inputCode == Keyboard_NUMPAD4 ? KZLogLevel::Verbose : KZLogLevel::Error,
-                    "%f", mSecondsAddingLines);
+        KZLogPrintf(KZLogCategory::Audio,
+                    inputCode == Keyboard_NUMPAD4 ? KZLogLevel::Verbose : KZLogLevel::Error, "%f",
+                    mSecondsAddingLines);
     return mIsInteractive;
 }
 
@@ -132,7 +133,8 @@ void DebugLogUI::ShowPendingLines() {
         return;
     const auto start = std::chrono::steady_clock::now();
     for (const KZLogLine& line : lines)
-        Invoke("AddString", line.mText, GetLevelName(line.mLevel), KZGetLogCategoryName(line.mCategory), false);
+        Invoke("AddString", line.mText, GetLevelName(line.mLevel), KZGetLogCategoryName(line.mCategory),
+               false);
     mSecondsAddingLines += std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     Invoke("FinishUpdate");
 }

@@ -71,8 +71,10 @@ void KZRegisterCallback(const KZFlashValue& target, const char* name,
         return;
     if (KZFlashValue placeholder; !target.GetMember(name, &placeholder) || placeholder.IsUndefined())
         KZLogPrintf(KZLogCategory::UI, KZLogLevel::Error,
-                    "Registering callback \"%s\", but that function does not exist in the Flash movie.", name);
-    if (target.SetMember(name, movie->CreateFunction(std::make_shared<KZSFCallbackHandler>(std::move(function)))))
+                    "Registering callback \"%s\", but that function does not exist in the Flash movie.",
+                    name);
+    if (target.SetMember(name,
+                         movie->CreateFunction(std::make_shared<KZSFCallbackHandler>(std::move(function)))))
         KZLogPrintf(KZLogCategory::UI, KZLogLevel::Verbose, "Callback \"%s\" registered successfully.", name);
     else
         KZLogPrintf(KZLogCategory::UI, KZLogLevel::Error, "Callback \"%s\" failed to register.", name);
@@ -89,22 +91,26 @@ bool KZReadArgument(const char* callback, u32 position, const char* name, const 
     return CheckKind(callback, position, name, ReadStringArgument(value, out), "KZString");
 }
 
-bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value, i32* out) {
+bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value,
+                    i32* out) {
     *out = value.GetInt();
     return CheckKind(callback, position, name, value.GetKind() == Kind::Int, "s32");
 }
 
-bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value, u32* out) {
+bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value,
+                    u32* out) {
     *out = value.GetUInt();
     return CheckKind(callback, position, name, value.GetKind() == Kind::UInt, "u32");
 }
 
-bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value, f32* out) {
+bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value,
+                    f32* out) {
     *out = static_cast<f32>(value.GetNumber());
     return CheckKind(callback, position, name, value.GetKind() == Kind::Number, "f32");
 }
 
-bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value, bool* out) {
+bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value,
+                    bool* out) {
     *out = value.GetBool();
     return CheckKind(callback, position, name, value.GetKind() == Kind::Boolean, "KZBOOL");
 }

@@ -17,8 +17,9 @@ constexpr i32 cWheelNotch = 120;
 // Pixels of the picture for each pixel of the window.
 KZVector2 GetPictureScale(const host::window::Window& window) {
     const host::window::Size size = window.GetSize();
-    return {static_cast<f32>(gpGraphicsManager->GetRenderWidth()) / static_cast<f32>(std::max(size.mWidth, 1)),
-            static_cast<f32>(gpGraphicsManager->GetRenderHeight()) / static_cast<f32>(std::max(size.mHeight, 1))};
+    return {
+        static_cast<f32>(gpGraphicsManager->GetRenderWidth()) / static_cast<f32>(std::max(size.mWidth, 1)),
+        static_cast<f32>(gpGraphicsManager->GetRenderHeight()) / static_cast<f32>(std::max(size.mHeight, 1))};
 }
 
 } // namespace
@@ -92,7 +93,8 @@ host::window::Point KZUIManagerScaleform::MovieToClientPoint(f32 x, f32 y) const
 void KZUIManagerScaleform::OnActiveInputChanged() {
     static constexpr const char* cNames[] = {"keyboard", nullptr, "xbox", "ps3", "touch"};
     mLastInputDevice = gpDeviceManager->mLastInputDevice;
-    const char* name = static_cast<u32>(mLastInputDevice) < std::size(cNames) ? cNames[mLastInputDevice] : nullptr;
+    const char* name =
+        static_cast<u32>(mLastInputDevice) < std::size(cNames) ? cNames[mLastInputDevice] : nullptr;
     KZ_ASSERT(name, "Input callouts not supported for InputDeviceType: %d", mLastInputDevice);
     CallRoot("OnInputDeviceChanged", {name ? KZFlashValue(name) : KZFlashValue()});
 }

@@ -40,7 +40,8 @@ void OnIsButtonInBinding(const KZFlashParams& params) {
         !ReadStringArgument(params.arguments[1], &name))
         return;
     const auto button = static_cast<u32>(params.arguments[0].GetInt());
-    const KZInputBinding* binding = button < cNumInputCodes ? gpInputBindingTable->FindBinding(name) : nullptr;
+    const KZInputBinding* binding =
+        button < cNumInputCodes ? gpInputBindingTable->FindBinding(name) : nullptr;
     *params.result = binding && gpInputBindingTable->IsButtonInBinding(button, binding->mId);
 }
 
@@ -123,21 +124,21 @@ void KZUIManagerScaleform::InitializeEmbeddedFonts(host::movies::Services* servi
         services->fonts = fonts;
         return;
     }
-    KZ_FAIL("Failed to find font mappings for language id \"%d\" in asset \"%s\".", gpGameManager->GetLanguage(),
-            listName);
+    KZ_FAIL("Failed to find font mappings for language id \"%d\" in asset \"%s\".",
+            gpGameManager->GetLanguage(), listName);
 }
 
 void KZUIManagerScaleform::CreateRootMovie(const KZString& sceneName) {
     const KZUISceneListItem* item = FindSceneListItem(sceneName);
     if (!item)
         return;
-    host::movies::Services services{std::make_shared<KZUIFileOpenerScaleform>(),
-                                    std::make_shared<KZUILogScaleform>(),
-                                    std::make_shared<KZUITranslatorScaleform>(),
-                                    std::make_shared<KZScaleformImageCreator>(), nullptr};
+    host::movies::Services services{
+        std::make_shared<KZUIFileOpenerScaleform>(), std::make_shared<KZUILogScaleform>(),
+        std::make_shared<KZUITranslatorScaleform>(), std::make_shared<KZScaleformImageCreator>(), nullptr};
     InitializeEmbeddedFonts(&services);
     mRootMovie = host::movies::Movie::Create(services, ToUrl(item->mAssetName));
-    if (!KZ_ASSERT(mRootMovie, "Failed to create root movie definition \"%s\"", item->mAssetName.GetUtf8Ptr()))
+    if (!KZ_ASSERT(mRootMovie, "Failed to create root movie definition \"%s\"",
+                   item->mAssetName.GetUtf8Ptr()))
         return;
     mRenderer = std::make_unique<KZUIRenderer>(mRootMovie->GetDisplay());
     mRootFolder = KZFileName(item->mAssetName).GetDirectory();
@@ -151,8 +152,9 @@ void KZUIManagerScaleform::CreateRootMovie(const KZString& sceneName) {
 }
 
 void KZUIManagerScaleform::RegisterGlobalCallbacks() {
-    if (!KZ_ASSERT(!mGameApi.IsUndefined(), "UI manager global callbacks have not been registered! This should "
-                                            "have been handled by the ExternalInterface."))
+    if (!KZ_ASSERT(!mGameApi.IsUndefined(),
+                   "UI manager global callbacks have not been registered! This should "
+                   "have been handled by the ExternalInterface."))
         return;
     KZRegisterCallback(mGameApi, "OnMovieLoadComplete", this, &KZUIManagerScaleform::OnMovieLoadComplete);
     KZRegisterCallback(mGameApi, "OnMovieUnloadComplete", this, &KZUIManagerScaleform::OnMovieUnloadComplete);
@@ -205,7 +207,8 @@ void KZUIManagerScaleform::QueueCommand(const char* function, KZArray<KZFlashVal
         mCommands.Push({function, std::move(arguments)});
 }
 
-bool KZUIManagerScaleform::CallRoot(const char* function, std::initializer_list<KZFlashValue> arguments) const {
+bool KZUIManagerScaleform::CallRoot(const char* function,
+                                    std::initializer_list<KZFlashValue> arguments) const {
     KZFlashValue result;
     return mRootMovie && IsInUpdateJob(function) && mRootObject.Invoke(function, arguments, &result) &&
            result.GetBool();

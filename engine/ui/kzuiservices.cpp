@@ -27,12 +27,13 @@ KZFileName KZUIFileOpenerScaleform::GetAssetName(const std::string& url) {
 std::optional<host::movies::File> KZUIFileOpenerScaleform::OpenFile(const std::string& url) {
     KZBinaryDataAsset* asset = nullptr;
     if (!gpAssetManager->GetLoadedAsset(GetAssetName(url), &asset, false)) {
-        KZLogPrintf(KZLogCategory::UI, KZLogLevel::Error, "ERROR: Unable to find the requested UI file! ( %s )",
-                    url.c_str());
+        KZLogPrintf(KZLogCategory::UI, KZLogLevel::Error,
+                    "ERROR: Unable to find the requested UI file! ( %s )", url.c_str());
         return std::nullopt;
     }
     // A copy, because fonts stay open and a reload of the asset frees its bytes.
-    const auto bytes = std::make_shared<KZArray<u8>>(asset->GetData(), asset->GetData() + asset->GetStreamSize());
+    const auto bytes =
+        std::make_shared<KZArray<u8>>(asset->GetData(), asset->GetData() + asset->GetStreamSize());
     gpAssetManager->ReleaseAsset(asset->GetRadId());
     return host::movies::File{bytes->data(), bytes->size(), bytes};
 }
@@ -77,5 +78,6 @@ std::shared_ptr<const host::movies::Image> KZScaleformImageCreator::CreateImage(
     u32 height = 0;
     if (!texture->Get() || !texture->Get()->GetDimensions(&width, &height))
         return nullptr;
-    return std::make_shared<host::movies::Image>(width, height, std::shared_ptr<void>(texture, texture->Get()));
+    return std::make_shared<host::movies::Image>(width, height,
+                                                 std::shared_ptr<void>(texture, texture->Get()));
 }

@@ -49,7 +49,8 @@ bool LauncherMode::IsAvailable() {
 void LauncherMode::Activate() {
     KZApplicationMode::Activate();
     StartLoad();
-    if (!mResolutions.empty())
+    // A developer who cycles through the modes of a running game keeps its window.
+    if (!mResolutions.empty() || gpCommandLineArgs->IsSpecified(KZOption::SkipLauncher))
         return;
     gpGraphicsDevice->GetDisplayModes(&mResolutions);
     if (mResolutions.empty()) {

@@ -22,8 +22,9 @@ bool ReadId(Arguments arguments, KZString* id) {
 
 // For campaigns, chapters, difficulties, loadouts and commanders.
 constexpr auto cMakeEntry = [](const auto* description) {
-    return KZMakeFlashObject(
-        {{"id", description->mId}, {"name", description->mStringIdName}, {"desc", description->mStringIdDesc}});
+    return KZMakeFlashObject({{"id", description->mId},
+                              {"name", description->mStringIdName},
+                              {"desc", description->mStringIdDesc}});
 };
 
 KZFlashValue MakeMissionEntry(const MissionDescription* mission) {
@@ -35,7 +36,8 @@ KZFlashValue MakeMissionEntry(const MissionDescription* mission) {
 }
 
 KZFlashValue GetSelectedUserLoadoutItemIds(Arguments) {
-    return KZToFlashArray(gpGameUI->mSelections.mUserLoadoutItemIds, [](u32 id) { return static_cast<i32>(id); });
+    return KZToFlashArray(gpGameUI->mSelections.mUserLoadoutItemIds,
+                          [](u32 id) { return static_cast<i32>(id); });
 }
 
 template <KZString GameSelections::*Choice>
@@ -45,13 +47,15 @@ KZFlashValue GetSelected(Arguments) {
 
 KZFlashValue GetCampaignDetails(Arguments arguments) {
     KZString id;
-    const CampaignDescription* campaign = ReadId(arguments, &id) ? gpGameUI->FindCampaignDescription(id) : nullptr;
+    const CampaignDescription* campaign =
+        ReadId(arguments, &id) ? gpGameUI->FindCampaignDescription(id) : nullptr;
     return campaign ? cMakeEntry(campaign) : KZFlashValue();
 }
 
 KZFlashValue GetChapterDetails(Arguments arguments) {
     KZString id;
-    const ChapterDescription* chapter = ReadId(arguments, &id) ? gpGameUI->FindChapterDescription(id) : nullptr;
+    const ChapterDescription* chapter =
+        ReadId(arguments, &id) ? gpGameUI->FindChapterDescription(id) : nullptr;
     const ChapterDescription none;
     return cMakeEntry(chapter ? chapter : &none);
 }
@@ -126,11 +130,12 @@ KZFlashValue GetAllCommanders(Arguments) {
         KZArray<CommanderDescription*> commanders;
         if (gItemSystem)
             gItemSystem->GetCommanderDescriptions(&commanders);
-        std::erase_if(commanders, [=](const CommanderDescription* each) { return each->mCategory != category; });
+        std::erase_if(commanders,
+                      [=](const CommanderDescription* each) { return each->mCategory != category; });
         return KZToFlashArray(commanders, cMakeEntry);
     };
-    return KZMakeFlashObject(
-        {{"strategic", getAll(CommanderCategory::Strategic)}, {"tactical", getAll(CommanderCategory::Tactical)}});
+    return KZMakeFlashObject({{"strategic", getAll(CommanderCategory::Strategic)},
+                              {"tactical", getAll(CommanderCategory::Tactical)}});
 }
 
 KZFlashValue GetAllTowerTypes(Arguments) {
@@ -156,7 +161,8 @@ KZFlashValue GetItemsForTowerType(Arguments arguments) {
 // The first argument is the loadout's id, and the second must be of the kind given.
 const LoadoutDescription* FindLoadout(Arguments arguments, KZFlashValue::Kind secondKind) {
     KZString id;
-    return arguments.size() == 2 && ReadStringArgument(arguments[0], &id) && arguments[1].GetKind() == secondKind
+    return arguments.size() == 2 && ReadStringArgument(arguments[0], &id) &&
+                   arguments[1].GetKind() == secondKind
                ? gpGameUI->FindLoadoutDescription(id)
                : nullptr;
 }

@@ -45,7 +45,8 @@ KZString JournalText::GetTypedText() const {
 }
 
 KZString JournalText::GetAlienText() const {
-    const f32 progress = std::clamp((mSeconds - cDecodingStart) / (cDecodingEnd - cDecodingStart), 0.0f, 1.0f);
+    const f32 progress =
+        std::clamp((mSeconds - cDecodingStart) / (cDecodingEnd - cDecodingStart), 0.0f, 1.0f);
     const auto numClearBytes = static_cast<u32>(static_cast<f32>(mSource.GetLength()) * progress);
     KZString text = "";
     std::string_view rest = mSource;

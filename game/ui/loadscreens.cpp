@@ -45,7 +45,8 @@ void MissionLoad::RegisterCallbacks(const KZSceneParams& params) {
 
 void MissionLoad::SetUpJournal() {
     const KZString missionId = gpGameUI->GetSelectedMissionId();
-    const MissionDescription* mission = missionId.IsEmpty() ? nullptr : gpGameUI->FindMissionDescription(missionId);
+    const MissionDescription* mission =
+        missionId.IsEmpty() ? nullptr : gpGameUI->FindMissionDescription(missionId);
     if (!mission)
         return;
     const KZString& key = mission->mJournalStringTableId;

@@ -11,8 +11,8 @@ public:
     bool OnBackPressed() override;
 
 protected:
-    void InitializeMessageBox(const KZString& title, const KZString& text, const KZArray<KZString>& buttonLabels,
-                              i32 timer);
+    void InitializeMessageBox(const KZString& title, const KZString& text,
+                              const KZArray<KZString>& buttonLabels, i32 timer);
     virtual void OnPressedButton(i32 buttonIndex);
     virtual void OnTimerExpired();
 

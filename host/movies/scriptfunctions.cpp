@@ -320,7 +320,8 @@ constexpr TypeEntry cTypes[] = {{Type::Clip, cClipMethods},
 constexpr duk_function_list_entry cGlobalFunctions[] = {
     {"define", Define, 2},     {"log", WriteLog, 1},          {"escapeMarkup", EscapeMarkup, 1},
     {"setFocus", SetFocus, 2}, {"getFocus", GetFocus, 1},     {"navigate", Navigate, 4},
-    {"isTyping", IsTyping, 0}, {"stopTyping", StopTyping, 0}, {"translate", Translate, 1}, {nullptr, nullptr, 0}};
+    {"isTyping", IsTyping, 0}, {"stopTyping", StopTyping, 0}, {"translate", Translate, 1},
+    {nullptr, nullptr, 0}};
 
 // What of it needs no C++. The removed functions could forge the interpreter's hidden names.
 constexpr const char cPrelude[] = R"(
@@ -429,9 +430,11 @@ void AddDescribed(duk_context* context, duk_idx_t clip, duk_idx_t description) {
                 continue;
             }
             // Any object may be given event handlers.
-            if (!duk_is_function(context, -1) && !duk_has_prop_lstring(context, index, name.data(), name.size()))
-                parent.stage.GetMachine().GetLog().LogMessage(LogParse | LogWarning, "%s \"%s\" has no member %s",
-                                                              typeName.c_str(), object.name.c_str(), name.data());
+            if (!duk_is_function(context, -1) &&
+                !duk_has_prop_lstring(context, index, name.data(), name.size()))
+                parent.stage.GetMachine().GetLog().LogMessage(LogParse | LogWarning,
+                                                              "%s \"%s\" has no member %s", typeName.c_str(),
+                                                              object.name.c_str(), name.data());
             duk_put_prop(context, index);
         }
         duk_pop_n(context, 4);

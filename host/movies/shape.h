@@ -21,8 +21,8 @@ struct Figure {
     Kind kind = Kind::Rectangle;
     std::vector<Point> points;
     std::optional<Point> centre; // of a line that is an arc; its fill is the sector
-    f32 radius = 0.0f;   // of a rectangle's corners
-    f32 softness = 0.0f; // how wide the edge fades, for shadows and glows
+    f32 radius = 0.0f;           // of a rectangle's corners
+    f32 softness = 0.0f;         // how wide the edge fades, for shadows and glows
     std::optional<u32> fill;
     std::optional<u32> fillEnd; // the fill runs to this colour at the lower edge
     std::optional<u32> stroke;  // lies within the outline

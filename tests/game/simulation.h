@@ -71,7 +71,8 @@ public:
         gPowerCoreSystem = KZCreate<PowerCoreSystem>();
         gPowerCoreSystem->RequireAssets();
         gPathSystem = KZCreate<PathSystem>();
-        WaitForAssets({gpParticleSystem, gpAuraSystem, gBlockContent, gTowerSystem, gMobSystem, gPowerCoreSystem});
+        WaitForAssets(
+            {gpParticleSystem, gpAuraSystem, gBlockContent, gTowerSystem, gMobSystem, gPowerCoreSystem});
         mWorld = KZCreate<GameWorld>();
     }
 
@@ -319,7 +320,8 @@ private:
         std::filesystem::current_path(std::filesystem::read_symlink("/proc/self/exe").parent_path());
         gpLog->RemoveListener("Debugger");
         gpLog->AddListener(
-            "Simulation", [this](KZLogCategory, KZLogLevel, const char* text) { mComplaints.push_back(text); },
+            "Simulation",
+            [this](KZLogCategory, KZLogLevel, const char* text) { mComplaints.push_back(text); },
             KZLogLevel::Warning);
         InstallEngineFactories();
         InstallGameFactories();

@@ -79,7 +79,8 @@ std::string MakeHeader(const Level& first, u32 numLevels, u32 depth, u32 capabil
 
 } // namespace
 
-std::string CompileTexture(const std::filesystem::path& picture, TextureKind kind, std::string* error, bool keepsPixels) {
+std::string CompileTexture(const std::filesystem::path& picture, TextureKind kind, std::string* error,
+                           bool keepsPixels) {
     int width = 0;
     int height = 0;
     const std::unique_ptr<u8, void (*)(void*)> pixels(stbi_load(picture.c_str(), &width, &height, nullptr, 4),

@@ -67,7 +67,8 @@ public:
         if (!bytes)
             return nullptr;
         const auto* pixels = reinterpret_cast<const u32*>(bytes.get());
-        return std::make_shared<Image>(u32(width), u32(height), std::vector<u32>(pixels, pixels + width * height));
+        return std::make_shared<Image>(u32(width), u32(height),
+                                       std::vector<u32>(pixels, pixels + width * height));
     }
 
     void LogMessageVarg(u32 id, const char* format, va_list arguments) override {
@@ -82,7 +83,8 @@ private:
     void ReadStringTable(const fs::path& path) {
         JsonSource source;
         std::vector<std::string> errors;
-        if (!source.Read(path, &errors) || !source.GetRoot().isObject() || !source.GetRoot()["texts"].isObject())
+        if (!source.Read(path, &errors) || !source.GetRoot().isObject() ||
+            !source.GetRoot()["texts"].isObject())
             return LogMessage(LogError, "%s is no string table", path.c_str());
         const Json::Value& texts = source.GetRoot()["texts"];
         for (const std::string& key : texts.getMemberNames()) {
@@ -109,7 +111,8 @@ int main(int count, char** arguments) {
         return 2;
     }
     const auto content = std::make_shared<Content>(arguments[1]);
-    const std::optional<File> script = next < count ? content->OpenFile(fs::absolute(arguments[next])) : File();
+    const std::optional<File> script =
+        next < count ? content->OpenFile(fs::absolute(arguments[next])) : File();
     if (!script) {
         std::fprintf(stderr, "%s cannot be read\n", arguments[next]);
         return 1;

@@ -104,7 +104,8 @@ bool KZGrannyDrawable::Submit() {
         const KZSphere& bounds = mRenderData->mBounds;
         if (!mParent)
             segmentMask = gpGraphicsManager->GetScreenSegmentVisibilityMask(
-                {world.TransformPoint(bounds.mCenter), GetPlacement().GetScaledDistance(bounds.mRadius)}, true);
+                {world.TransformPoint(bounds.mCenter), GetPlacement().GetScaledDistance(bounds.mRadius)},
+                true);
         if (segmentMask == 0 || (limit > 0.0f && squaredDistance > limit * limit))
             return false;
     }
@@ -132,7 +133,8 @@ void KZGrannyDrawable::UpdateAnimationDetail(f32 squaredDistance) {
 }
 
 // Each bone gets the matrix that takes the mesh's vertices into the world.
-void KZGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& world, u32 segmentMask, f32 distance) {
+void KZGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& world, u32 segmentMask,
+                                  f32 distance) {
     const std::span<KZMatrix44> matrices =
         mesh.GetBatch(mRenderData->mEffect).AddCopy({segmentMask, mClock, mIsGlass}, distance, this);
     if (!mpPoseSkeleton || mpPoseSkeleton != mRenderData->mpSkeleton || !mesh.mFollowsPose) {
@@ -144,5 +146,6 @@ void KZGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& wor
     const GrannyBone* bones = mpPoseSkeleton->bones.data();
     KZMatrix44* matrix = matrices.data();
     for (const i32 bone : mesh.mBones)
-        StoreMatrix((matrix++)->m[0], LoadMatrix(bones[bone].inverseWorld) * LoadMatrix(pose + 16 * bone) * toWorld);
+        StoreMatrix((matrix++)->m[0],
+                    LoadMatrix(bones[bone].inverseWorld) * LoadMatrix(pose + 16 * bone) * toWorld);
 }

@@ -25,7 +25,8 @@ bool KZInstancedGrannyDrawable::Submit() {
     return true;
 }
 
-void KZInstancedGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& /*world*/, u32 /*segmentMask*/, f32 distance) {
+void KZInstancedGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& /*world*/,
+                                           u32 /*segmentMask*/, f32 distance) {
     KZBucketRenderableInfo info;
     info.mDrawable = this;
     info.mEffect = mRenderData->mEffect;
@@ -37,7 +38,8 @@ void KZInstancedGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatr
     }
 }
 
-u32 KZInstancedGrannyDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, KZBucketRenderable* item) {
+u32 KZInstancedGrannyDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/,
+                                              KZBucketRenderable* item) {
     const Frame& frame = mFrames.Render();
     if (item->mUserValue < frame.mGroups.size())
         frame.mGroups[item->mUserValue]->ApplyLight(context, item->GetEffect(), frame.mLight);
@@ -74,6 +76,7 @@ void KZInstancedGrannyDrawable::Render(KZGraphicsDeviceContext* context, KZRende
     }
     Upload(context, frame.mInstances);
     context->SetVertexBuffer(mInstanceBuffer, 1);
-    group.Draw(context, effect, passCount, frame.mClock, {}, static_cast<u32>(frame.mInstances.mMatrices.size()));
+    group.Draw(context, effect, passCount, frame.mClock, {},
+               static_cast<u32>(frame.mInstances.mMatrices.size()));
     context->SetVertexBuffer(nullptr, 1);
 }

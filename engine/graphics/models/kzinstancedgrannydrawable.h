@@ -18,7 +18,8 @@ public:
 
     void CreateModelInstance(bool /*force*/) override {}
     bool Submit() override;
-    u32 BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass, KZBucketRenderable* item) override;
+    u32 BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
+                       KZBucketRenderable* item) override;
     void Render(KZGraphicsDeviceContext* context, KZRenderPass* pass, u32 passCount,
                 KZBucketRenderable* item) override;
 

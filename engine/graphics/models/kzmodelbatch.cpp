@@ -51,7 +51,8 @@ void KZModelBatch::Render(KZGraphicsDeviceContext* context, KZRenderPass* pass, 
     KZGrannyMeshRenderData& group = mpMesh->mGroups[item.mGroup];
     group.Bind(context, mpEffect);
     const std::size_t count = mpMesh->mBones.size();
-    for (std::size_t i = item.mFirstCopy; i < (item.mIsGlass ? item.mFirstCopy + 1 : frame.mCopies.size()); ++i) {
+    for (std::size_t i = item.mFirstCopy; i < (item.mIsGlass ? item.mFirstCopy + 1 : frame.mCopies.size());
+         ++i) {
         const Copy& copy = frame.mCopies[i];
         if (copy.mIsGlass == item.mIsGlass && (copy.mSegmentMask >> bit & 1))
             group.Draw(context, mpEffect, passCount, copy.mClock, {&frame.mMatrices[i * count], count});

@@ -34,7 +34,8 @@ private:
     struct Item {
         u32 mGroup;
         u32 mFirstCopy;
-        bool mIsGlass; // glass is sorted, so it is drawn one copy at a time; otherwise all later solid copies follow
+        bool
+            mIsGlass; // glass is sorted, so it is drawn one copy at a time; otherwise all later solid copies follow
     };
     struct alignas(64) Frame {
         u32 mNumber = ~0u;

@@ -84,13 +84,16 @@ KZGrannyMeshRenderData::KZGrannyMeshRenderData(const KZGrannyMesh* mesh, u32 gro
         if (texture.mpParameter && i == cDiffuse && !texture.mAsset)
             texture.mpParameter->SetTexture(KZTexture::sInvalidTexture);
     }
-    mMaterialParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefDiffuse", description.mAlphaRef / 255.0f);
-    mMaterialParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefDepth", description.mAlphaRefDepth / 255.0f);
+    mMaterialParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefDiffuse",
+                                                    description.mAlphaRef / 255.0f);
+    mMaterialParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefDepth",
+                                                    description.mAlphaRefDepth / 255.0f);
     mMaterialParameters.Set<KZShaderParameterFloat>(effect, "gAlphaRefShadows",
-                                            description.mAlphaRefShadows / 255.0f);
+                                                    description.mAlphaRefShadows / 255.0f);
     mpGlobalTime = mCopyParameters.GetOrAddParameter<KZShaderParameterFloat>(effect, "gGlobalTime");
     if (mesh->IsSkinned())
-        mpBoneMatrices = mCopyParameters.GetOrAddParameter<KZShaderParameterMatrixArray>(effect, "gBoneMatrices");
+        mpBoneMatrices =
+            mCopyParameters.GetOrAddParameter<KZShaderParameterMatrixArray>(effect, "gBoneMatrices");
     else
         mpWorldMatrix = mCopyParameters.GetOrAddParameter<KZShaderParameterMatrix>(effect, "gWorldMatrix");
 
@@ -117,7 +120,8 @@ void KZGrannyMeshRenderData::SetTechnique(KZPass pass, i32 technique, bool isFor
 }
 
 void KZGrannyMeshRenderData::Submit(KZBucketRenderableInfo info, bool isGlass, f32 distance) const {
-    for (const auto& [pass, technique] : isGlass && !mGlassTechniques.empty() ? mGlassTechniques : mTechniques) {
+    for (const auto& [pass, technique] :
+         isGlass && !mGlassTechniques.empty() ? mGlassTechniques : mTechniques) {
         info.mSortKey = static_cast<u32>(technique);
         std::ranges::fill(info.mSortValues, pass == KZPass::TranslucentGeometry ? -distance : 0.0f);
         gpGraphicsManager->AddBucketRenderable(pass, info);
@@ -147,8 +151,8 @@ void KZGrannyMeshRenderData::Bind(KZGraphicsDeviceContext* context, KZEffect* ef
     context->SetPrimitiveType(KZPrimitiveType::TriangleList);
 }
 
-void KZGrannyMeshRenderData::Draw(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount, f32 clock,
-                                  std::span<const KZMatrix44> matrices, u32 instanceCount) {
+void KZGrannyMeshRenderData::Draw(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount,
+                                  f32 clock, std::span<const KZMatrix44> matrices, u32 instanceCount) {
     if (mpGlobalTime)
         mpGlobalTime->mValue = clock;
     if (mpWorldMatrix && !matrices.empty())
@@ -178,8 +182,9 @@ KZModelBatch& KZModelRenderMesh::GetBatch(KZEffect* effect) {
 
 // The whole model.
 
-std::shared_ptr<KZModelRenderData> KZModelRenderData::Create(const Key& key, const KZModelInstanceDescription& description,
-                      const KZAssetReference<KZEffectAsset>& effectAsset) {
+std::shared_ptr<KZModelRenderData> KZModelRenderData::Create(
+    const Key& key, const KZModelInstanceDescription& description,
+    const KZAssetReference<KZEffectAsset>& effectAsset) {
     struct Retired : KZTypedClass {
         std::unique_ptr<KZModelRenderData> mData;
     };

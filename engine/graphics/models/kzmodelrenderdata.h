@@ -73,7 +73,8 @@ struct KZModelRenderMesh {
     KZArray<KZGrannyMeshRenderData> mGroups;
     KZArray<i32> mBones; // those that move the mesh, in the skeleton of the nearest level
     bool mFollowsPose = true;
-    std::unique_ptr<KZModelBatch> mBatches[cMaxJobThreads + 1]; // the first is for a thread that is no job thread
+    std::unique_ptr<KZModelBatch>
+        mBatches[cMaxJobThreads + 1]; // the first is for a thread that is no job thread
 
     // Returns the batch of the calling thread.
     KZModelBatch& GetBatch(KZEffect* effect);
@@ -101,8 +102,9 @@ struct KZModelRenderData {
 
     // Builds everything but the techniques, which the drawable chooses. When its last owner has gone, the data lives
     // on until the end of the frame, because the render thread may still be drawing it.
-    static std::shared_ptr<KZModelRenderData> Create(const Key& key, const KZModelInstanceDescription& description,
-                      const KZAssetReference<KZEffectAsset>& effectAsset);
+    static std::shared_ptr<KZModelRenderData> Create(const Key& key,
+                                                     const KZModelInstanceDescription& description,
+                                                     const KZAssetReference<KZEffectAsset>& effectAsset);
     KZModelRenderData(const Key& key, const KZModelInstanceDescription& description,
                       const KZAssetReference<KZEffectAsset>& effectAsset);
 

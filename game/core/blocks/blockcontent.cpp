@@ -92,7 +92,8 @@ void BlockContent::RequireBlockAsset(const KZString& name) {
 }
 
 bool BlockContent::IsHeld(u32 assetId) const {
-    return std::ranges::any_of(mAssets, [&](const KZAsset* asset) { return asset && asset->GetRadId() == assetId; });
+    return std::ranges::any_of(mAssets,
+                               [&](const KZAsset* asset) { return asset && asset->GetRadId() == assetId; });
 }
 
 void BlockContent::OnAssetLoaded(KZAsset* asset, bool success) {
@@ -104,7 +105,8 @@ void BlockContent::ProcessBlockAsset(KZAsset* asset) {
     const char* name = asset->GetFileName().GetUtf8Ptr();
     const auto* data = dynamic_cast<KZSerializedDataAsset*>(asset);
     if (!data)
-        KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Error, "Failed to serialize asset \"%s\".", name);
+        KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Error, "Failed to serialize asset \"%s\".",
+                    name);
     else if (auto* description = dynamic_cast<BlockDescription*>(data->GetObject()))
         AddDescription(description, asset->GetFileName());
     else
@@ -116,9 +118,10 @@ bool BlockContent::AddDescription(BlockDescription* description, const KZString&
     const Entry& entry = mEntries.try_emplace(description->mId, Entry{description, assetName}).first->second;
     if (entry.mDescription == description)
         return true;
-    KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Error,
-                "Duplicate block id, \"%d\", found when processing block assets.  Duplicate assets: \"%s\", \"%s\".",
-                description->mId, entry.mAssetName.GetUtf8Ptr(), assetName.GetUtf8Ptr());
+    KZLogPrintf(
+        KZLogCategory::BlockContent, KZLogLevel::Error,
+        "Duplicate block id, \"%d\", found when processing block assets.  Duplicate assets: \"%s\", \"%s\".",
+        description->mId, entry.mAssetName.GetUtf8Ptr(), assetName.GetUtf8Ptr());
     return false;
 }
 
@@ -138,7 +141,8 @@ void BlockContent::HandleMessage(KZMessage* message) {
     bool hasChanged = false;
     if (const auto* reloaded = KZRead<MessageType::AssetReloaded>(message))
         hasChanged = IsHeld(std::get<1>(*reloaded));
-    if (const auto* added = KZRead<MessageType::AssetAdded>(message); added && IsBlockFileName(std::get<0>(*added))) {
+    if (const auto* added = KZRead<MessageType::AssetAdded>(message);
+        added && IsBlockFileName(std::get<0>(*added))) {
         if (KZAsset* asset = gpAssetManager->RequestAsset(std::get<0>(*added), this)) {
             mAssets.push_back(asset);
             hasChanged = true;

@@ -30,7 +30,8 @@ KZVector3 GetEulerDegrees(const KZMatrix44& matrix) {
 void GetMaterials(const Block* block, KZArray<KZString>* names, KZString* current) {
     const KZModelInstanceDescription* model = block ? block->GetModelDescription() : nullptr;
     *names = model && !model->mModels.empty() ? model->mModels[0].mMaterialListName : KZArray<KZString>();
-    *current = block && block->GetMaterialIndex() < names->size() ? (*names)[block->GetMaterialIndex()] : KZString();
+    *current =
+        block && block->GetMaterialIndex() < names->size() ? (*names)[block->GetMaterialIndex()] : KZString();
 }
 
 u32 FindMaterial(const KZArray<KZString>& names, const KZString& name) {
@@ -104,7 +105,8 @@ void Block::ApplyEditorProperties(BlockEditorProperties& properties) {
     SetEvents(&properties.mEventsDescription);
     SetMaterialIndex(FindMaterial(properties.mMaterialNames, properties.mMaterial));
     mWalkableOverride = properties.mWalkableOverride;
-    KZPost<MessageType::SetSelectedBlockVoxelPosition>(GetHandle(), cSubscribers, properties.mGridCoordinates);
+    KZPost<MessageType::SetSelectedBlockVoxelPosition>(GetHandle(), cSubscribers,
+                                                       properties.mGridCoordinates);
 }
 
 void BuildableBlockEditorProperties::FillFromTarget(const BuildableBlock* block,
@@ -115,7 +117,8 @@ void BuildableBlockEditorProperties::FillFromTarget(const BuildableBlock* block,
     mPlayerPermissions = static_cast<u32>(block->mPlayerPermissions);
 }
 
-void LightBlockEditorProperties::FillFromTarget(const LightBlock* block, const KZVector3Int<i32>& gridCoordinates) {
+void LightBlockEditorProperties::FillFromTarget(const LightBlock* block,
+                                                const KZVector3Int<i32>& gridCoordinates) {
     if (!block)
         return;
     block->FillEditorProperties(this, gridCoordinates);
@@ -136,7 +139,8 @@ void PowerCoreHousingBlockEditorProperties::FillFromTarget(const PowerCoreHousin
     mInitialCores = block->mInitialCores;
 }
 
-void SpawnBlockEditorProperties::FillFromTarget(const SpawnBlock* block, const KZVector3Int<i32>& gridCoordinates) {
+void SpawnBlockEditorProperties::FillFromTarget(const SpawnBlock* block,
+                                                const KZVector3Int<i32>& gridCoordinates) {
     if (!block)
         return;
     block->FillEditorProperties(this, gridCoordinates);

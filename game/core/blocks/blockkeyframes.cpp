@@ -82,7 +82,8 @@ void Block::UpdateBlockTransformation(f32 deltaTime) {
         return;
     const bool hasTarget = mTransformIndex >= 0 && mTransformIndex < std::ssize(mTransforms);
     if (!hasTarget)
-        KZLogPrintf(KZLogCategory::World, KZLogLevel::Error, "Error: block transformation index out of bounds.");
+        KZLogPrintf(KZLogCategory::World, KZLogLevel::Error,
+                    "Error: block transformation index out of bounds.");
 
     const KZVector3 target = hasTarget ? mTransforms[mTransformIndex].mTargetPosition : GetPosition();
     mTransformElapsed += deltaTime * gTimeScale;

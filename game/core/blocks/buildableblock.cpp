@@ -55,8 +55,8 @@ KZVector3 BuildableBlock::GetBuildPosition() const {
 
 bool BuildableBlock::CanBuild() const {
     const KZGrannyDrawable* model = GetModelInstancePtr();
-    return !mOccupantTower && !mOccupantBoostTower && !mPendingOccupantTower && mPadAnimation == cNone && model &&
-           model->IsEnabled() && !(mCarryingBoostTower && mCarryingBoostTower->IsRetracting());
+    return !mOccupantTower && !mOccupantBoostTower && !mPendingOccupantTower && mPadAnimation == cNone &&
+           model && model->IsEnabled() && !(mCarryingBoostTower && mCarryingBoostTower->IsRetracting());
 }
 
 BuildState BuildableBlock::GetBuildState() {
@@ -91,8 +91,8 @@ void BuildableBlock::SetOccupantTower(Tower* tower) {
     }
     mOpenAnimation = StartPadAnimation("open");
     if (mEventsSystem)
-        KZPost<MessageType::TriggerObjectEvent>(GetHandle(), mEventsSystem->GetHandle(), KZString("OnTowerBuild"),
-                                                nullptr, KZVector3());
+        KZPost<MessageType::TriggerObjectEvent>(GetHandle(), mEventsSystem->GetHandle(),
+                                                KZString("OnTowerBuild"), nullptr, KZVector3());
 }
 
 void BuildableBlock::SetOccupantBoostTower(BoostTower* boostTower) {
@@ -196,7 +196,8 @@ void BuildableBlock::Update(f32 deltaTime) {
 
 // The editor and the stored form.
 
-BlockEditorProperties* BuildableBlock::CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const {
+BlockEditorProperties* BuildableBlock::CreateEditorProperties(
+    const KZVector3Int<i32>& gridCoordinates) const {
     auto* properties = KZCreate<BuildableBlockEditorProperties>();
     properties->FillFromTarget(this, gridCoordinates);
     return properties;

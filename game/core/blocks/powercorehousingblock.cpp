@@ -63,8 +63,8 @@ void PowerCoreHousingBlock::SetBuildOffset(const KZVector3& offset) {
     mHasBuildOffset = true;
 }
 
-BlockEditorProperties*
-PowerCoreHousingBlock::CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const {
+BlockEditorProperties* PowerCoreHousingBlock::CreateEditorProperties(
+    const KZVector3Int<i32>& gridCoordinates) const {
     auto* properties = KZCreate<PowerCoreHousingBlockEditorProperties>();
     properties->FillFromTarget(this, gridCoordinates);
     return properties;
@@ -86,13 +86,14 @@ bool PowerCoreHousingBlock::Serialize(KZSerializeContext* context, KZStream* str
     u32 version = 2;
     KZString name = GetName();
     const bool ok = Block::Serialize(context, stream, isWriting) && field(&version) &&
-                    (version < 1 || field(&name)) && (version < 2 || (field(&mInitialCores) && field(&mMaxCores)));
+                    (version < 1 || field(&name)) &&
+                    (version < 2 || (field(&mInitialCores) && field(&mMaxCores)));
     if (isWriting)
         return ok;
     SetName(name);
     if (mMaxCores > cMostCores) {
-        KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Error, "A housing in %s claims to hold %u cores.",
-                    context->mStreamName.GetUtf8Ptr(), mMaxCores);
+        KZLogPrintf(KZLogCategory::BlockContent, KZLogLevel::Error,
+                    "A housing in %s claims to hold %u cores.", context->mStreamName.GetUtf8Ptr(), mMaxCores);
         return false;
     }
     InitializeCoreSlots();

@@ -195,6 +195,7 @@ void Mob::SpawnSubMob(const MobSubSpawnInfo& info, bool isOnDeath) {
     if (KZParticleEffectData* effect =
             effectName.IsEmpty() ? nullptr : gpParticleSystem->FindEffectData(effectName))
         gpParticleSystem->PlayEffect(
-            effect, request.mSpawnPos + KZVector3::cUnitZ * mDescription->mMobSpawnParticleEffectHeightOffset);
+            effect,
+            request.mSpawnPos + KZVector3::cUnitZ * mDescription->mMobSpawnParticleEffectHeightOffset);
     KZPost<MessageType::MobSpawn>(GetHandle(), cSubscribers, request);
 }

@@ -25,8 +25,8 @@ bool GameWorldAsset::WriteHeader(KZSerializeContext* context, KZStream* stream, 
     }
     KZArray<KZString> names(sortedNames.begin(), sortedNames.end());
     u32 marker = cMarker;
-    return KZSerializeContext::SerializeVersion(context, stream, true) && KZSerialize(context, stream, true, &marker) &&
-           KZSerialize(context, stream, true, &names);
+    return KZSerializeContext::SerializeVersion(context, stream, true) &&
+           KZSerialize(context, stream, true, &marker) && KZSerialize(context, stream, true, &names);
 }
 
 void GameWorldAsset::Load(bool* /*loadComplete*/) {

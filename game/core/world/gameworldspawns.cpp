@@ -52,7 +52,8 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
     }
     const KZVector3 position = entry ? entry->GetPosition() : request->mSpawnPos;
     const u32 exitPlayer = request->mExitSpawnName.StartsWith(cSecondPlayerPrefix) ? 2 : 1;
-    const bool isShared = gpGameSession && gpGameSession->GetMultiplayerMode() == MultiplayerMode::OfflineTwoPlayers;
+    const bool isShared =
+        gpGameSession && gpGameSession->GetMultiplayerMode() == MultiplayerMode::OfflineTwoPlayers;
 
     auto* mob = KZCreate<Mob>();
     MobNetworkObject& state = mob->GetMobNetworkObject();
@@ -63,11 +64,13 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
     state.Set(state.mRespawnAllowed, request->mRespawnAllowed);
     state.Set(state.mSpawnEventName, request->mSpawnEventName);
     state.Set(state.mPlayerId, exitPlayer);
-    state.Set(state.mSpawnPlayerId, isShared ? cAllPlayers : entry ? static_cast<u32>(entry->mPlayerPermissions) : exitPlayer);
+    state.Set(state.mSpawnPlayerId, isShared ? cAllPlayers
+                                    : entry  ? static_cast<u32>(entry->mPlayerPermissions)
+                                             : exitPlayer);
     if (const PowerCoreHousingBlock* housing = FindPowerCoreHousingForPosition(position))
         state.Set(state.mTargetHousingName, housing->GetName());
-    mob->SetupSubSpawns(request->mSubMobTypes, request->mSubMobCounts, request->mSubMobHealthScales, request->mAbility,
-                        request->mSubSpawnInterval, request->mSubSpawnDelay);
+    mob->SetupSubSpawns(request->mSubMobTypes, request->mSubMobCounts, request->mSubMobHealthScales,
+                        request->mAbility, request->mSubSpawnInterval, request->mSubSpawnDelay);
     mob->SetWaveId(request->mWaveId);
     mob->SetSpawnHealthScale(request->mHealthScale);
 
@@ -78,7 +81,8 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
     if (mob->IsInitialized()) {
         mob->ScaleHealth(request->mHealthScale);
         mob->SetBaseHealth(mob->GetBaseHealth() * request->mSpawnHealthPercentage);
-        KZLogPrintf(KZLogCategory::MobSystem, KZLogLevel::Verbose, "Spawned mob %s at spawn point %s", mobName, entryName);
+        KZLogPrintf(KZLogCategory::MobSystem, KZLogLevel::Verbose, "Spawned mob %s at spawn point %s",
+                    mobName, entryName);
     }
     message->SetHandled();
 }
@@ -95,7 +99,8 @@ void GameWorld::HandlePowerCoreSpawn(KZMessage* message) {
         return;
     PowerCoreHousingBlock* housing = FindPowerCoreHousing(request->mCoreHousingBlockName);
     if (!housing) {
-        KZLogPrintf(KZLogCategory::PowerCoreSystem, KZLogLevel::Error, "Failed to get power core housing block from handle");
+        KZLogPrintf(KZLogCategory::PowerCoreSystem, KZLogLevel::Error,
+                    "Failed to get power core housing block from handle");
         return;
     }
 

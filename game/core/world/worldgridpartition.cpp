@@ -21,7 +21,9 @@ WorldGridPartition::WorldGridPartition(const KZBoundingBox& box, f32 cellEdge) :
     const KZVector3 min = isSound ? box.mMin : KZVector3();
     const KZVector3 max = isSound ? box.mMax : KZVector3();
     const auto first = [&](u32 axis) { return std::floor(min[axis] / mCellEdge); };
-    const auto count = [&](u32 axis) { return static_cast<f64>(std::floor(max[axis] / mCellEdge) - first(axis) + 1); };
+    const auto count = [&](u32 axis) {
+        return static_cast<f64>(std::floor(max[axis] / mCellEdge) - first(axis) + 1);
+    };
     while (count(0) * count(1) * count(2) > cMaxCells)
         mCellEdge *= 2.0f;
     mOrigin = KZVector3(first(0), first(1), first(2)) * mCellEdge;
@@ -42,7 +44,8 @@ std::size_t WorldGridPartition::GetIndex(const Cell& cell) const {
 
 KZBoundingBox WorldGridPartition::GetCellBox(const Cell& cell) const {
     const KZVector3 min =
-        mOrigin + KZVector3(static_cast<f32>(cell.x), static_cast<f32>(cell.y), static_cast<f32>(cell.z)) * mCellEdge;
+        mOrigin +
+        KZVector3(static_cast<f32>(cell.x), static_cast<f32>(cell.y), static_cast<f32>(cell.z)) * mCellEdge;
     return {min, min + KZVector3(mCellEdge, mCellEdge, mCellEdge)};
 }
 
@@ -67,13 +70,15 @@ void WorldGridPartition::Insert(Block* block, const KZBoundingBox& box, KZArray<
     });
 }
 
-void WorldGridPartition::InsertBoxes(Block* block, const KZArray<KZBoundingBox>& boxes, KZArray<Cell>* cells) {
+void WorldGridPartition::InsertBoxes(Block* block, const KZArray<KZBoundingBox>& boxes,
+                                     KZArray<Cell>* cells) {
     for (const KZBoundingBox& box : boxes)
         Insert(block, box, cells);
 }
 
 void WorldGridPartition::RemoveFromCell(const Block* block, const Cell& cell) {
-    std::erase_if(mCells[GetIndex(cell)], [&](const Entry& entry) { return !entry.mBlock || entry.mBlock == block; });
+    std::erase_if(mCells[GetIndex(cell)],
+                  [&](const Entry& entry) { return !entry.mBlock || entry.mBlock == block; });
 }
 
 void WorldGridPartition::RemoveFromCells(const Block* block, const KZBoundingBox& box) {
@@ -122,7 +127,8 @@ bool WorldGridPartition::RayQuery(bool stopAtFirstHit, const KZVector3& origin, 
                 continue;
             if (blocks)
                 blocks->push_back(entry.mBlock);
-            else if (RayIntersectsBox(origin, direction, entry.mBox.mMin, entry.mBox.mMax, maxDistance, &maxDistance) &&
+            else if (RayIntersectsBox(origin, direction, entry.mBox.mMin, entry.mBox.mMax, maxDistance,
+                                      &maxDistance) &&
                      stopAtFirstHit)
                 return true;
         }

@@ -42,21 +42,23 @@ void HudMasterKeyPanel::RegisterCallbacks(const KZSceneParams& params) {
 
 KZFlashValue HudMasterKeyPanel::GetAllActionDetails() const {
     const MissionSystem* missionSystem = GetSessionMissionSystem();
-    const MasterKeyDescription* masterKey = missionSystem ? missionSystem->GetMasterKeyDescription() : nullptr;
+    const MasterKeyDescription* masterKey =
+        missionSystem ? missionSystem->GetMasterKeyDescription() : nullptr;
     if (!masterKey)
         return KZCreateFlashArray();
     u32 nextIndex = 0;
-    return KZToFlashArray(masterKey->mMasterKeyEventDescriptions, [&](const MasterKeyEventDescription* action) {
-        const u32 index = nextIndex++;
-        if (!action)
-            return KZFlashValue();
-        return KZMakeFlashObject({{"name", action->mNameLocalized},
-                                  {"cost", action->mCost},
-                                  {"iconbefore", action->mBeforeIcon},
-                                  {"iconafter", action->mAfterIcon},
-                                  {"eventindex", static_cast<i32>(index)},
-                                  {"alreadyactivated", missionSystem->IsMasterKeyEventActivated(index)}});
-    });
+    return KZToFlashArray(
+        masterKey->mMasterKeyEventDescriptions, [&](const MasterKeyEventDescription* action) {
+            const u32 index = nextIndex++;
+            if (!action)
+                return KZFlashValue();
+            return KZMakeFlashObject({{"name", action->mNameLocalized},
+                                      {"cost", action->mCost},
+                                      {"iconbefore", action->mBeforeIcon},
+                                      {"iconafter", action->mAfterIcon},
+                                      {"eventindex", static_cast<i32>(index)},
+                                      {"alreadyactivated", missionSystem->IsMasterKeyEventActivated(index)}});
+        });
 }
 
 KZFlashValue HudMasterKeyPanel::GetGeneralDetails() const {
@@ -74,15 +76,15 @@ KZFlashValue HudMasterKeyPanel::GetGeneralDetails() const {
     }
     KZArray<CommanderDescription*> commanders;
     gItemSystem->GetActiveCommanders(&commanders);
-    const KZFlashValue details =
-        KZMakeFlashObject({{"missionname", mission->mNameStringTableId},
-                           {"numtowersbuilt", GetStat(1, KZStat::TowersBuilt)},
-                           {"numtowersupgraded", GetStat(1, KZStat::TowersUpgraded)},
-                           {"buildspacestotal", numPads},
-                           {"buildspacesavailable", numFreePads},
-                           {"aliensdestroyedtotal", GetStat(1, KZStat::MobsNumDestroyed)},
-                           {"aliensescapedtotal", CountEscapedMobs(GetInputPlayerId(GetPlayer()))},
-                           {"commandername", commanders.empty() ? KZString("$NONE") : commanders[0]->mStringIdName}});
+    const KZFlashValue details = KZMakeFlashObject(
+        {{"missionname", mission->mNameStringTableId},
+         {"numtowersbuilt", GetStat(1, KZStat::TowersBuilt)},
+         {"numtowersupgraded", GetStat(1, KZStat::TowersUpgraded)},
+         {"buildspacestotal", numPads},
+         {"buildspacesavailable", numFreePads},
+         {"aliensdestroyedtotal", GetStat(1, KZStat::MobsNumDestroyed)},
+         {"aliensescapedtotal", CountEscapedMobs(GetInputPlayerId(GetPlayer()))},
+         {"commandername", commanders.empty() ? KZString("$NONE") : commanders[0]->mStringIdName}});
     if (commanders.empty())
         details.SetMember("specialweaponname", "$NONE");
     else if (const auto* weapon = gTowerSystem->GetSpecialWeaponDescription(commanders[0]->mSpecialWeapon))

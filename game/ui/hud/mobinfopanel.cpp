@@ -18,7 +18,9 @@ KZFlashValue MobInfoPanel::GetMobDetails() const {
     const Mob* mob = mMob && mMob->GetDescription() ? mMob.Get() : nullptr;
     const MobDescription none;
     const MobDescription& description = mob ? *mob->GetDescription() : none;
-    return KZMakeFlashObject({{"state", KZString(!mob ? "invalid" : mob->IsDead() ? "dead" : "alive")},
+    return KZMakeFlashObject({{"state", KZString(!mob            ? "invalid"
+                                                 : mob->IsDead() ? "dead"
+                                                                 : "alive")},
                               {"id", description.mMobName},
                               {"name", description.mNameStringTableId},
                               {"desc", description.mDescriptionStringTableId},

@@ -90,8 +90,8 @@ TEST(EffectCompiler, NamesFileAndLineOfAMistake) {
          "Texture2D gTwin : register(t0);\nfloat4 PS(V v) : SV_Target0 { return gTwin.Sample(gSampler, v.uv) "
          "*",
          "are in the same slot"},
-        // The HLSL front end dies of this.
-        {"Texture2D", "struct S { float x; }; float S;\nTexture2D", "most likely over the latest change"},
+        // Some versions of the HLSL front end crash on this, and others report it.
+        {"Texture2D", "struct S { float x; }; float S;\nTexture2D", "plain.fx"},
     };
     const Folder folder;
     for (const auto& [from, to, error] : cCases) {

@@ -52,7 +52,8 @@ protected:
 
     // The start of a map with one block, up to the block's own version.
     static void BeginOneBlock(Bytes& bytes, u32 typeHash) {
-        bytes.Add(1u, 0x1001u, 0u, 1u, KZAmbientLightSettings(), KZDirectionalLightSettings(), 1u, u64{77}, typeHash);
+        bytes.Add(1u, 0x1001u, 0u, 1u, KZAmbientLightSettings(), KZDirectionalLightSettings(), 1u, u64{77},
+                  typeHash);
     }
     // A block's id, its place at x = 45, and no effects.
     static void AddIdChunk(Bytes& bytes, u32 id) {
@@ -63,7 +64,9 @@ protected:
         bytes.Add(0u);
         gpObjectManager->AddToDeleteList(place);
     }
-    bool FinishAndLoad(Bytes& bytes) { return Load(bytes.Add(KZString("end")).Get()) && mWorld->GetSkyboxTexture() == "end"; }
+    bool FinishAndLoad(Bytes& bytes) {
+        return Load(bytes.Add(KZString("end")).Get()) && mWorld->GetSkyboxTexture() == "end";
+    }
 
     BlockDescription mLamp;
 };
@@ -74,7 +77,8 @@ TEST_F(WorldFiles, EveryBlockKindComesBackInEitherByteOrder) {
     mWorld->mBlocks[0]->MoveTo({15, 45, 40});
     const std::string maps[] = {WriteMap(mWorld), WriteMap(mWorld, true)};
     EXPECT_EQ(mWorld->mBlocks[0]->GetPosition().z, 40.0f);
-    EXPECT_TRUE(maps[0].starts_with(Bytes().Add(1u, 0x1001u, 2u, KZString("lamp.block"), KZString("test.block"), 16u).Get()));
+    EXPECT_TRUE(maps[0].starts_with(
+        Bytes().Add(1u, 0x1001u, 2u, KZString("lamp.block"), KZString("test.block"), 16u).Get()));
 
     for (const std::string& map : maps) {
         ASSERT_TRUE(Load(map));
@@ -92,7 +96,8 @@ TEST_F(WorldFiles, EveryBlockKindComesBackInEitherByteOrder) {
         EXPECT_TRUE(mWorld->mRoadBlocks[1]->GetRoadEdgeTo(mWorld->mRoadBlocks.at(2)));
         EXPECT_EQ(static_cast<LightBlock*>(mWorld->mBlocks[7].Get())->mFalloffRadius, 99.0f);
         EXPECT_THAT(mWorld->mBlockGroups.at(0).mBlockIndices, ElementsAre(0, 2, 7));
-        EXPECT_EQ(mWorld->mMaxCameraExtent, KZVector3(330, 630, 60)) << "an extent that was never set is the bounds";
+        EXPECT_EQ(mWorld->mMaxCameraExtent, KZVector3(330, 630, 60))
+            << "an extent that was never set is the bounds";
     }
 }
 
@@ -136,29 +141,45 @@ TEST_F(WorldFiles, EveryWorldVersionIsRead) {
         {"sky", {Bytes().Add(KZString("s")).Get(), [](World w) { return w.GetSkyboxTexture() == "s"; }}},
         {"orientation", {Bytes().Add(v).Get(), [&](World w) { return w.mCurrentSkyboxOrientation == v; }}},
         {"current", {Bytes().Add(-v).Get(), nullptr}},
-        {"increments", {Bytes().Add(v * 2).Get(), [&](World w) { return w.mSkyboxRotationIncrements == v * 2; }}},
-        {"reflection", {Bytes().Add(KZString("r")).Get(), [](World w) { return w.GetReflectionMapTexture() != "s"; }}},
+        {"increments",
+         {Bytes().Add(v * 2).Get(), [&](World w) { return w.mSkyboxRotationIncrements == v * 2; }}},
+        {"reflection",
+         {Bytes().Add(KZString("r")).Get(), [](World w) { return w.GetReflectionMapTexture() != "s"; }}},
         {"lut", {Bytes().Add(KZString("l")).Get(), [](World w) { return w.GetLUTTexture() == "l"; }}},
-        {"point", {Bytes().Add(true, v).Get(), [&](World w) { return w.mUseCustomDuplicatePoint && w.mMapDuplicatePoint == v; }}},
-        {"transformations", {Bytes().Add(1u, BlockTransformEditorData()).Get(), [](World w) { return w.mBlockTransformEditorData.size() == 1; }}},
+        {"point",
+         {Bytes().Add(true, v).Get(),
+          [&](World w) { return w.mUseCustomDuplicatePoint && w.mMapDuplicatePoint == v; }}},
+        {"transformations",
+         {Bytes().Add(1u, BlockTransformEditorData()).Get(),
+          [](World w) { return w.mBlockTransformEditorData.size() == 1; }}},
         {"water", {Bytes().Add(5.0f).Get(), [](World w) { return w.mWaterHeight != 0; }}},
         {"groups", {Bytes().Add(1u, BlockGroup()).Get(), [](World w) { return w.mBlockGroups.size() == 1; }}},
         {"obsolete", {Bytes().Add(9.0f).Get(), nullptr}},
         {"offset", {Bytes().Add(v).Get(), [&](World w) { return w.mTerrainOffset == v; }}},
-        {"terrain", {Bytes().Add(KZString("t")).Get(), [](World w) { return w.mTerrainDescriptionName == "t"; }}},
-        {"biome", {Bytes().Add(KZString("b")).Get(), [](World w) { return w.GetBiomeDescriptionName() == "b"; }}},
+        {"terrain",
+         {Bytes().Add(KZString("t")).Get(), [](World w) { return w.mTerrainDescriptionName == "t"; }}},
+        {"biome",
+         {Bytes().Add(KZString("b")).Get(), [](World w) { return w.GetBiomeDescriptionName() == "b"; }}},
         {"enabled", {Bytes().Add(true).Get(), [](World w) { return w.mWaterEnabled; }}},
-        {"color", {Bytes().Add(KZColor::cWhite).Get(), [](World w) { return w.mWaterSurfaceColor == KZColor::cWhite; }}},
-        {"effects", {Bytes().Add(bloom, KZAmbientOcclusionSettings()).Get(), [](World w) { return w.mBloomSettings.mScale == 5; }}},
+        {"color",
+         {Bytes().Add(KZColor::cWhite).Get(),
+          [](World w) { return w.mWaterSurfaceColor == KZColor::cWhite; }}},
+        {"effects",
+         {Bytes().Add(bloom, KZAmbientOcclusionSettings()).Get(),
+          [](World w) { return w.mBloomSettings.mScale == 5; }}},
         {"rotation", {Bytes().Add(5.0f).Get(), [](World w) { return w.mTerrainRotation == 5; }}},
-        {"extents", {Bytes().Add(-v, v).Get(), [&](World w) { return w.mMinCameraExtent == -v && w.mMaxCameraExtent == v; }}},
-        {"camera", {Bytes().Add(camera).Get(), [](World w) { return w.mCameraActionSettings.mMaxXBound == 5; }}},
+        {"extents",
+         {Bytes().Add(-v, v).Get(),
+          [&](World w) { return w.mMinCameraExtent == -v && w.mMaxCameraExtent == v; }}},
+        {"camera",
+         {Bytes().Add(camera).Get(), [](World w) { return w.mCameraActionSettings.mMaxXBound == 5; }}},
     };
 
     for (u32 version = 1; version <= std::size(layouts); ++version) {
         SCOPED_TRACE(version);
         // The oldest files have no marker and no names either.
-        std::string map = version < 3 ? Bytes().Add(1u, version).Get() : Bytes().Add(1u, 0x1001u, 0u, version).Get();
+        std::string map =
+            version < 3 ? Bytes().Add(1u, version).Get() : Bytes().Add(1u, 0x1001u, 0u, version).Get();
         std::set<std::string> stored;
         std::istringstream layout(layouts[version - 1]);
         for (std::string name; layout >> name; stored.insert(name))
@@ -212,8 +233,10 @@ TEST_F(WorldFiles, EveryBlockVersionIsRead) {
 }
 
 TEST_F(WorldFiles, EveryPadAndHousingVersionIsRead) {
-    const std::string none = Bytes().Add(u64{0}).Get(), three = none + none + none, word = Bytes().Add(2u).Get();
-    const std::string state = none + std::string("\0\xFF\xFF\xFF", 4), name = Bytes().Add(KZString("n")).Get();
+    const std::string none = Bytes().Add(u64{0}).Get(), three = none + none + none,
+                      word = Bytes().Add(2u).Get();
+    const std::string state = none + std::string("\0\xFF\xFF\xFF", 4),
+                      name = Bytes().Add(KZString("n")).Get();
     const struct {
         u32 typeHash, id, version;
         std::string fields;
@@ -242,19 +265,30 @@ TEST_F(WorldFiles, EveryPadAndHousingVersionIsRead) {
 
 TEST_F(WorldFiles, HostileMapsAreRefusedAndLeaveNothingBehind) {
     const std::pair<const char*, std::function<void(GameWorld&)>> cases[] = {
-        {"too far away", [](GameWorld& world) { world.mBlocks[1]->MoveTo({1e9f, 0, 0}); }},
-        {"too far away", [](GameWorld& world) { world.mBlocks[1]->MoveTo({0, NAN, 0}); }},
-        {"too far away", [](GameWorld& world) { world.mBlocks[0]->SetBlockTransformTarget("up", {0, 0, INFINITY}); }},
+        {"too far away",
+         [](GameWorld& world) {
+             world.mBlocks[1]->MoveTo({1e9f, 0, 0});
+         }},
+        {"too far away",
+         [](GameWorld& world) {
+             world.mBlocks[1]->MoveTo({0, NAN, 0});
+         }},
+        {"too far away",
+         [](GameWorld& world) {
+             world.mBlocks[0]->SetBlockTransformTarget("up", {0, 0, INFINITY});
+         }},
         {"too far away", [](GameWorld& world) { world.mBlocks[1]->GetWorldPlacement().mScale *= 1e6f; }},
         {"listed twice", [](GameWorld& world) { world.mBlocks.push_back(world.mBlocks[1]); }},
         {"is missing", [](GameWorld& world) { world.mBlocks.push_back(nullptr); }},
         {"attached to another", [](GameWorld& world) { world.mBlocks[1]->AttachToParent(world.mBlocks[2]); }},
         {"claims to hold", [](GameWorld& world) { world.mHousingBlocks[0]->mMaxCores = 60000; }},
-        {"roads are not sound", [](GameWorld& world) {
+        {"roads are not sound",
+         [](GameWorld& world) {
              gpObjectManager->AddToDeleteList(world.mBlocks[6]);
              world.mBlocks.erase(world.mBlocks.begin() + 6);
          }},
-        {"Failed to create", [](GameWorld& world) {
+        {"Failed to create",
+         [](GameWorld& world) {
              auto* stranger = KZCreate<KZGameObject3D>();
              world.mBlocks[1]->AttachToParent(stranger);
              gpObjectManager->AddToDeleteList(stranger);
@@ -321,12 +355,14 @@ TEST_F(WorldFiles, ACheckpointReplacesDynamicBlocksInTheirPlaces) {
     ASSERT_TRUE(mWorld->SerializeCheckpoint(&context, &stream, false));
     DeleteQueuedObjects();
     EXPECT_EQ(mWorld->mBlocks.size(), before.size());
-    EXPECT_EQ(gpObjectManager->GetNumLiveObjects(), numObjects + 1) << "only the floor's events system is new";
+    EXPECT_EQ(gpObjectManager->GetNumLiveObjects(), numObjects + 1)
+        << "only the floor's events system is new";
     EXPECT_EQ(mWorld->mBuildableBlocks.at(0)->mPlayerPermissions, 2);
     EXPECT_FALSE(before[4]) << "a road with one moving block is replaced as a whole";
     EXPECT_TRUE(ValidateRoads(mWorld->mBlocks));
-    EXPECT_THAT(mWorld->GetBlocksOfGroup("lifts"), ElementsAre(testing::Truly([](Block* block) { return block->GetEvents(); }),
-                                                               before[2].Get(), before[7].Get()));
+    EXPECT_THAT(mWorld->GetBlocksOfGroup("lifts"),
+                ElementsAre(testing::Truly([](Block* block) { return block->GetEvents(); }), before[2].Get(),
+                            before[7].Get()));
 }
 
 } // namespace

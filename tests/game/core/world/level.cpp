@@ -50,14 +50,16 @@ protected:
 };
 
 TEST_F(Level, TheFirstFlagInAFixedOrderChoosesTheClass) {
-    const std::pair<u32, u32> cases[] = {{0x34, RoadBlock::cTypeHash}, {0x24, SpawnBlock::cTypeHash},
-                                         {0x85, BuildableBlock::cTypeHash}, {0x81, PowerCoreHousingBlock::cTypeHash},
-                                         {0x80, LightBlock::cTypeHash}, {0x108, Block::cTypeHash}};
+    const std::pair<u32, u32> cases[] = {
+        {0x34, RoadBlock::cTypeHash},      {0x24, SpawnBlock::cTypeHash},
+        {0x85, BuildableBlock::cTypeHash}, {0x81, PowerCoreHousingBlock::cTypeHash},
+        {0x80, LightBlock::cTypeHash},     {0x108, Block::cTypeHash}};
     BlockDescription type, twin;
     type.mId = twin.mId = 50;
     EXPECT_EQ(gBlockContent->CreateBlock(50), nullptr);
     gBlockContent->AddDescription(&type, "a.block");
-    EXPECT_THAT(ReportsOf([&] { gBlockContent->AddDescription(&twin, "b.block"); }), HasSubstr("\"a.block\", \"b.block\""));
+    EXPECT_THAT(ReportsOf([&] { gBlockContent->AddDescription(&twin, "b.block"); }),
+                HasSubstr("\"a.block\", \"b.block\""));
     for (const auto& [flags, typeHash] : cases) {
         type.mAttributeFlags = static_cast<BlockAttributeFlags>(flags);
         mBlocks.push_back(gBlockContent->CreateBlock(50));
