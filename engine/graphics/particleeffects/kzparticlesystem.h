@@ -100,7 +100,7 @@ private:
     bool mIsVisible = true;
     bool mIsDebugRendering = false;
     bool mHasReportedBudget = false;
-    f32 mQuality = 1.0f;
+    std::atomic<f32> mQuality = 1.0f;
     f32 mSmoothedFrameRate = 60.0f;
     KZVector3 mWindPhase;
     KZArray<f32> mGusts;
