@@ -65,11 +65,6 @@ public:
         mPeer = nullptr;
     }
 
-    void SetTimeout(u32 leastMilliseconds, u32 mostMilliseconds) override {
-        if (mPeer)
-            enet_peer_timeout(mPeer, ENET_PEER_TIMEOUT_LIMIT, leastMilliseconds, mostMilliseconds);
-    }
-
     void Disconnect(DisconnectMode mode, u32 reason) override {
         if (!mPeer)
             return;

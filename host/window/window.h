@@ -101,8 +101,6 @@ public:
     Cursor& GetCursor() { return mCursor; }
     // Inside the frame, from its upper left corner; (-1, -1) while the cursor is elsewhere. From any thread.
     Point GetCursorPosition() const;
-    // For tests without a display, where no event tells it. From any thread.
-    void SetCursorPosition(Point position) { mCursorPosition = position; }
 
     // Null without a display.
     SDL_Window* GetSDLWindow() const { return mpWindow; }

@@ -65,9 +65,7 @@ bool DebugClient::Connect(const std::string& host, u16 port, Milliseconds startL
     const std::unique_ptr<KZNetworkAddress> address = mHost ? mHost->CreateAddress() : nullptr;
     if (!address || !address->SetHost(host.c_str(), port))
         return false;
-    mAddress = address->GetHostIP().GetUtf8Ptr();
-    mPort = port;
-    while (IsPortClosed(mAddress, mPort)) {
+    while (IsPortClosed(address->GetHostIP().GetUtf8Ptr(), port)) {
         if (Clock::now() >= end)
             return false;
         std::this_thread::sleep_for(Milliseconds(20));
@@ -75,10 +73,6 @@ bool DebugClient::Connect(const std::string& host, u16 port, Milliseconds startL
     KZNetworkConnection* connection = mHost->Connect(*address, cNumChannels);
     if (connection && mHost->Service(static_cast<u32>(answerLimit.count())).mType == EventType::Connect)
         mConnection = connection;
-    if (mConnection)
-        mConnection->SetTimeout(KZDebugChannel::cMostSilentMilliseconds,
-                                KZDebugChannel::cMostSilentMilliseconds);
-    mLastSignOfLife = Clock::now();
     return IsConnected();
 }
 
@@ -96,17 +90,8 @@ std::optional<DebugReply> DebugClient::Receive(Milliseconds limit) {
     if (!mConnection)
         return std::nullopt;
     const KZNetworkEvent event = mHost->Service(static_cast<u32>(limit.count()));
-    if (event.mType != EventType::Receive) {
-        // A game that has crashed says nothing, but its port closes.
-        if (mConnection && Clock::now() - mLastSignOfLife > std::chrono::seconds(1)) {
-            mLastSignOfLife = Clock::now();
-            if (IsPortClosed(mAddress, mPort))
-                std::exchange(mConnection, nullptr)
-                    ->Disconnect(KZNetworkConnection::DisconnectMode::Reset, 0);
-        }
+    if (event.mType != EventType::Receive)
         return std::nullopt;
-    }
-    mLastSignOfLife = Clock::now();
     DebugReply reply{static_cast<KZDebugChannel::Kind>(event.mChannel), {}, {}};
     std::string_view bytes(reinterpret_cast<const char*>(event.mPacket.GetData()), event.mPacket.GetSize());
     if (reply.mKind == KZDebugChannel::Kind::Text) {
