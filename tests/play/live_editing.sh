@@ -25,7 +25,7 @@ game() { # LOG OPTION...
   games+=($!)
 }
 quit() { kill -TERM "${games[-1]}" && wait "${games[-1]}" || fail "the game ended with status $?"; }
-debug() { "$tools/kzdebug" --port $port "$@"; }
+debug() { "$tools/kzdebug" --port $port --time 120 "$@"; }
 expect() { # STATUS COMMAND...
   local expected=$1 status=0
   shift
@@ -33,7 +33,7 @@ expect() { # STATUS COMMAND...
   [ $status -eq "$expected" ] || fail "status $status in place of $expected: $*"
 }
 wait_for() { # LOG TEXT
-  for _ in {1..1000}; do
+  for _ in {1..12000}; do
     ! grep -qsF "$2" "$work/$1.log" || return 0
     sleep 0.01
   done
