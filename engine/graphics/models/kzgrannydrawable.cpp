@@ -215,8 +215,10 @@ void KZGrannyDrawable::Update(f32 deltaTime) {
     const f32 step = mAnimationSpeed * deltaTime;
     mClock += step;
     if (KZGrannyAnimationController* controller = mController) {
+        // A model that was drawn in the last frame is visible, even when that frame was a long one.
         if (mLastSubmitTime > 0.0)
-            controller->SetVisible(gGameTime - mLastSubmitTime < cSecondsUntilUnseen);
+            controller->SetVisible(gGameTime - mLastSubmitTime <
+                                   std::max(cSecondsUntilUnseen, 2.0 * gFrameDeltaTime));
         controller->Advance(step);
     }
     for (KZGrannyDrawable* child : mAttachedDrawables) {
