@@ -20,6 +20,7 @@ void InstallGameUtilityFactories();
 void InstallGameplayModeFactories();
 void InstallEditorModeFactories();
 void InstallAssetViewerFactories();
+void InstallExampleModeFactories();
 
 void InstallGameFactories() {
     InstallDescriptionFactories();
@@ -41,4 +42,5 @@ void InstallGameFactories() {
     InstallGameplayModeFactories();
     InstallEditorModeFactories();
     InstallAssetViewerFactories();
+    InstallExampleModeFactories();
 }

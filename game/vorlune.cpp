@@ -1,14 +1,15 @@
 #include "game/vorlune.h"
 
 #include "game/assets/gameassetmanager.h"
+#include "game/assetviewer/assetviewmode.h"
 #include "game/audio/gameaudiocues.h"
 #include "engine/audio/kzaudiomanager.h"
 #include "game/editormode/editormode.h"
+#include "game/examplemode/examplemode.h"
 #include "game/gameplaymode/gameplaymode.h"
 #include "game/gameplaymode/menumode.h"
 #include "game/gamesystems.h"
 #include "game/graphics/gamegraphicsmanager.h"
-#include "engine/core/kzplaceholders.h"
 #include "game/launcher/launchermode.h"
 #include "game/toolmode/toolmode.h"
 

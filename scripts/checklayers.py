@@ -9,7 +9,7 @@ LAYERS = [
     "host/",
     "engine/allocator/ engine/utilities/ engine/threads/ engine/math/ engine/fileio/",
     "engine/messages/ engine/assets/ engine/core/",
-    "engine/ engine/core/kzplaceholders.",
+    "engine/",
     "engine/core/app/ engine/core/devtools/",
     "game/core/descriptions/ game/assets/ game/graphics/ game/audio/",
     # Blocks have named events, and towers, mobs and cores ask for their items, so both are part of the simulation.

@@ -1,6 +1,7 @@
 #pragma once
 
-// The asset viewer's scene.
+// The light, camera speeds and effect of the asset viewer, which reads them in every frame. The terrain, HUD,
+// base position and movement members are only stored.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/messages/kzfogsettings.h"
@@ -17,7 +18,7 @@ struct AssetModeSettings : KZSerializable {
     bool mDisplayHUD = false;
     u32 mSleepTime = 0; // milliseconds in each frame
 
-    f32 mCameraRotationMultiplier = 0.0f, mCameraZoomMultiplier = 0.0f;
+    f32 mCameraRotationMultiplier = 1.0f, mCameraZoomMultiplier = 1.0f;
 
     KZVector3 mBasePosition;
     bool mMovementEnabled = false;

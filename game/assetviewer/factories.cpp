@@ -1,6 +1,8 @@
 #include "engine/fileio/kzclasstypes.h"
 #include "game/assetviewer/assetmodesettings.h"
+#include "game/assetviewer/assetviewcameracomponent.h"
+#include "game/assetviewer/orbitcomponent.h"
 
 void InstallAssetViewerFactories() {
-    KZClassTypes::InstallFactories<AssetModeSettings>();
+    KZClassTypes::InstallFactories<AssetModeSettings, AssetViewCameraComponent, OrbitComponent>();
 }

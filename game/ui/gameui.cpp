@@ -247,7 +247,9 @@ bool GameUI::OpenMultiplayerReadyCheck(bool open) {
 
 bool GameUI::OpenShellBackground(bool open) {
     const KZApplicationModeId mode = gpGameManager->GetModeId();
-    if (open && (mode == KZApplicationModeId::AssetView || mode == KZApplicationModeId::Editor))
+    // The background would cover the scenes of these modes.
+    if (open && (mode == KZApplicationModeId::AssetView || mode == KZApplicationModeId::Editor ||
+                 mode == KZApplicationModeId::Example))
         return gpUIManager->GetRootMovie() != nullptr;
     return Hold(&mShellBackground, open, "ShellBackground", "SystemBackground");
 }

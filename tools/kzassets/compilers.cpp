@@ -263,6 +263,7 @@ constexpr Rule cRules[] = {
     {".curve.json", ".curve", KZBinaryDataAsset::cTypeHash, &CompileCurve},
     {".heightfield.json", ".heightfield", KZBinaryDataAsset::cTypeHash, &CompileHeightfield},
     {".heightfield.png", ".heightfield", KZBinaryDataAsset::cTypeHash, &CompileHeightfield},
+    {".ter.json", ".ter", KZBinaryDataAsset::cTypeHash, &CompileHeightfield},
     {".mask.json", ".mask", KZBinaryDataAsset::cTypeHash, &CompileMask},
     {".mask.png", ".mask", KZBinaryDataAsset::cTypeHash, &CompileMask},
     {".json", "", KZSerializedDataAsset::cTypeHash, &CompileRecord},

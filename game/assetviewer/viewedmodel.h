@@ -1,0 +1,34 @@
+#pragma once
+
+// The one model that the asset viewer shows at the origin, and the animation that it plays. It belongs to the
+// Update job. A model that cannot be loaded is reported and leaves the scene empty; it never ends the program.
+
+#include "engine/assets/kzassetreference.h"
+#include "engine/utilities/kzstring.h"
+
+class KZGameObject3D;
+class KZGrannyDrawable;
+class KZSerializedDataAsset;
+
+class ViewedModel {
+public:
+    // Removes the present model and starts loading a model description. An empty name loads nothing.
+    void Load(const KZString& fileName);
+    // Shows the model once it has loaded, with its first animation.
+    void Update();
+
+    // Null while no model is shown.
+    KZGrannyDrawable* GetDrawable() const;
+    // Counts through all buckets of the description, and is -1 for none.
+    i32 GetCurrentAnimation() const { return mCurrentAnimation; }
+    // An index out of range stops all animations and returns false.
+    bool PlayAnimation(i32 index);
+    void PlayNextAnimation();
+
+private:
+    void CreateObject();
+
+    KZAssetReference<KZSerializedDataAsset> mModelAsset;
+    KZSafePtr<KZGameObject3D> mModelObject;
+    i32 mCurrentAnimation = -1;
+};
