@@ -50,7 +50,8 @@ public:
         return true;
     }
 
-    void Swap(u32) override { glFlush(); }
+    // No display paces the frames, so they would pile up in the driver.
+    void Swap(u32) override { glFinish(); }
     bool IsVisible() const override { return true; }
     bool GetSize(u32*, u32*) const override { return false; }
     std::vector<DisplayMode> GetDisplayModes() const override { return {}; }
