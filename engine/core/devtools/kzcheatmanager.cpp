@@ -35,7 +35,7 @@ void KZCheatManager::Update(f32 /*deltaTime*/) {
     KZDebugPrimitiveDrawable* screen =
         gpGameManager->mShowFrameRate ? gpGraphicsManager->GetDebugScreenDrawable() : nullptr;
     if (screen)
-        screen->AddScreenText({0.65f, -0.95f}, 0.05f, gpGameManager->GetFrameRateText(), KZColor::cWhite);
+        screen->AddScreenText({0.65f, -0.9f}, 0.05f, gpGameManager->GetFrameRateText(), KZColor::cWhite);
 
     const auto isAsked = [](KZBindingId id) { return gpInputBindingTable->WasPressed(id); };
     if (isAsked(KZBindingId::ToggleThreadProfiler))
