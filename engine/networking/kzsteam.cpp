@@ -288,7 +288,8 @@ private:
         const std::string ticket = mService.IssueTicket();
         std::string answer = MakeControl(Control::ClientBeginAuthentication, cAuthenticationSize,
                                          static_cast<u32>(ticket.size()));
-        mServer->Send(0, answer.replace(cTicketOffset, ticket.size(), ticket), true);
+        ticket.copy(answer.data() + cTicketOffset, cAuthenticationSize - cTicketOffset);
+        mServer->Send(0, answer, true);
     }
 
     u32 mMaxConnections;
