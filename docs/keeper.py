@@ -12,7 +12,7 @@ import bpy
 from mathutils import Matrix
 
 # The column and row of each colour in palette.png.
-COLOURS = {"metal": (5, 0), "light": (6, 0), "team": (0, 1), "trim": (2, 1), "lamp": (1, 2)}
+COLOURS = {"metal": (5, 0), "light": (6, 0), "team": (0, 2), "trim": (2, 2), "lamp": (1, 4)}
 
 # Each bone has a name, a parent, a head and a tail.
 BONES = [
@@ -69,7 +69,7 @@ def make_body(armature):
         for vertex in bmesh.ops.create_cube(mesh, size=1, matrix=place)["verts"]:
             vertex[weights][groups[top if vertex.co.z > middle[2] else bottom]] = 1
             for corner in vertex.link_loops:
-                corner[coordinates].uv = ((column + 0.5) / 8, 1 - (row + 0.5) / 3)
+                corner[coordinates].uv = ((column + 0.5) / 8, 1 - (row + 0.5) / 5)
     mesh.to_mesh(body.data)
     body.data.materials.append(bpy.data.materials.new("palette"))
     body.parent = armature

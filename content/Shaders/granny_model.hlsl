@@ -3,12 +3,16 @@
 #include "globals.hlsl"
 #include "gbuffer.hlsl"
 
-cbuffer ModelConstants : register(b5) {
+// What changes with each copy of a model has a buffer of its own, which the pixel shaders do not read.
+cbuffer ModelCopy : register(b3) {
     row_major float4x4 gWorldMatrix;
+    float gGlobalTime;
+};
+
+cbuffer ModelConstants : register(b5) {
     float gAlphaRefDiffuse;
     float gAlphaRefDepth;
     float gAlphaRefShadows;
-    float gGlobalTime;
 };
 
 cbuffer ModelBones : register(b6) {
@@ -58,10 +62,13 @@ ModelVaryings InstancedVertex(float3 position : POSITION, float3 normal : NORMAL
 ModelVaryings SkinnedVertex(float3 position : POSITION, float4 weights : BLENDWEIGHT, uint4 bones : BLENDINDICES,
                             float3 normal : NORMAL, float3 tangent : TANGENT, float3 binormal : BINORMAL,
                             float2 uv : TEXCOORD0) {
-    float4x4 world = gBoneMatrices[bones.x] * weights.x;
-    world += gBoneMatrices[bones.y] * weights.y;
-    world += gBoneMatrices[bones.z] * weights.z;
-    world += gBoneMatrices[bones.w] * weights.w;
+    // Most vertices follow one bone, and reading a matrix is what a software renderer spends its time on.
+    float4x4 world = 0;
+    [loop] do {
+        world += gBoneMatrices[bones.x] * weights.x;
+        bones = bones.yzwx;
+        weights = float4(weights.yzw, 0);
+    } while (any(weights > 0));
     return MakeModelVaryings(position, normal, tangent, binormal, uv, world);
 }
 

@@ -106,14 +106,32 @@ float3 SampleSmoothedScene(float2 uv, float2 pixel) {
     return brightness < darkest || brightness > brightest ? near : far;
 }
 
+// The same for a third of the cost, for machines that do without bloom. It finds edges in green alone.
+float3 SampleQuicklySmoothedScene(float2 uv, float2 pixel) {
+    int2 place = int2(uv / pixel), last = int2(0.5 + 1 / pixel) - 1;
+    float4 sides = sqrt(float4(gSamplerBaseLight.Load(int3(max(place.x - 1, 0), place.y, 0)).g,
+                               gSamplerBaseLight.Load(int3(min(place.x + 1, last.x), place.y, 0)).g,
+                               gSamplerBaseLight.Load(int3(place.x, max(place.y - 1, 0), 0)).g,
+                               gSamplerBaseLight.Load(int3(place.x, min(place.y + 1, last.y), 0)).g));
+    float2 along = float2(sides.z - sides.w, sides.y - sides.x);
+    float contrast = max(abs(along.x), abs(along.y));
+    along *= pixel * (0.75 * saturate(contrast * 12 - 0.5) / max(contrast, 0.001));
+    return (SAMPLE_LEVEL(gSamplerBaseLight, uv - along, 0).rgb + SAMPLE_LEVEL(gSamplerBaseLight, uv + along, 0).rgb) *
+           (gExposure / 2);
+}
+
 #if defined(BLOOM)
 float4 FinalPixel(QuadVaryings v) : SV_Target0 {
     float2 uv = v.uv;
 #if DISTORTION
     uv += ToOffset(SAMPLE_LEVEL(gSamplerDistortion, uv, 0).rg) * gDistortionScale;
 #endif
-    float3 light = SampleSmoothedScene(uv, abs(float2(ddx(v.uv.x), ddy(v.uv.y))));
-#if BLOOM
+    float2 size;
+    gSamplerBaseLight.GetDimensions(size.x, size.y);
+#if !BLOOM
+    float3 light = SampleQuicklySmoothedScene(uv, 1 / size);
+#else
+    float3 light = SampleSmoothedScene(uv, 1 / size);
     light += SAMPLE_LEVEL(gSamplerBloom, uv * gHiResUVScaleAndBias.xy + gHiResUVScaleAndBias.zw, 0).rgb * gBloomScale;
 #endif
     return float4(ToPicture(Expose(light)), 1);

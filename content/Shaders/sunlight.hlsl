@@ -71,7 +71,8 @@ float3 GetReflectedLight(float3 direction, float roughness) {
 // What is left of the light under water.
 float3 GetWaterTransmittance(float3 position) {
     float depth = max(gWaterCoords.z - position.z, 0);
-    return gWaterEnabled ? exp(-depth * gWaterMieScatterCoeff * gWaterRayleighScatterCoeffs.rgb) : 1;
+    float3 loss = (gWaterEnabled ? depth * gWaterMieScatterCoeff : 0) * gWaterRayleighScatterCoeffs.rgb;
+    return 1 / (1 + loss * (1 + loss * 0.6)); // close to exp(-loss), and much cheaper
 }
 
 struct SunLight {

@@ -33,6 +33,7 @@ struct TerrainVaryings {
     float2 uv : TEXCOORD0;
     float3 normal : TEXCOORD1;
     float3 world : TEXCOORD2;
+    float shade : TEXCOORD3;
 };
 
 // x is in red and green, y in blue and alpha: each as a whole part and a fraction.
@@ -55,6 +56,9 @@ TerrainVaryings TerrainVertex(float3 place : POSITION, float2 morphs : TEXCOORD0
     v.uv = place.xy;
     v.normal = mul(lerp(UnpackNormal(normal), UnpackNormal(coarseNormal), levels.x), (float3x3)gTerrainWorldMatrix);
     v.world = world.xyz;
+    // Wide patches of lighter and darker ground hide that the textures repeat.
+    float2 waves = sin(position.xy * 0.0061 + 1.7 * sin(position.yx * 0.0037 + float2(0, 2)));
+    v.shade = 1 + 0.05 * waves.x * waves.y;
     return v;
 }
 
@@ -65,29 +69,27 @@ TerrainVaryings ShadowVertex(float3 place : POSITION, float2 morphs : TEXCOORD0,
 }
 
 #if defined(FEW_LAYERS)
-// Where two layers meet, the higher contrast leaves less of a mixture.
+// Where two layers meet, the higher contrast leaves less of a mixture. The cheap variant has a fixed contrast.
 float GetShare(float weight) {
-    return pow(max(weight, 0.0001), clamp(gFeatherContrast, 1, 8));
+    return FEW_LAYERS ? weight * weight : pow(max(weight, 0.0001), clamp(gFeatherContrast, 1, 8));
 }
 
+// With few layers, the first one stands in for the last two, and the normal maps are left out.
 Surface GetTerrainSurface(TerrainVaryings v) {
-    float4 blend = SAMPLE(gSamplerBlend, v.uv);
-#if FEW_LAYERS
-    blend.ba = 0; // the first layer stands in for these
-#endif
-    float rest = saturate(1 - dot(blend, 1));
+    float4 blend = SAMPLE_LEVEL(gSamplerBlend, v.uv, 0);
     float total = 0;
-    float3 albedo = 0;
+    float3 color = 0;
     float2 slope = 0;
 #define ADD_LAYER(layer, weight) \
     { \
         float share = GetShare(weight); \
         float2 uv = v.uv * gLayer##layer##Parameters.x; \
-        albedo += ToLinear(SAMPLE(gSamplerLayer##layer, uv).rgb) * share; \
-        slope += (SAMPLE(gSamplerNormalLayer##layer, uv).xy * 2 - 1) * share; \
+        color += SAMPLE(gSamplerLayer##layer, uv).rgb * share; \
+        if (!FEW_LAYERS) \
+            slope += (SAMPLE(gSamplerNormalLayer##layer, uv).xy * 2 - 1) * share; \
         total += share; \
     }
-    ADD_LAYER(0, rest)
+    ADD_LAYER(0, saturate(1 - (FEW_LAYERS ? blend.r + blend.g : dot(blend, 1))))
     ADD_LAYER(1, blend.r)
     ADD_LAYER(2, blend.g)
 #if !FEW_LAYERS
@@ -95,8 +97,8 @@ Surface GetTerrainSurface(TerrainVaryings v) {
     ADD_LAYER(4, blend.a)
 #endif
     Surface surface;
-    surface.albedo = albedo / total;
-    surface.normal = normalize(normalize(v.normal) + float3(slope / total, 0));
+    surface.albedo = ToLinear(color * (v.shade / total));
+    surface.normal = normalize(FEW_LAYERS ? v.normal : normalize(v.normal) + float3(slope / total, 0));
     surface.roughness = 0.9;
     surface.glow = 0;
     surface.shine = 0;

@@ -1,6 +1,10 @@
 /* effect
 {
-    "samplers": { "gSamplerBlend": { "address": "Clamp" }, "gSamplerLight": { "filter": "Point" } },
+    "samplers": {
+        "gSamplerLayer0": { "mip": "Point" }, "gSamplerLayer1": { "mip": "Point" }, "gSamplerLayer2": { "mip": "Point" },
+        "gSamplerLayer3": { "mip": "Point" }, "gSamplerLayer4": { "mip": "Point" },
+        "gSamplerBlend": { "address": "Clamp" }, "gSamplerLight": { "filter": "Point" }
+    },
     "states": { "Solid": { "Cull": "Front" }, "Again": { "DepthComparison": "LessEqual", "DepthWrite": false } },
     "techniques": [
         { "name": "DepthNormal", "vertex": "TerrainVertex", "pixel": "NormalPixel", "layout": "Terrain", "states": "Solid", "variants": ["FEW_LAYERS"] },

@@ -1,6 +1,10 @@
 /* effect
 {
-    "samplers": { "gSamplerBlend": { "address": "Clamp" }, "gSamplerObjectShadows": { "address": "Clamp" } },
+    "samplers": {
+        "gSamplerLayer0": { "mip": "Point" }, "gSamplerLayer1": { "mip": "Point" }, "gSamplerLayer2": { "mip": "Point" },
+        "gSamplerLayer3": { "mip": "Point" }, "gSamplerLayer4": { "mip": "Point" },
+        "gSamplerBlend": { "address": "Clamp" }, "gSamplerObjectShadows": { "address": "Clamp" }
+    },
     "states": { "Solid": { "Cull": "Front" } },
     "techniques": [
         { "name": "SolidGeometry", "vertex": "TerrainVertex", "pixel": "ForwardPixel", "layout": "Terrain", "states": "Solid", "variants": ["FEW_LAYERS", "SHADOWS"] },

@@ -36,6 +36,10 @@ bool KZPostProcessGBufferFog::Render(KZGraphicsDeviceContext* context, KZTexture
     return true;
 }
 
+bool KZPostProcessLUT::IsIdle() const {
+    return !gpLightManager->GetRenderedEnvironment().mColorLUT;
+}
+
 bool KZPostProcessLUT::Render(KZGraphicsDeviceContext* context, KZTexture* picture,
                               const KZScreenSegment& /*segment*/) {
     KZTexture* table = gpLightManager->GetRenderedEnvironment().mColorLUT;

@@ -12,6 +12,8 @@ class KZPostProcess {
 public:
     virtual ~KZPostProcess() = default;
     virtual void CreateRenderTargets(KZRenderContext* /*renderContext*/) {}
+    // True when it is known beforehand that the step will have nothing to add.
+    virtual bool IsIdle() const { return false; }
     // False when the step has nothing to add.
     virtual bool Render(KZGraphicsDeviceContext* context, KZTexture* picture,
                         const KZScreenSegment& segment) = 0;
@@ -27,6 +29,7 @@ public:
 // Gives each colour another one, as the light manager's look-up texture has it.
 class KZPostProcessLUT : public KZPostProcess {
 public:
+    bool IsIdle() const override;
     bool Render(KZGraphicsDeviceContext* context, KZTexture* picture,
                 const KZScreenSegment& segment) override;
 };

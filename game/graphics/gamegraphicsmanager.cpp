@@ -149,10 +149,11 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
 
     // The picture of the scene.
     const KZRenderPass* picture = scene;
+    KZRenderPassPostProcess* bloom = nullptr;
     if (isDeferred) {
-        auto* bloom = AddPass(renderContext,
-                              new KZRenderPassPostProcess(KZPass::PostProcessBloom,
-                                                          std::make_unique<KZPostProcessBloom>(), scene));
+        bloom = AddPass(renderContext,
+                        new KZRenderPassPostProcess(KZPass::PostProcessBloom,
+                                                    std::make_unique<KZPostProcessBloom>(), scene));
         bloom->mColorTargets = {{KZTextureFormat::RGBA8}};
         bloom->mDepth = KZRenderPass::Depth::None;
         picture = bloom;
@@ -160,6 +161,8 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
     auto* grading = AddPass(
         renderContext,
         new KZRenderPassPostProcess(KZPass::PostProcessLUT, std::make_unique<KZPostProcessLUT>(), picture));
+    if (bloom)
+        bloom->SetReader(grading);
     KZRenderPass* playerScreen = add(KZPass::DebugPlayerScreen);
     if (renderContext->mRendersToBackBuffer) {
         grading->mRendersToBackBuffer = true;

@@ -5,6 +5,7 @@
 #include "host/graphics/shadercode.h"
 
 #include <epoxy/gl.h>
+#include <malloc.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -63,6 +64,11 @@ std::unique_ptr<Device> Device::Create(std::unique_ptr<Surface> surface, const D
         glEnable(GL_DEBUG_OUTPUT_SYNCHRONOUS);
         glDebugMessageCallback(OnDebugMessage, reinterpret_cast<const void*>(options.onMessage));
     }
+    // A software renderer allocates and frees megabytes in each frame. If they went back to the system, each frame
+    // would fault them in again.
+    constexpr int cKeptBytes = 32 << 20;
+    mallopt(M_TRIM_THRESHOLD, 2 * cKeptBytes);
+    mallopt(M_MMAP_THRESHOLD, cKeptBytes);
     std::unique_ptr<Device> device(new Device);
     device->mSurface = std::move(surface);
     device->mGarbage = std::make_shared<Garbage>();

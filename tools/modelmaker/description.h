@@ -24,7 +24,7 @@
 // Their further words:
 //     at X Y Z, turn X Y Z (degrees), along x or y (grow that way instead of up)
 //     taper X Y (how much of the size is left at the top), lean X Y (how far the top is moved)
-//     sides N, hole SIZE (through a drum), bevel WIDTH
+//     sides N, hole SIZE (through a drum), bevel WIDTH (by default only large solids have one)
 //     mirror x or y (a second one opposite), around N (so many, around the bone)
 //
 // "mesh NAME" puts the solids after it into a mesh of that name; roads read from it how to lay the mesh.

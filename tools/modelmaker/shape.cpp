@@ -146,7 +146,7 @@ Surface MakeExtruded(const Shape& shape, const std::vector<Float4>& outline, f32
 
 // How many flat pieces look like a circle: fewer for small things, which are also many.
 u32 CountSides(const Shape& shape, f32 radius) {
-    return shape.sides ? shape.sides : std::clamp(8 + static_cast<u32>(radius), 8u, 24u);
+    return shape.sides ? shape.sides : std::clamp(5 + static_cast<u32>(radius * 0.8f), 6u, 20u);
 }
 
 Surface MakeRound(const Shape& shape, const std::vector<ProfilePoint>& profile, bool isClosed, f32 bevel) {
@@ -165,7 +165,10 @@ Surface MakeUpright(const Shape& shape) {
     const f32 x = shape.size[0] / 2, y = shape.size[1] / 2, z = shape.size[2];
     const f32 smallest = std::min({shape.size[0], shape.size[1], z}),
               largest = std::max({shape.size[0], shape.size[1], z});
-    const f32 bevel = shape.bevel >= 0 ? shape.bevel : std::min(largest * 0.05f, smallest * 0.2f);
+    // A bevel that is narrower than a pixel only sparkles, and it nearly quadruples the triangles of a box.
+    constexpr f32 cNarrowestBevel = 1.2f;
+    const f32 fitting = std::min(largest * 0.05f, smallest * 0.2f);
+    const f32 bevel = shape.bevel >= 0 ? shape.bevel : fitting >= cNarrowestBevel ? fitting : 0;
 
     if (shape.kind == "box") {
         return MakeExtruded(
@@ -177,7 +180,7 @@ Surface MakeUpright(const Shape& shape) {
         for (size_t i = 0; i < shape.numbers.size(); i += 2) {
             outline.push_back(Float4{shape.numbers[i], shape.numbers[i + 1], 0, 0} * shape.size);
         }
-        return MakeExtruded(shape, outline, shape.bevel >= 0 ? shape.bevel : std::min(z * 0.2f, 1.f));
+        return MakeExtruded(shape, outline, std::max(shape.bevel, 0.f));
     }
     if (shape.kind == "prism") {
         const u32 sides = shape.sides ? shape.sides : 8;
@@ -202,10 +205,10 @@ Surface MakeUpright(const Shape& shape) {
         for (size_t i = 0; i < shape.numbers.size(); i += 2) {
             profile.push_back({shape.numbers[i] * shape.size[0], shape.numbers[i + 1] * z});
         }
-        return MakeRound(shape, profile, false, shape.bevel >= 0 ? shape.bevel : 0.5f);
+        return MakeRound(shape, profile, false, std::max(shape.bevel, 0.f));
     }
     // A ball from its lowest point, a dome from the middle of its floor.
-    const u32 steps = CountSides(shape, x) / 4; // of a quarter circle
+    const u32 steps = std::max(CountSides(shape, x) / 4, 2u); // of a quarter circle
     const bool isDome = shape.kind == "dome";
     for (u32 i = isDome ? steps : 0; i <= 2 * steps; ++i) {
         const f32 angle = std::numbers::pi_v<f32> * static_cast<f32>(i) / (2 * steps);

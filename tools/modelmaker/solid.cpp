@@ -57,6 +57,9 @@ Surface MakeSolid(const std::vector<Float4>& points, const std::vector<std::vect
         }
         AddFan(surface, corners);
     }
+    if (bevel == 0) {
+        return surface;
+    }
     for (const auto& [ends, edge] : edges) {
         const auto [from, to] = ends;
         const auto opposite = edges.find({to, from});
@@ -128,6 +131,9 @@ Surface MakeLathe(const std::vector<ProfilePoint>& profile, bool isClosed, u32 s
         }
     }
     for (u32 i = 0; i + 1 < rims.size(); ++i) {
+        if (rims[i].radius == rims[i + 1].radius && rims[i].height == rims[i + 1].height) {
+            continue; // a sharp edge without a bevel
+        }
         for (u32 slice = 0; slice < slices; ++slice) {
             const u32 low = i * slices + slice, lowNext = i * slices + (slice + 1) % slices;
             if (rims[i].radius > 0) {

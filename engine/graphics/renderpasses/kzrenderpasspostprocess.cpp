@@ -7,6 +7,15 @@ void KZRenderPassPostProcess::CreateRenderTargets(KZRenderContext* renderContext
     KZRenderPass::CreateRenderTargets(renderContext);
 }
 
+void KZRenderPassPostProcess::BeginRender(KZGraphicsDeviceContext* context) {
+    if (mpReader) {
+        const KZViewport& viewport = GetScreenSegment().GetViewport();
+        mRendersToBackBuffer = mpReader->mRendersToBackBuffer && mpReader->mPostProcess->IsIdle() &&
+                               viewport.mWidth == 1 && viewport.mHeight == 1;
+    }
+    KZRenderPass::BeginRender(context);
+}
+
 u32 KZRenderPassPostProcess::RenderBuckets(KZGraphicsDeviceContext* context) {
     KZTexture* picture = mpSource->GetColorTexture();
     if (!mPostProcess->Render(context, picture, GetScreenSegment()) && !mpParent)

@@ -11,13 +11,18 @@ public:
         : KZRenderPass(id), mPostProcess(std::move(postProcess)), mpSource(source) {}
 
     void CreateRenderTargets(KZRenderContext* renderContext) override;
+    // The pass that reads this one's picture. While it would only copy that to the whole back buffer, this pass draws
+    // there itself.
+    void SetReader(const KZRenderPassPostProcess* reader) { mpReader = reader; }
 
 protected:
+    void BeginRender(KZGraphicsDeviceContext* context) override;
     u32 RenderBuckets(KZGraphicsDeviceContext* context) override;
 
 private:
     const std::unique_ptr<KZPostProcess> mPostProcess;
     const KZRenderPass* const mpSource;
+    const KZRenderPassPostProcess* mpReader = nullptr;
 
     KZ_CLASS(KZRenderPassPostProcess, KZRenderPass)
 };

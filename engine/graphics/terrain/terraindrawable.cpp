@@ -143,12 +143,31 @@ void TerrainDrawable::SetParameters(KZEffect* effect) {
     }
 }
 
-KZSphere TerrainDrawable::GetPatchBounds(i32 column, i32 row) const {
+KZSphere TerrainDrawable::GetBounds(i32 x, i32 y, i32 cells) const {
     const KZBoundingBox box =
-        mHeightmap.GetSquareBounds(std::countr_zero(u32{TerrainMesh::cCells}), column, row);
+        mHeightmap.GetSquareBounds(std::countr_zero(static_cast<u32>(cells)), x / cells, y / cells);
     const KZVector3 middle(mHeightmap.GetWorldSize() / 2, mHeightmap.GetWorldSize() / 2, 0.0f);
     return {mTransform.TransformPoint(box.GetCenter() - middle),
             (box.mMax - box.mMin).Length() / 2 * mTransform.GetZAxis().Length()};
+}
+
+u32 TerrainDrawable::SelectLevels(i32 patch, bool isForShadows) const {
+    static const auto cBlocks = TerrainMesh::GetBlocks();
+    const TerrainSettings& settings = gpGraphicsManager->GetSettings().mTerrainSettings;
+    const i32 perSide = mHeightmap.GetSize() / TerrainMesh::cCells;
+    u32 levels = 0;
+    for (u32 i = 0; i < cBlocks.size(); ++i) {
+        const KZSphere bounds =
+            GetBounds(patch % perSide * TerrainMesh::cCells + cBlocks[i].mX,
+                      patch / perSide * TerrainMesh::cCells + cBlocks[i].mY, TerrainMesh::cBlockCells);
+        if (gpGraphicsManager->GetScreenSegmentVisibilityMask(bounds, isForShadows) == 0)
+            continue;
+        const i32 level = isForShadows
+                              ? TerrainMesh::cCoarsestLevel
+                              : mPatches[patch]->SelectLevel(GetDistanceFromCameras(bounds), settings);
+        levels |= static_cast<u32>(level) << i * TerrainMesh::cLevelBits;
+    }
+    return levels;
 }
 
 void TerrainDrawable::SubmitPatches(KZEffect* effect) {
@@ -162,7 +181,8 @@ void TerrainDrawable::SubmitPatches(KZEffect* effect) {
     KZArray<SeenPatch> seen;
     KZArray<i32> unbuilt;
     for (i32 index = 0; index < perSide * perSide; ++index) {
-        const KZSphere bounds = GetPatchBounds(index % perSide, index / perSide);
+        const KZSphere bounds = GetBounds(index % perSide * TerrainMesh::cCells,
+                                          index / perSide * TerrainMesh::cCells, TerrainMesh::cCells);
         const u32 mask = gpGraphicsManager->GetScreenSegmentVisibilityMask(bounds, castsShadows);
         if (mask == 0)
             continue;
@@ -183,12 +203,10 @@ void TerrainDrawable::SubmitPatches(KZEffect* effect) {
     const auto submitTo = [&](KZPass pass, i32 technique) {
         KZBucketRenderableInfo info = MakeRenderable(effect, technique);
         for (const SeenPatch& patch : seen) {
-            TerrainMesh* mesh = mPatches[patch.mIndex].get();
-            info.mMesh = mesh;
+            info.mMesh = mPatches[patch.mIndex].get();
             info.mSegmentMask = patch.mSegmentMask;
             info.mSortValues[0] = info.mSortValues[1] = patch.mDistance;
-            info.mUserValue = pass == KZPass::ObjectShadows ? TerrainMesh::cCoarsestLevel
-                                                            : mesh->SelectLevel(patch.mDistance, settings);
+            info.mUserValue = SelectLevels(patch.mIndex, pass == KZPass::ObjectShadows);
             gpGraphicsManager->AddBucketRenderable(pass, info);
         }
     };
@@ -224,7 +242,7 @@ void TerrainDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*p
     context->SetIndexBuffer(mIndexBuffer);
     for (u32 pass = 0; pass < passCount; ++pass) {
         item->GetEffect()->BeginPass(context, pass);
-        static_cast<TerrainMesh*>(item->mMesh.Get())->Draw(context, static_cast<i32>(item->mUserValue));
+        static_cast<TerrainMesh*>(item->mMesh.Get())->Draw(context, item->mUserValue);
         item->GetEffect()->EndPass(context);
     }
 }

@@ -51,7 +51,10 @@ private:
     void BuildBlendTexture();
     void SetParameters(KZEffect* effect);
     void SubmitPatches(KZEffect* effect);
-    KZSphere GetPatchBounds(i32 column, i32 row) const;
+    // Returns the bounds of the square with that many cells on each side, whose first sample is at x and y.
+    KZSphere GetBounds(i32 x, i32 y, i32 cells) const;
+    // Returns the levels for TerrainMesh::Draw.
+    u32 SelectLevels(i32 patch, bool isForShadows) const;
 
     KZSafePtr<BiomeDescription> mBiome;
     Heightmap mHeightmap;

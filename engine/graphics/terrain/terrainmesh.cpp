@@ -9,6 +9,12 @@ namespace {
 
 constexpr i32 cVerticesPerSide = TerrainMesh::cCells + 1;
 
+// Every diagonal points at the middle of the next coarser cell. A level's triangles then subdivide those of the
+// coarser one, and can take exactly its shape. With the opposite choice, diagonals would cross and cliffs would pop.
+bool HasRisingDiagonal(i32 x, i32 y, i32 step) {
+    return ((x ^ y) & step) == 0;
+}
+
 // The value at a sample on the triangles of the level whose cells have this step.
 template <class Sample>
 auto InterpolateCoarse(i32 x, i32 y, i32 step, Sample&& sample) {
@@ -16,7 +22,7 @@ auto InterpolateCoarse(i32 x, i32 y, i32 step, Sample&& sample) {
     const f32 u = static_cast<f32>(x - left) / static_cast<f32>(step);
     const f32 v = static_cast<f32>(y - front) / static_cast<f32>(step);
     const auto corner = [&](i32 right, i32 back) { return sample(left + right * step, front + back * step); };
-    if ((left ^ front) & step) {
+    if (HasRisingDiagonal(left, front, step)) {
         return u < v ? corner(0, 0) * (1 - v) + corner(0, 1) * (v - u) + corner(1, 1) * u
                      : corner(0, 0) * (1 - u) + corner(1, 0) * (u - v) + corner(1, 1) * v;
     }
@@ -47,7 +53,8 @@ u32 PackNormal(const KZVector3& normal) {
 }
 
 // Walks a square along a Hilbert curve, which keeps consecutive triangles close together for the vertex cache.
-void AddCells(KZArray<u16>* indices, u32 walk, i32 x, i32 y, i32 size, i32 step) {
+template <class Visit>
+void WalkCells(u32 walk, i32 x, i32 y, i32 size, i32 step, const Visit& visit) {
     struct Quarter {
         u8 mWalk, mRight, mBack;
     };
@@ -57,16 +64,18 @@ void AddCells(KZArray<u16>* indices, u32 walk, i32 x, i32 y, i32 size, i32 step)
         {{3, 1, 1}, {2, 1, 0}, {2, 0, 0}, {1, 0, 1}},
         {{2, 1, 1}, {3, 0, 1}, {3, 0, 0}, {0, 1, 0}},
     };
-    if (size > step) {
-        const i32 half = size / 2;
-        for (const Quarter& quarter : cWalks[walk])
-            AddCells(indices, quarter.mWalk, x + quarter.mRight * half, y + quarter.mBack * half, half, step);
-        return;
-    }
+    if (size == step)
+        return visit(x, y);
+    const i32 half = size / 2;
+    for (const Quarter& quarter : cWalks[walk])
+        WalkCells(quarter.mWalk, x + quarter.mRight * half, y + quarter.mBack * half, half, step, visit);
+}
+
+void AddCell(KZArray<u16>* indices, i32 x, i32 y, i32 step) {
     const auto at = [&](i32 right, i32 back) {
         return static_cast<u16>(cVerticesPerSide * (y + back * step) + x + right * step);
     };
-    if ((x ^ y) & step)
+    if (HasRisingDiagonal(x, y, step))
         indices->insert(indices->end(), {at(0, 1), at(0, 0), at(1, 1), at(0, 0), at(1, 0), at(1, 1)});
     else
         indices->insert(indices->end(), {at(0, 1), at(0, 0), at(1, 0), at(0, 1), at(1, 0), at(1, 1)});
@@ -74,10 +83,17 @@ void AddCells(KZArray<u16>* indices, u32 walk, i32 x, i32 y, i32 size, i32 step)
 
 } // namespace
 
+std::array<TerrainMesh::Corner, TerrainMesh::cNumBlocks> TerrainMesh::GetBlocks() {
+    std::array<Corner, cNumBlocks> blocks;
+    Corner* next = blocks.data();
+    WalkCells(0, 0, 0, cCells, cBlockCells, [&](i32 x, i32 y) { *next++ = {x, y}; });
+    return blocks;
+}
+
 KZArray<u16> TerrainMesh::BuildIndices() {
     KZArray<u16> indices;
     for (const i32 step : {1, 2, 4})
-        AddCells(&indices, 0, 0, 0, cCells, step);
+        WalkCells(0, 0, 0, cCells, step, [&](i32 x, i32 y) { AddCell(&indices, x, y, step); });
     return indices;
 }
 
@@ -133,7 +149,7 @@ i32 TerrainMesh::SelectLevel(f32 distance, const TerrainSettings& settings) cons
     return std::min(level, mMaxLevel);
 }
 
-void TerrainMesh::Draw(KZGraphicsDeviceContext* context, i32 level) {
+void TerrainMesh::Draw(KZGraphicsDeviceContext* context, u32 levels) {
     if (!mVertexBuffer) {
         const KZArray<Vertex> vertices = std::move(mVertices);
         mVertexBuffer = KZRef<KZGraphicsBuffer>::Adopt(gpGraphicsDevice->CreateGraphicsBuffer());
@@ -141,8 +157,18 @@ void TerrainMesh::Draw(KZGraphicsDeviceContext* context, i32 level) {
                                   static_cast<u32>(vertices.size() * sizeof(Vertex)), sizeof(Vertex),
                                   vertices.data(), "TerrainVB");
     }
-    const IndexRange range = GetIndexRange(level);
     context->SetVertexBuffer(mVertexBuffer, 0);
     context->SetPrimitiveType(KZPrimitiveType::TriangleList);
-    context->DrawIndexed(range.mCount, range.mFirst);
+    const auto getLevel = [levels](u32 block) {
+        return levels >> block * cLevelBits & ((1 << cLevelBits) - 1);
+    };
+    for (u32 first = 0, end = 0; first < cNumBlocks; first = end) {
+        const u32 level = getLevel(first);
+        while (end < cNumBlocks && getLevel(end) == level)
+            ++end;
+        const IndexRange range = GetIndexRange(static_cast<i32>(level));
+        const u32 perBlock = range.mCount / cNumBlocks;
+        if (level != 0)
+            context->DrawIndexed((end - first) * perBlock, range.mFirst + first * perBlock);
+    }
 }

@@ -2,11 +2,14 @@
 
 // One square patch of the terrain. It has three levels of detail, with cells of 1, 2 and 4 samples. Each vertex
 // carries its height differences to the two coarser levels. The shader morphs it there before the coarser level
-// takes over, so a patch neither pops nor parts from a neighbour of another level.
+// takes over, so a patch neither pops nor parts from a neighbour of another level. A patch is drawn in 4 by 4 blocks,
+// each of which is culled and given its level separately.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/graphics/device/kzgraphicsbuffer.h"
 #include "engine/graphics/kzmeshbase.h"
+
+#include <array>
 
 class Heightmap;
 struct TerrainSettings;
@@ -14,7 +17,10 @@ struct TerrainSettings;
 class TerrainMesh : public KZMeshBase {
 public:
     static constexpr i32 cCells = 128; // on each side
+    static constexpr i32 cBlockCells = 32;
+    static constexpr u32 cNumBlocks = 16;
     static constexpr i32 cCoarsestLevel = 3;
+    static constexpr u32 cLevelBits = 2;
 
     struct Vertex {
         f32 mU, mV;
@@ -26,6 +32,12 @@ public:
         u32 mFirst, mCount;
     };
 
+    struct Corner {
+        i32 mX, mY; // in cells
+    };
+
+    // Where each block begins, in the order in which the indices of a level pass the blocks.
+    static std::array<Corner, cNumBlocks> GetBlocks();
     // The indices of all three levels, which all patches share.
     static KZArray<u16> BuildIndices();
     static IndexRange GetIndexRange(i32 level);
@@ -34,11 +46,12 @@ public:
     void BuildVertices(const Heightmap& heightmap, i32 startX, i32 startY, const TerrainSettings& settings);
     // Empty once the patch has been drawn.
     const KZArray<Vertex>& GetVertices() const { return mVertices; }
-    // The distance is that of the nearest camera from the patch's bounding sphere.
+    // The distance is that of the nearest camera from the block's bounding sphere.
     i32 SelectLevel(f32 distance, const TerrainSettings& settings) const;
 
-    // On the render thread, inside an effect's pass and with the shared indices bound.
-    void Draw(KZGraphicsDeviceContext* context, i32 level);
+    // On the render thread, inside an effect's pass and with the shared indices bound. Each block has
+    // cLevelBits of the levels, starting with the lowest bits. Blocks of level 0 are left out.
+    void Draw(KZGraphicsDeviceContext* context, u32 levels);
 
 private:
     void LimitLevel(const TerrainSettings& settings);

@@ -8,6 +8,8 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 namespace {
 
 using testing::ElementsAre;
@@ -153,6 +155,20 @@ TEST(TerrainPatches, MorphOntoTheTrianglesOfTheCoarserLevels) {
         }
         EXPECT_EQ(area, 2 * 128 * 128) << level;
         EXPECT_EQ(patch.SelectLevel(100.0f * level - 50, settings), level);
+    }
+
+    // A level can take the shape of the next one only if it has both halves of each of that one's edges.
+    std::set<std::pair<i32, i32>> edges;
+    for (const i32 level : {1, 2, 3}) {
+        const auto finerEdges = std::exchange(edges, {});
+        const auto [first, count] = TerrainMesh::GetIndexRange(level);
+        for (u32 i = 0; i < count; ++i) {
+            const i32 from = indices[first + i], to = indices[first + i / 3 * 3 + (i + 1) % 3];
+            const i32 middle = (from + to) / 2;
+            edges.emplace(from, to);
+            ASSERT_TRUE(level == 1 ||
+                        (finerEdges.contains({from, middle}) && finerEdges.contains({middle, to})));
+        }
     }
 
     // A neighbour that is too rough for coarser levels stays fine, but its border moves with this patch's.

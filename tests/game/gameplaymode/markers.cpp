@@ -64,7 +64,7 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
             const Picture::Color road = See(plain, east), sand = See(plain, east + KZVector3(-60, 70, -6));
             EXPECT_LT(road.r - road.b, sand.r - sand.b - 15);
             const auto isRoute = [](const Picture::Color& c) {
-                return c.r > 190 && c.r > c.g + 60 && c.b > c.g + 15;
+                return c.r > 215 && c.g > 180 && c.r > c.b + 100;
             };
             const auto isMark = [](const Picture::Color& c) { return c.g > 185 && c.g > c.r + 70; };
             const int routePixels = CountPixels(plain, isRoute), markPixels = CountPixels(plain, isMark);

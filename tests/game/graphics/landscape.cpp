@@ -127,7 +127,7 @@ TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
             numChanged += std::abs(pixel[1] - pictures[i - 1].pixels[at + 1]) > 12;
             numBlue += pixel[2] > pixel[0] + 30;
         }
-        // Without the morph, 13 % of the pixels jump. With it 1.4 % do, where the diagonals of two levels cross.
+        // Without the morph, 13 % of the pixels jump.
         EXPECT_LT(numChanged, 320 * 180 / 25) << i;
         EXPECT_LE(numBlue, 1) << i;
     }
