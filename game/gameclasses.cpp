@@ -1,5 +1,10 @@
 #include "game/gameclasses.h"
 
+#include "engine/fileio/kzclasstypes.h"
+#include "game/assets/gameassetmanager.h"
+#include "game/launcher/launchermode.h"
+#include "game/toolmode/toolmode.h"
+
 // Each folder lists its own classes in its factories.cpp.
 void InstallDescriptionFactories();
 void InstallGameGraphicsFactories();
@@ -43,4 +48,6 @@ void InstallGameFactories() {
     InstallEditorModeFactories();
     InstallAssetViewerFactories();
     InstallExampleModeFactories();
+    // The classes of the folders that have no list of their own.
+    KZClassTypes::InstallFactories<GameAssetManager, LauncherMode, ToolMode>();
 }

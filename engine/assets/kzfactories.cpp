@@ -1,4 +1,8 @@
 #include "engine/assets/featurevectorlibrary.h"
+#include "engine/assets/kzasset.h"
+#include "engine/assets/kzassetloader.h"
+#include "engine/assets/kzassetmanager.h"
+#include "engine/assets/kzbackgroundfileloader.h"
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzdlcmanager.h"
 #include "engine/assets/kzfeaturevectorasset.h"
@@ -13,4 +17,6 @@ void InstallAssetFactories() {
     KZClassTypes::InstallFactories<FeatureVectorLibrary, KZFeatureVectorAsset>();
     KZClassTypes::InstallFactories<KZPackFileAsset>();
     KZClassTypes::InstallFactories<KZStringTableAsset>();
+    KZClassTypes::InstallFactories<KZAssetManager, KZAsset, KZBackgroundFileLoader, KZAssetLoader,
+                                   KZDLCManager>();
 }

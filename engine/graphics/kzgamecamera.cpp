@@ -29,7 +29,8 @@ const KZGraphicsSettings& GetSettings() {
 } // namespace
 
 KZGameCamera::KZGameCamera()
-    : mAspectRatio(gpGraphicsManager->GetAspectRatio()), mFieldOfView(GetSettings().mCameraHFOV) {
+    : mAspectRatio(gpGraphicsManager ? gpGraphicsManager->GetAspectRatio() : 1.0f),
+      mFieldOfView(GetSettings().mCameraHFOV) {
     RebuildProjection();
 }
 

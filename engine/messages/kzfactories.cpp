@@ -4,6 +4,9 @@
 #include "engine/messages/kzfogsettings.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzlightsettings.h"
+#include "engine/messages/kzmessagehub.h"
+#include "engine/messages/kzmessagemanager.h"
+#include "engine/messages/kzmessagetarget.h"
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kznetworkgamepayloads.h"
 #include "engine/messages/kznetworkpayload.h"
@@ -44,4 +47,5 @@ void InstallMessageFactories() {
                                    KZMessageData_BoostAuraSelect, KZMessageData_FireSpecialWeapon,
                                    KZMessageData_TriggerSpecialWeapon, KZMessageData_SetProjectileInfo,
                                    KZMessageData_AuraStack>();
+    KZClassTypes::InstallFactories<KZGroup, KZMessageHub, KZMessageManager, KZMessageTarget>();
 }

@@ -5,6 +5,7 @@
 #include "engine/online/kzitems.h"
 #include "engine/online/kzleaderboarddescription.h"
 #include "engine/online/kzlobbies.h"
+#include "engine/online/kzonlinemanager.h"
 #include "engine/online/kzonlinestats.h"
 #include "engine/online/kzsteamleaderboards.h"
 #include "engine/online/kzsteamuserstorage.h"
@@ -21,4 +22,5 @@ void InstallOnlineFactories() {
     KZClassTypes::InstallFactories<KZUserStorage, KZSteamUserStorage, KZiCloudUserStorage>();
     KZClassTypes::InstallFactories<KZDownloadableContent, SteamDownloadableContent,
                                    SteamDownloadableContentMap>();
+    KZClassTypes::InstallFactories<KZOnlineManager>();
 }

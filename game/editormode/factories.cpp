@@ -1,6 +1,7 @@
 #include "engine/fileio/kzclasstypes.h"
+#include "game/editormode/editormode.h"
 #include "game/editormode/editormodesettings.h"
 
 void InstallEditorModeFactories() {
-    KZClassTypes::InstallFactories<EditorModeSettings>();
+    KZClassTypes::InstallFactories<EditorMode, EditorModeSettings>();
 }

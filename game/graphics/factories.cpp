@@ -1,6 +1,7 @@
 #include "engine/fileio/kzclasstypes.h"
 #include "game/graphics/beamdrawable.h"
 #include "game/graphics/firstpersondrawable.h"
+#include "game/graphics/gamegraphicsmanager.h"
 #include "game/graphics/lightningeffect.h"
 #include "game/graphics/markersettings.h"
 #include "game/graphics/reticledrawable.h"
@@ -16,4 +17,5 @@ void InstallGameGraphicsFactories() {
     KZClassTypes::InstallFactories<BeamDrawable, LightningEffect, ReticleDrawable, ReticleMesh,
                                    ReticleObject>();
     KZClassTypes::InstallFactories<FirstPersonDrawable>();
+    KZClassTypes::InstallFactories<GameGraphicsManager>();
 }

@@ -1,5 +1,13 @@
 #include "engine/core/app/kzengineclasses.h"
 
+#include "engine/browser/kzbrowsersystem.h"
+#include "engine/core/devtools/kzcheatmanager.h"
+#include "engine/core/devtools/kzcollisionmanager.h"
+#include "engine/core/devtools/kzdebugchannel.h"
+#include "engine/core/devtools/kzdebugmenu.h"
+#include "engine/core/devtools/kzmemoryprofiler.h"
+#include "engine/fileio/kzclasstypes.h"
+
 // Each folder lists its own classes in its kzfactories.cpp.
 void InstallFileIOFactories();
 void InstallUtilityFactories();
@@ -31,4 +39,7 @@ void InstallEngineFactories() {
     InstallOnlineFactories();
     InstallTerrainFactories();
     InstallUIFactories();
+    // The classes of the layers that have no list of their own.
+    KZClassTypes::InstallFactories<KZDevelopmentHUD, KZMemoryProfiler, KZBrowserSystem, KZCheatManager,
+                                   KZDebugChannel, KZCollisionManager, KZDebugMenu>();
 }

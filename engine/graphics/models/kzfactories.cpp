@@ -1,5 +1,6 @@
 #include "engine/fileio/kzclasstypes.h"
 #include "engine/graphics/models/batchedmeshmanagerdrawable.h"
+#include "engine/graphics/models/kzgrannydrawablebase.h"
 #include "engine/graphics/models/kzgrannymodel.h"
 #include "engine/graphics/models/kzinstancedgrannydrawable.h"
 #include "engine/graphics/models/kzmaterialdescription.h"
@@ -14,4 +15,5 @@ void InstallModelFactories() {
     KZClassTypes::InstallFactories<KZGrannyModelAsset, KZGrannyMesh, KZGrannyAnimationController>();
     KZClassTypes::InstallFactories<KZGrannyDrawable, KZInstancedGrannyDrawable, BatchedMesh,
                                    BatchedMeshManagerDrawable>();
+    KZClassTypes::InstallFactories<KZGrannyDrawableBase>();
 }

@@ -3,7 +3,8 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 
 void KZRenderPassPostProcess::CreateRenderTargets(KZRenderContext* renderContext) {
-    mPostProcess->CreateRenderTargets(renderContext);
+    if (mPostProcess)
+        mPostProcess->CreateRenderTargets(renderContext);
     KZRenderPass::CreateRenderTargets(renderContext);
 }
 
@@ -17,6 +18,8 @@ void KZRenderPassPostProcess::BeginRender(KZGraphicsDeviceContext* context) {
 }
 
 u32 KZRenderPassPostProcess::RenderBuckets(KZGraphicsDeviceContext* context) {
+    if (!mPostProcess || !mpSource)
+        return 0;
     KZTexture* picture = mpSource->GetColorTexture();
     if (!mPostProcess->Render(context, picture, GetScreenSegment()) && !mpParent)
         gpGraphicsManager->DrawFullScreenQuad(context, picture);

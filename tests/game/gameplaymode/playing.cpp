@@ -3,6 +3,7 @@
 #include "engine/deviceio/kzinputtable.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/messages/kzgamepayloads.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
 #include "game/core/descriptions/gamesettings.h"
@@ -51,6 +52,20 @@ Until PointAt(KZVector3 point, u32 user = 1) {
 
 BuildableBlock& GetGoodPad(u32 index) {
     return *FindPad(GetGoodPlace(index));
+}
+
+TEST(Playing, ATapOnAPadOpensItsPanel) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        co_await PointAt(GetGoodPad(1).GetBuildPosition());
+        co_await Frames(30);
+        KZVector3 onScreen;
+        EXPECT_TRUE(GetGameplayMode().GetCamera()->WorldToScreen(GetGoodPad(0).GetBuildPosition(), onScreen));
+        KZMessageData_DiscreteGestureEvent tap;
+        tap.mLocation = {KZVector2(onScreen.x, onScreen.y)};
+        KZPost<MessageType::TapGesture>(cNoHandle, cSubscribers, tap);
+        co_await Within(2, "the build panel", [] { return gpGameUI->GetTowerBuildPanel(1) != nullptr; });
+    });
 }
 
 TEST(Playing, ThePlayerPointsBuildsAndOpensPanels) {

@@ -2,6 +2,7 @@
 
 #include "engine/fileio/kzserialize.h"
 #include "game/core/descriptions/spawnevents.h"
+#include "tests/game/core/world/maps.h"
 #include "tests/reports.h"
 
 namespace {
@@ -133,6 +134,57 @@ TEST_F(Checkpoints, TruncatedOnesAreRefused) {
                 << missing;
     }
     mComplaints.clear();
+}
+
+// Ends the record with the object's place, and reads it into a new object.
+template <class Class>
+Class* ReadAs(Bytes& bytes, Class* original) {
+    original->KZGameObject3D::Serialize(&bytes.mContext, &bytes.mStream, true);
+    const std::string record = bytes.Get();
+    KZStream stream;
+    stream.AttachBuffer(record.data(), record.size());
+    KZSerializeContext context;
+    Class* copy = KZCreate<Class>();
+    EXPECT_TRUE(copy->Serialize(&context, &stream, false));
+    EXPECT_EQ(stream.GetBytesLeft(), 0u);
+    EXPECT_EQ(copy->GetWorldPlacement().mPosition, original->GetWorldPlacement().mPosition);
+    return copy;
+}
+
+TEST_F(Checkpoints, MobsAndCoresOfOlderVersionsAreRead) {
+    BuildLevel();
+    Mob* walker = SpawnMob("drifter");
+    RunFor(3);
+    const u32 state = static_cast<u32>(walker->GetState());
+    for (const u32 version : {1u, 2u, 3u}) {
+        SCOPED_TRACE(version);
+        Bytes bytes;
+        bytes.Add(version, KZString("drifter"), 0u, true, state, state, false, KZString(cHousingName), 1.0f);
+        bytes.Add(false, false); // neither dead nor despawned
+        if (version >= 3)
+            bytes.Add(7u);
+        bytes.Add(0u, 1.0f);
+        if (version >= 2)
+            bytes.Add(1.0f);
+        bytes.Add(2u);
+        if (version >= 2)
+            bytes.Add(false, 0u, 0u, 0u, 0.0f, 0.0f, 0.0f, 0.0f);
+        walker->GetNetworkObject()->Serialize(&bytes.mContext, &bytes.mStream, true);
+        const Mob* mob = ReadAs(bytes, walker);
+        EXPECT_EQ(mob->GetWaveId(), version >= 3 ? 7u : 0u);
+        EXPECT_EQ(mob->GetLastAttacker(), 2u);
+        EXPECT_EQ(mob->GetMaximumHealth(), walker->GetMaximumHealth());
+        EXPECT_EQ(mob->GetState(), walker->GetState());
+    }
+
+    PowerCore* loose = gPowerCoreSystem->GetCores().back();
+    loose->ReleaseHousingSlot();
+    loose->Drop();
+    loose->SetPosition(GetTileCenter(5, 1));
+    Bytes bytes;
+    bytes.Add(1u, loose->GetDescription()->mPowerCoreName, true, u64{0}, 0);
+    loose->GetNetworkObject()->Serialize(&bytes.mContext, &bytes.mStream, true);
+    EXPECT_TRUE(ReadAs(bytes, loose)->IsLoose());
 }
 
 TEST_F(Checkpoints, ASpawnGroupOfTheFirstVersionIsRead) {
