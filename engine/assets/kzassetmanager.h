@@ -81,6 +81,9 @@ public:
     // name.
     bool RequestReload(const KZFileName& fileName);
 
+    // Whether no asset is being read or parsed. Not beside AsyncUpdate.
+    bool IsIdle() const;
+
     // For whoever reads an asset's bytes, after SetStream.
     void OnAssetFileIOComplete(KZAsset* asset, bool success);
     // For KZAsset: its Load is over.

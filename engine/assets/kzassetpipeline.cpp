@@ -219,6 +219,11 @@ void KZAssetManager::AsyncUpdate(f32) {
     mActiveIds.insert(mActiveIds.end(), ids.begin(), ids.end());
 }
 
+bool KZAssetManager::IsIdle() const {
+    KZScopedLock lock(mLock);
+    return mActiveIds.empty();
+}
+
 void KZAssetManager::AssetLoadJob(void* asset, void*) {
     KZCheckPointerValue(static_cast<KZAsset*>(asset))->LoadNow();
 }

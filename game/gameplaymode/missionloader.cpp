@@ -192,8 +192,11 @@ void MissionLoader::PollState() {
     } else if (mState == WorldLoading && mRequestedState == mState && !mMode.IsWorldLoadPending() &&
                !mMode.IsLoadingCheckpoint()) {
         Fail(KZFormat("The map \"%s\" cannot be read.", mMode.GetWorldFileName().GetUtf8Ptr()));
-    } else if (mState == None || mState == NetworkLoading ||
-               (mState == SystemsLoading && AreSystemsLoaded())) {
+    } else if (mState == NetworkLoading) {
+        // A checkpoint makes a new mission system, which has to load its script and what that names again.
+        if (MissionSystem* mission = mMode.GetMissionSystem(); !mission || mission->IsLoaded())
+            RequestNextState();
+    } else if (mState == None || (mState == SystemsLoading && AreSystemsLoaded())) {
         RequestNextState();
     }
 }

@@ -101,6 +101,8 @@ public:
     Cursor& GetCursor() { return mCursor; }
     // Inside the frame, from its upper left corner; (-1, -1) while the cursor is elsewhere. From any thread.
     Point GetCursorPosition() const;
+    // For a scripted player, who has no display that would move the cursor. From any thread.
+    void SetCursorPosition(Point position) { mCursorPosition = position; }
 
     // Null without a display.
     SDL_Window* GetSDLWindow() const { return mpWindow; }

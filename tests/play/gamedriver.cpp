@@ -100,7 +100,11 @@ int RunGame(const GameOptions& options, const std::function<GameScript()>& scrip
     unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");
     // The debug channel gets whichever port is free.
-    std::vector<const char*> arguments = {"game", "-skiplauncher", "-nosound", "-debugport", "0"};
+    std::vector<const char*> arguments = {"game", "-skiplauncher", "-debugport", "0"};
+    if (options.mHasSound)
+        setenv("ALSOFT_DRIVERS", "null", 1); // They are mixed, but reach no speaker.
+    else
+        arguments.push_back("-nosound");
     for (const std::string& argument : options.mArguments)
         arguments.push_back(argument.c_str());
     InstallGameFactories();

@@ -72,6 +72,7 @@ private:
 struct GameOptions {
     u32 mSeed = 1;
     std::vector<std::string> mArguments = {}; // of the game
+    bool mHasSound = false;                   // Sounds play in real time, so the game cannot be repeated.
 };
 
 // Returns the game's exit status. The script starts once everything that the menus need has loaded.

@@ -129,6 +129,10 @@ bool Machines::Wait(u32 index) {
     return isGood;
 }
 
+void Machines::Reset() {
+    new (mShared) Shared();
+}
+
 u16 Machines::StartRelay(u16 targetPort, bool isBad) {
     u16 port = 0;
     const int front = OpenSocket(&port);
@@ -151,6 +155,10 @@ Until Machines::Meet() {
     const u32 count = ++mShared->mMachines[mIndex].mMeetings;
     const auto* other = &mShared->mMachines[mIndex ^ 1];
     return UntilInRealTime(120.0f, [=] { return other->mMeetings >= count || other->mHasEnded; });
+}
+
+bool Machines::HasOtherEnded() const {
+    return mShared->mMachines[mIndex ^ 1].mHasEnded;
 }
 
 void Machines::KeepPace(u32 step) {

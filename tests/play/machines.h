@@ -22,6 +22,8 @@ public:
     // The body runs in a new process, with a player's folder of its own, and returns whether all went well.
     void Start(u32 index, const std::function<bool()>& body);
     bool Wait(u32 index);
+    // Once all processes have ended, others can then be started with the same folders.
+    void Reset();
     int GetProcessId(u32 index) const { return mProcessIds[index]; }
     std::filesystem::path GetPlayerFolder(u32 index) const { return mFolder / std::to_string(index); }
 
@@ -37,6 +39,7 @@ public:
     u32 GetIndex() const { return mIndex; }
     // Waits until machines 0 and 1 have both come here equally often, or the other one has ended.
     Until Meet();
+    bool HasOtherEnded() const;
     // Once a frame: holds machine 0 or 1 back while it is far ahead of the other.
     void KeepPace(u32 step);
     void SetReport(const std::string& text);

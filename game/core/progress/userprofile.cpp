@@ -193,6 +193,7 @@ void UserProfile::HandleMessage(KZMessage* message) {
 
 void UserProfile::OnFileShared(u64 handle) {
     mCustomDataHandle = handle;
+    CreateLeaderboardListener(); // The menus share the profile before the first mission has loaded.
     KZLeaderboards* leaderboards = gpOnlineManager->GetLeaderboards();
     leaderboards->QueueUpload(cLeaderboardName, GetLocalPlayerId(),
                               {.mMethod = KZLeaderboardUploadMethod::Force, .mCustomDataHandle = handle});

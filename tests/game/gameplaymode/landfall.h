@@ -3,6 +3,7 @@
 // What the tests of whole missions share. They all play Landfall, and change its description where they need
 // another kind of mission.
 
+#include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzstatsmanager.h"
 #include "engine/messages/kzmobpayloads.h"
@@ -27,12 +28,13 @@ inline void Play(const std::function<GameScript()>& script, std::vector<std::str
     EXPECT_EQ(RunGame({.mArguments = arguments}, script), 0);
 }
 
-// Fails the test if the condition does not come true within the seconds of play.
+// Fails the test if the condition does not come true within the seconds of play. Frames in which assets are
+// loading do not count, because their number depends on the machine.
 inline Until Within(f32 seconds, const char* what, std::function<bool()> condition) {
     return Until([=]() mutable {
         if (condition())
             return true;
-        seconds -= cFrameTime;
+        seconds -= gpAssetManager->IsIdle() ? cFrameTime : 0.0f;
         EXPECT_GE(seconds, 0.0f) << "Waited in vain for " << what;
         return seconds < 0.0f;
     });

@@ -118,6 +118,8 @@ GameScript GoBack(i32 count, std::string* restoredState) {
     restoredState->clear();
     KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, count, false);
     co_await Within(2, "the checkpoint", [&] { return !restoredState->empty() && IsPlaying(); });
+    EXPECT_TRUE(GetSessionMissionSystem()->IsLoaded())
+        << "Play has begun before the script's assets have loaded.";
 }
 
 TEST(Checkpoints, RestoreABattle) {
