@@ -77,6 +77,9 @@ public:
     // Makes the packs of a folder known, those of the working folder for an empty name.
     void MountPackFiles(const KZFileName& folder, bool recurse);
 
+    // The time stamp that a pack has for the file. Returns false when no pack holds it.
+    bool GetPackedFileTime(const KZFileName& fileName, u64* time) const;
+
     // Loads the asset's file again once it is loaded; subscribers hear AssetReloaded. False for an unknown
     // name.
     bool RequestReload(const KZFileName& fileName);

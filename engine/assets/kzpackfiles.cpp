@@ -128,6 +128,13 @@ bool KZAssetManager::FindPackedFile(const KZFileName& fileName, PackedFile* file
     return true;
 }
 
+bool KZAssetManager::GetPackedFileTime(const KZFileName& fileName, u64* time) const {
+    PackedFile file;
+    const bool isPacked = FindPackedFile(fileName, &file);
+    *time = file.mFileTime;
+    return isPacked;
+}
+
 bool KZAssetManager::IsNewerThanPackedFile(const KZAsset& asset, u64 packedTime) const {
     if (gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp))
         return KZCompareFileTime(gpRemoteAssetSource->GetAssetLastWriteTime(asset), packedTime) > 0;

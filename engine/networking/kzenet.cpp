@@ -65,6 +65,11 @@ public:
         mPeer = nullptr;
     }
 
+    void SetTimeout(u32 leastMilliseconds, u32 mostMilliseconds) override {
+        if (mPeer)
+            enet_peer_timeout(mPeer, ENET_PEER_TIMEOUT_LIMIT, leastMilliseconds, mostMilliseconds);
+    }
+
     void Disconnect(DisconnectMode mode, u32 reason) override {
         if (!mPeer)
             return;
@@ -110,11 +115,6 @@ public:
         count += enet_list_size(&mPeer->outgoingSendReliableCommands);
 #endif
         return static_cast<u32>(count);
-    }
-
-    void SetTimeout(u32 milliseconds) override {
-        if (mPeer)
-            enet_peer_timeout(mPeer, 0, milliseconds, milliseconds);
     }
 
     KZString GetName() const override {

@@ -253,7 +253,7 @@ void KZNetworkGame::Stop(u32 reason) {
 
 void KZNetworkGame::OnConnect(const KZNetworkEvent& event) {
     KZLogPrintf(cLog, KZLogLevel::Info, "Handling connect: %s", event.mConnection->GetName().GetUtf8Ptr());
-    event.mConnection->SetTimeout(cTimeoutMilliseconds);
+    event.mConnection->SetTimeout(cTimeoutMilliseconds, cTimeoutMilliseconds);
     if (mMachine && mMachine->GetConnection() == event.mConnection)
         KZLogPrintf(cLog, KZLogLevel::Error, "Duplicate connection");
     else if (mMachine || mStopRequested)

@@ -31,9 +31,9 @@ public:
     virtual bool SendReliableString(u8 channel, const KZString& text) = 0;
     // How much the peer has yet to take, in packets of the transport.
     virtual u32 GetNumWaitingPackets() const { return 0; }
-
-    // The connection ends after a silence of at least so many milliseconds, and at most about twice as many.
-    virtual void SetTimeout(u32 /*milliseconds*/) {}
+    // A peer that does not answer is given up after the first time if it has been asked often, and after the second
+    // time in any case.
+    virtual void SetTimeout(u32 /*leastMilliseconds*/, u32 /*mostMilliseconds*/) {}
 
     // For the log.
     virtual KZString GetName() const = 0;

@@ -40,7 +40,8 @@ Answer Show(const char* title, const char* text, Buttons buttons) {
         {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, static_cast<int>(Answer::Cancel), "Cancel"}};
 
     const bool isOk = buttons == Buttons::Ok;
-    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_WARNING,    nullptr, title, text, isOk ? 1 : 3,
+    const int count = isOk ? 1 : buttons == Buttons::YesNo ? 2 : 3;
+    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_WARNING,    nullptr, title, text, count,
                                     isOk ? cOk : cYesNoCancel, nullptr};
     int answer = -1;
     if (!SDL_WasInit(SDL_INIT_VIDEO) || SDL_ShowMessageBox(&box, &answer) != 0 || answer < 0)

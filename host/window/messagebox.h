@@ -4,7 +4,7 @@
 
 namespace host::window {
 
-enum class Buttons { Ok, YesNoCancel };
+enum class Buttons { Ok, YesNo, YesNoCancel };
 enum class Answer { Ok, Yes, No, Cancel };
 
 // Shows the text and waits for the answer. The main thread shows it at once; for others its window loop does,

@@ -65,7 +65,9 @@ bool DebugClient::Connect(const std::string& host, u16 port, Milliseconds startL
     const std::unique_ptr<KZNetworkAddress> address = mHost ? mHost->CreateAddress() : nullptr;
     if (!address || !address->SetHost(host.c_str(), port))
         return false;
-    while (IsPortClosed(address->GetHostIP().GetUtf8Ptr(), port)) {
+    mAddress = address->GetHostIP().GetUtf8Ptr();
+    mPort = port;
+    while (IsPortClosed(mAddress, mPort)) {
         if (Clock::now() >= end)
             return false;
         std::this_thread::sleep_for(Milliseconds(20));
@@ -73,6 +75,10 @@ bool DebugClient::Connect(const std::string& host, u16 port, Milliseconds startL
     KZNetworkConnection* connection = mHost->Connect(*address, cNumChannels);
     if (connection && mHost->Service(static_cast<u32>(answerLimit.count())).mType == EventType::Connect)
         mConnection = connection;
+    if (mConnection)
+        mConnection->SetTimeout(KZDebugChannel::cMostSilentMilliseconds,
+                                KZDebugChannel::cMostSilentMilliseconds);
+    mLastSignOfLife = Clock::now();
     return IsConnected();
 }
 
@@ -90,8 +96,17 @@ std::optional<DebugReply> DebugClient::Receive(Milliseconds limit) {
     if (!mConnection)
         return std::nullopt;
     const KZNetworkEvent event = mHost->Service(static_cast<u32>(limit.count()));
-    if (event.mType != EventType::Receive)
+    if (event.mType != EventType::Receive) {
+        // A game that has crashed says nothing, but its port closes.
+        if (mConnection && Clock::now() - mLastSignOfLife > std::chrono::seconds(1)) {
+            mLastSignOfLife = Clock::now();
+            if (IsPortClosed(mAddress, mPort))
+                std::exchange(mConnection, nullptr)
+                    ->Disconnect(KZNetworkConnection::DisconnectMode::Reset, 0);
+        }
         return std::nullopt;
+    }
+    mLastSignOfLife = Clock::now();
     DebugReply reply{static_cast<KZDebugChannel::Kind>(event.mChannel), {}, {}};
     std::string_view bytes(reinterpret_cast<const char*>(event.mPacket.GetData()), event.mPacket.GetSize());
     if (reply.mKind == KZDebugChannel::Kind::Text) {

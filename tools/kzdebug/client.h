@@ -31,7 +31,7 @@ public:
 
     // Waits for a game that has yet to start, and then for its answer, each no longer than its limit.
     bool Connect(const std::string& host, u16 port, Milliseconds startLimit, Milliseconds answerLimit);
-    // False once the game has ended or has been silent for too long.
+    // False once the game has ended. One that only stands still, as behind a message box, stays connected.
     bool IsConnected() const { return mConnection != nullptr; }
 
     bool Send(std::string_view line, std::string_view payload = {});
@@ -45,4 +45,7 @@ public:
 private:
     std::unique_ptr<KZNetworkHost> mHost;
     KZSafePtr<KZNetworkConnection> mConnection;
+    std::string mAddress;
+    u16 mPort = 0;
+    std::chrono::steady_clock::time_point mLastSignOfLife;
 };

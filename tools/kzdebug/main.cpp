@@ -1,9 +1,11 @@
 // The debug channel from a shell: sends commands to the running game, prints what it answers, and serves it
-// assets.
+// assets. It is also the level editor's tool (docs/editor.md).
 
 #include "tools/kzdebug/client.h"
 
 #include "engine/fileio/kzfilename.h"
+#include "game/editormode/editormode.h"
+#include "tools/kzassets/record.h"
 
 #include <algorithm>
 #include <csignal>
@@ -28,7 +30,8 @@ constexpr const char* cUsage =
     "  kzdebug --data replies < commands.txt\n"
     "\n"
     "Each argument is a command. Without any, they are read from standard input, one a line. A last word\n"
-    "@FILE sends the bytes of that file along. The game always understands\n"
+    "@FILE sends the bytes of that file along, and @FILE.json the record that it describes. Records in\n"
+    "answers are printed in that same form. The game always understands\n"
     "\n"
     "  cheat CODE                           throws a cheat: 1 shows the frame rate\n"
     "  setcameraposition X Y Z              moves the camera\n"
@@ -37,17 +40,42 @@ constexpr const char* cUsage =
     "\n"
     "and each of its modes has commands of its own. The options:\n"
     "\n"
+    "  --commands       lists the commands of the modes, and ends\n"
     "  --host NAME      the machine of the game; another one than this needs a game with -dev 1\n"
     "  --port NUMBER    the game's -debugport, 4000 unless it is given\n"
-    "  --time SECONDS   how long to wait for the game and for each answer, 10 unless it is given\n"
+    "  --time SECONDS   how long to wait for the game and for each answer; without it 10, but a game\n"
+    "                   that is busy or shows a message box gets all the time it needs\n"
     "  --log            prints the game's log too\n"
     "  --until TEXT     stays until an answer or a line of the log holds the text\n"
-    "  --data FOLDER    keeps the data that comes with answers in files there\n"
+    "  --data FOLDER    keeps the records in answers as files there (1.json, 2.json, ...)\n"
     "  --assets FOLDER  serves the compiled assets there to a game with -assetsfromamp, to its end\n"
     "\n"
     "It ends with 0 when the game has run all commands; with 1 when it refused one or raised an assertion\n"
     "meanwhile; with 2 when it does not understand the options; with 3 when there is no game, no answer in\n"
     "time, or no such file.\n";
+
+constexpr const char* cOtherCommands =
+    "\nGameplayMode:\n"
+    "  switchtoeditormode PATH\n"
+    "\nAssetViewMode:\n"
+    "  assetviewmode particleeditorstate AXES,REPEAT,MOUSE,EFFECT\n"
+    "  assetviewmode playeffect NAME\n"
+    "  assetviewmode stopeffect\n"
+    "  assetviewmode restarteffect\n"
+    "  assetviewmode scaleeffect SCALE\n"
+    "  assetviewmode repeatparticleeffect true|false\n"
+    "  assetviewmode loadmodel ASSET\n"
+    "  assetviewmode hidemodel\n"
+    "  assetviewmode setdisplayaxes true|false\n"
+    "  assetviewmode setcamerarotation THETA PHI\n"
+    "  assetviewmode setcameradistance DISTANCE\n"
+    "  assetviewmode mouseenabled true|false\n"
+    "  assetviewmode setskybox TEXTURE\n"
+    "  assetviewmode setreflectionmap TEXTURE\n"
+    "  assetviewmode setlut TEXTURE\n";
+
+// A reply can come some frames after its command. The session ends after this many frames without one.
+constexpr u32 cQuietFrames = 3;
 
 enum Status { Good = 0, Refused = 1, Misused = 2, Failed = 3 };
 
@@ -55,7 +83,9 @@ struct Options {
     std::string mHost = "127.0.0.1";
     u16 mPort = 4000;
     std::chrono::milliseconds mLimit = std::chrono::seconds(10);
+    bool mIsLimitGiven = false;
     bool mPrintsLog = false;
+    bool mListsCommands = false;
     std::string mUntil;
     std::string mDataFolder;
     std::string mAssetFolder;
@@ -74,13 +104,14 @@ bool ReadOptions(int argc, char** argv, Options* options) {
             options->mCommands.push_back(name);
             continue;
         }
-        if (name == "--log") {
-            options->mPrintsLog = true;
+        if (name == "--log" || name == "--commands") {
+            (name == "--log" ? options->mPrintsLog : options->mListsCommands) = true;
             continue;
         }
         if (++i == argc)
             return false;
         const std::string value = argv[i];
+        options->mIsLimitGiven |= name == "--time";
         if (name == "--host")
             options->mHost = value;
         else if (name == "--port")
@@ -109,6 +140,36 @@ bool ReadFile(const std::string& name, std::string* bytes) {
     return true;
 }
 
+// Turns a JSON file into the stored form of its record, and prints its mistakes.
+bool ReadJsonRecord(const std::string& name, std::string* bytes) {
+    JsonSource source;
+    std::vector<std::string> errors;
+    std::vector<AssetReference> references;
+    KZSerializable* record = source.Read(name, &errors) ? ParseRecord(source, &errors, &references) : nullptr;
+    for (const std::string& error : errors)
+        std::fprintf(stderr, "%s\n", error.c_str());
+    if (!record)
+        return false;
+    *bytes = WriteRecordFile(record);
+    DestroySerializableObject(record);
+    return true;
+}
+
+// Returns nothing for data that is no record.
+std::string ToJson(const DebugReply& reply) {
+    KZSerializable* record = ReadRecordFile(reply.mText, reply.mData);
+    const std::string json = record ? PrintRecord(record) : std::string();
+    DestroySerializableObject(record);
+    return json;
+}
+
+void ListCommands() {
+    std::puts("EditorMode (a parameter with ? may be left out):");
+    for (const KZString& usage : GetEditorCommandUsages())
+        std::printf("  %s\n", usage.GetUtf8Ptr());
+    std::fputs(cOtherCommands, stdout);
+}
+
 class Session {
 public:
     explicit Session(const Options& options) : mOptions(options) {}
@@ -122,7 +183,9 @@ private:
     void SendAsset(const std::string& name);
     void Handle(const DebugReply& reply);
     void Print(const DebugReply& reply);
+    bool HasText() const { return mOptions.mUntil.empty() || mHasSeenText; }
     bool IsDone() const;
+    bool HasTimedOut();
     Status Fail(const char* text) const;
 
     const Options& mOptions;
@@ -131,6 +194,8 @@ private:
     bool mHasMoreInput = false;
     bool mIsEnded = false;     // all commands have run
     bool mHasSeenText = false; // of --until
+    bool mHasWarned = false;   // of a game that stands still
+    u32 mNumQuietFrames = 0;
     u32 mNumDataFiles = 0;
     Clock::time_point mDeadline;
     Status mStatus = Good;
@@ -176,15 +241,26 @@ Status Session::Run() {
         if (sIsInterrupted)
             return Failed;
         if (!mClient.IsConnected())
-            return mOptions.StaysToTheEnd() ? mStatus : Fail("the game has gone from");
-        if (!mHasMoreInput && !mOptions.StaysToTheEnd() && Clock::now() > mDeadline)
+            return mOptions.StaysToTheEnd() || (mIsEnded && HasText()) ? mStatus
+                                                                       : Fail("the game has gone from");
+        if (!mHasMoreInput && !mOptions.StaysToTheEnd() && HasTimedOut())
             return Fail(mIsEnded ? "the text has not come from" : "no answer in time from");
     }
     return mStatus;
 }
 
 bool Session::IsDone() const {
-    return mIsEnded && !mOptions.StaysToTheEnd() && (mOptions.mUntil.empty() || mHasSeenText);
+    return mNumQuietFrames > cQuietFrames && !mOptions.StaysToTheEnd() && HasText();
+}
+
+bool Session::HasTimedOut() {
+    if (Clock::now() <= mDeadline)
+        return false;
+    if (mOptions.mIsLimitGiven || mNumQuietFrames > cQuietFrames)
+        return true;
+    if (!std::exchange(mHasWarned, true))
+        std::fputs("kzdebug: the game is busy or shows a message box; Ctrl-C stops waiting\n", stderr);
+    return false;
 }
 
 void Session::SendCommand(const std::string& command) {
@@ -192,7 +268,8 @@ void Session::SendCommand(const std::string& command) {
     std::string payload;
     const size_t at = line.rfind(" @");
     if (at != std::string::npos && line.find(' ', at + 1) == std::string::npos) {
-        if (!ReadFile(line.substr(at + 2), &payload)) {
+        const std::string name = line.substr(at + 2);
+        if (!(name.ends_with(".json") ? ReadJsonRecord(name, &payload) : ReadFile(name, &payload))) {
             mStatus = Failed;
             return;
         }
@@ -237,7 +314,12 @@ void Session::SendAsset(const std::string& name) {
 
 void Session::Handle(const DebugReply& reply) {
     if (DebugClient::IsEnd(reply)) {
+        // The game answers this at the end of a frame, so asking again counts frames.
         mIsEnded = true;
+        if (++mNumQuietFrames <= cQuietFrames) {
+            mClient.SendEnd();
+            Expect();
+        }
         return;
     }
     const std::string& text = reply.mKind == Kind::Log ? reply.mData : reply.mText;
@@ -251,6 +333,8 @@ void Session::Handle(const DebugReply& reply) {
         return;
     }
     if (reply.mKind != Kind::Log) {
+        if (mNumQuietFrames <= cQuietFrames)
+            mNumQuietFrames = 0;
         if (text.rfind("ERROR", 0) == 0 || text.rfind("WARNING", 0) == 0)
             mStatus = std::max(mStatus, Refused);
         Print(reply);
@@ -268,12 +352,22 @@ void Session::Handle(const DebugReply& reply) {
 
 void Session::Print(const DebugReply& reply) {
     std::fputs(reply.mText.c_str(), stdout);
+    const std::string json = reply.mData.empty() ? std::string() : ToJson(reply);
+    if (!json.empty() && mOptions.mDataFolder.empty()) {
+        std::printf("\n%s", json.c_str());
+        return;
+    }
     if (!reply.mData.empty() && mOptions.mDataFolder.empty()) {
         std::printf(" (%zu bytes)", reply.mData.size());
     } else if (!reply.mData.empty()) {
-        const std::string name = mOptions.mDataFolder + "/" + std::to_string(++mNumDataFiles);
-        if (!(std::ofstream(name, std::ios::binary) << reply.mData))
+        const std::string name =
+            mOptions.mDataFolder + "/" + std::to_string(++mNumDataFiles) + (json.empty() ? "" : ".json");
+        std::error_code ignored; // Writing the file fails then.
+        std::filesystem::create_directories(mOptions.mDataFolder, ignored);
+        if (!(std::ofstream(name, std::ios::binary) << (json.empty() ? reply.mData : json) << std::flush)) {
+            std::fprintf(stderr, "kzdebug: %s cannot be written\n", name.c_str());
             mStatus = Failed;
+        }
         std::printf(" %s", name.c_str());
     }
     std::puts("");
@@ -287,6 +381,11 @@ int main(int argc, char** argv) {
         std::fputs(cUsage, stderr);
         return Misused;
     }
+    if (options.mListsCommands) {
+        ListCommands();
+        return Good;
+    }
+    StartRecords();
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     return Session(options).Run();
 }

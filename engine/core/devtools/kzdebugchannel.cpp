@@ -14,6 +14,7 @@ KZDebugChannel* gpDebugChannel = nullptr;
 namespace {
 
 constexpr u32 cMostTools = 5;
+constexpr u32 cDeadToolMilliseconds = 5000;
 constexpr const char* cListenerName = "DebugChannel";
 
 // A tool that has so much to take gets no log lines until it has caught up.
@@ -47,6 +48,7 @@ void KZDebugChannel::Close() {
 }
 
 void KZDebugChannel::OnConnect(const KZNetworkEvent& event) {
+    event.mConnection->SetTimeout(cDeadToolMilliseconds, cMostSilentMilliseconds);
     mConnections.push_back(event.mConnection);
     mHasConnections = true;
     mAssetFetcher.RepeatRequests();
@@ -155,7 +157,7 @@ void KZDebugChannel::Reply(const KZDebugCommand& command, const KZString& text) 
 // Runs commands up to the first one that belongs to the other job.
 void KZDebugChannel::RunCommands(bool isInEndFrame) {
     while (!mCommands.empty()) {
-        if (KZRunsInEndFrame(mCommands.front()) != isInEndFrame)
+        if (KZRunsInEndFrame(mCommands.front()) != isInEndFrame || (mHoldCondition && mHoldCondition()))
             return;
         const KZDebugCommand command = std::move(mCommands.front());
         mCommands.pop_front();

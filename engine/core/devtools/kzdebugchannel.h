@@ -27,6 +27,8 @@ public:
     // The transport's channels.
     enum class Kind : u8 { Text, Log, AssetRequest, Command };
     static constexpr u32 cMostFrameBytes = 32768;
+    // How long a connection outlasts a game that stands still, as it does while it shows a message box.
+    static constexpr u32 cMostSilentMilliseconds = 3600 * 1000;
 
     // Sends a frame to every tool. True when it fits, there is a tool, and all of them get it. From any
     // thread; outside the frame's jobs it leaves in the next Update.
@@ -36,6 +38,9 @@ public:
     using CommandHandler =
         std::function<bool(const KZArray<KZString>& words, const void* payload, u32 payloadSize)>;
     void AddCommandHandler(CommandHandler handler) { mHandlers.push_back(std::move(handler)); }
+
+    // Commands wait in their queue while the condition holds, so that each one sees the effects of the one before.
+    void SetHoldCondition(std::function<bool()> condition) { mHoldCondition = std::move(condition); }
 
     // Sends text to the tool that gave the command.
     void Reply(const KZDebugCommand& command, const KZString& text);
@@ -68,6 +73,7 @@ private:
     KZDeque<KZDebugCommand> mCommands;
     KZDebugAssetFetcher mAssetFetcher;
     KZArray<CommandHandler> mHandlers;
+    std::function<bool()> mHoldCondition;
 
     mutable KZCriticalSection mLock{"KZDebugChannel"}; // guards what follows; nobody is called under it
     KZArray<Frame> mFrames;                            // to be sent

@@ -346,7 +346,6 @@ void RoadBlock::HandleMessage(KZMessage* message) {
 }
 
 bool RoadBlock::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
-    constexpr f32 cMaxFilletDistance = 1000.0f;
     const auto serialize = [&](auto* member) { return KZSerialize(context, stream, isWriting, member); };
 
     u32 version = 2;

@@ -13,6 +13,8 @@ class RoadEdge;
 
 // A longer road can be neither made nor stored.
 constexpr u32 cMaxBlocksInRoad = 1000;
+// A level with a wider curve is refused.
+constexpr f32 cMaxFilletDistance = 1000.0f;
 
 // The circular arc with which a road turns at a block.
 struct RoadFillet {

@@ -102,6 +102,13 @@ bool GameWorld::RemoveBlock(Block* block, BlockChangeMode mode) {
     return true;
 }
 
+void GameWorld::RemoveBlocks(const KZArray<KZSafePtr<Block>>& blocks) {
+    const KZHashSet<const Block*> removed(blocks.begin(), blocks.end());
+    std::erase_if(mBlocks, [&](const Block* block) { return removed.contains(block); });
+    RebuildBlockLists();
+    mDirty = true;
+}
+
 // A stored road block brings its neighbours along, so a road is dynamic as a whole or not at all.
 KZHashSet<const Block*> GameWorld::GetDynamicBlocks() const {
     KZHashSet<const Block*> dynamicBlocks;

@@ -67,6 +67,8 @@ public:
     bool PlaceBlock(Block* block, BlockChangeMode mode = BlockChangeMode::Rebuild);
     // Gives the block back to the caller, and moves later blocks down. Returns false for another world's block.
     bool RemoveBlock(Block* block, BlockChangeMode mode = BlockChangeMode::Rebuild);
+    // The same for many blocks in one pass. The caller ends with UpdateWorldBounds.
+    void RemoveBlocks(const KZArray<KZSafePtr<Block>>& blocks);
     void DeleteBlocks(bool dynamicOnly);
     void RebuildBlockLists();
     // Deletes the sun, sky, water, terrain and grid. The world gets no more updates and no more messages.

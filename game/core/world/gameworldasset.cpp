@@ -2,13 +2,11 @@
 
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
-#include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/blocks/block.h"
 #include "game/core/blocks/blockcontent.h"
-#include "game/core/missions/eventssystem.h"
-#include "game/core/roads/roadedge.h"
 #include "game/core/world/gameworld.h"
+#include "game/core/world/storedblocks.h"
 
 namespace {
 
@@ -40,9 +38,7 @@ void GameWorldAsset::SetFile(const KZString& name, KZStream* stream) {
 }
 
 bool GameWorldAsset::MayCreate(u32 typeHash) const {
-    return !KZClassTypes::IsDerivedFrom(typeHash, KZMessageTarget::cTypeHash) ||
-           KZClassTypes::IsDerivedFrom(typeHash, Block::cTypeHash) || typeHash == RoadEdge::cTypeHash ||
-           typeHash == KZGrannyDrawable::cTypeHash || typeHash == EventsSystem::cTypeHash;
+    return MayBeStoredWithBlocks(typeHash);
 }
 
 bool GameWorldAsset::ReadMarker(KZSerializeContext* context, u32* marker) {

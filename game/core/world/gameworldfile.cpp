@@ -9,18 +9,29 @@
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/graphics/kzenginesettings.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/terrainwrapper/terrainobject.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "game/core/missions/eventssystem.h"
 #include "game/core/roads/roadblock.h"
+#include "game/core/roads/roadedge.h"
 #include "game/core/towers/boosttower.h"
+#include "game/core/world/storedblocks.h"
 
 namespace {
 
 constexpr u32 cVersion = 16;
 constexpr u32 cCheckpointVersion = 2;
 
-// Returns what is wrong with the blocks that were read, or null.
-const char* FindFault(const KZArray<KZSafePtr<Block>>& blocks) {
+} // namespace
+
+bool MayBeStoredWithBlocks(u32 typeHash) {
+    return !KZClassTypes::IsDerivedFrom(typeHash, KZMessageTarget::cTypeHash) ||
+           KZClassTypes::IsDerivedFrom(typeHash, Block::cTypeHash) || typeHash == RoadEdge::cTypeHash ||
+           typeHash == KZGrannyDrawable::cTypeHash || typeHash == EventsSystem::cTypeHash;
+}
+
+const char* FindFaultInBlocks(const KZArray<KZSafePtr<Block>>& blocks) {
     KZHashSet<const Block*> seen;
     for (Block* block : blocks) {
         if (!block || !block->GetDescription())
@@ -35,11 +46,10 @@ const char* FindFault(const KZArray<KZSafePtr<Block>>& blocks) {
     return ValidateRoads(blocks) ? nullptr : "its roads are not sound";
 }
 
-// Reads a list of new blocks. After a failure the list is empty.
 bool ReadBlocks(KZSerializeContext* context, KZStream* stream, KZArray<KZSafePtr<Block>>* blocks) {
     const std::size_t firstObject = context->mObjects.size();
     const char* fault =
-        KZSerialize(context, stream, false, blocks) ? FindFault(*blocks) : "its blocks are damaged";
+        KZSerialize(context, stream, false, blocks) ? FindFaultInBlocks(*blocks) : "its blocks are damaged";
     if (!fault)
         return true;
     KZLogPrintf(KZLogCategory::World, KZLogLevel::Error, "The level in %s is refused: %s.",
@@ -51,8 +61,6 @@ bool ReadBlocks(KZSerializeContext* context, KZStream* stream, KZArray<KZSafePtr
     blocks->clear();
     return false;
 }
-
-} // namespace
 
 void GameWorld::RenumberBlocks() {
     KZHashMap<u32, u32> newIndices;
@@ -98,7 +106,7 @@ bool GameWorld::Serialize(KZSerializeContext* context, KZStream* stream, bool is
     if (!isWriting)
         FinishReading();
     UpdateWorldBounds();
-    if (!mIsEditorWorld)
+    if (!mIsEditorWorld && !IsEditorModeSelected()) // The editor marks its world only after reading it.
         DefaultCameraExtents();
     return ok;
 }

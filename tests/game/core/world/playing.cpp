@@ -347,7 +347,7 @@ TEST(WorldMode, SavesAMapAndLoadsItWithItsBlocksButNoDamagedOne) {
         for (const std::string& name : {path, path + ".missing"}) {
             mode->QueueLoadFromDisk(name.c_str());
             co_await Until(isDone);
-            EXPECT_EQ(GetCurrentGameWorld(), nullptr) << name;
+            EXPECT_TRUE(GetCurrentGameWorld()->mBlocks.empty()) << name; // The editor starts an empty level.
         }
         std::filesystem::remove(path);
     });

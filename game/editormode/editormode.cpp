@@ -1,0 +1,451 @@
+// The editor's life cycle and frame, and the loading, saving and history of its level.
+
+#include "game/editormode/editormode.h"
+
+#include "engine/assets/kzassetmanager.h"
+#include "engine/audio/kzaudiomanager.h"
+#include "engine/core/auras/kzaurasystem.h"
+#include "engine/core/devtools/kzdebugchannel.h"
+#include "engine/core/kzgamemanager.h"
+#include "engine/core/kzglobalsettings.h"
+#include "engine/deviceio/kzdevicemanager.h"
+#include "engine/fileio/kzserialize.h"
+#include "engine/messages/kzpost.h"
+#include "engine/utilities/kzcommandlineargs.h"
+#include "game/camera/gameplaymodecameracomponent.h"
+#include "game/core/blocks/blockcontent.h"
+#include "game/core/blocks/blockeditorproperties.h"
+#include "game/core/blocks/buildableblock.h"
+#include "game/core/descriptions/gamesettings.h"
+#include "game/core/mobs/mobsystem.h"
+#include "game/core/powercores/powercoresystem.h"
+#include "game/core/roads/roadblock.h"
+#include "game/core/roads/roadedge.h"
+#include "game/core/towers/boosttower.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/world/gameworld.h"
+#include "game/core/world/gameworldeditorproperties.h"
+#include "game/core/world/storedblocks.h"
+#include "game/core/world/worldgridpartition.h"
+#include "game/editormode/editorrecords.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace {
+
+constexpr MessageType cSubscriptions[] = {MessageType::BlockDescriptionsChanged,
+                                          MessageType::MobDescriptionsChanged,
+                                          MessageType::TowerDescriptionsChanged,
+                                          MessageType::SetSelectedBlockVoxelPosition,
+                                          MessageType::AddCheckPoint,
+                                          MessageType::EditorLoadLevel,
+                                          MessageType::EditorLoadMission,
+                                          MessageType::EditorInternalNewLevel,
+                                          MessageType::EditorInternalLoadLevel,
+                                          MessageType::CloudUploadSuccess,
+                                          MessageType::CloudUploadFail,
+                                          MessageType::WorkshopPublishSuccess,
+                                          MessageType::WorkshopPublishFail};
+
+// Levels are kept without towers.
+void RemoveTowers(GameWorld& world) {
+    for (BuildableBlock* pad : world.mBuildableBlocks) {
+        if (Tower* tower = pad->GetOccupantTower()) {
+            gpObjectManager->AddToDeleteList(tower);
+            pad->SetOccupantTower(nullptr);
+        }
+        if (BoostTower* boostTower = pad->GetOccupantBoostTower()) {
+            gpObjectManager->AddToDeleteList(boostTower);
+            pad->SetOccupantBoostTower(nullptr);
+        }
+    }
+}
+
+// Takes over the record, which may be null.
+void SendSelectionProperties(GameObjectEditorProperties* properties) {
+    SendEditorReply("newselectedgameobjectproperties", properties);
+    gpObjectManager->AddToDeleteList(properties);
+}
+
+MultiBlockEditorProperties* CreateSharedProperties(const BlockList& blocks) {
+    const bool isOneType = std::ranges::all_of(
+        blocks, [&](const Block* block) { return block->GetDescription() == blocks[0]->GetDescription(); });
+    auto* properties =
+        isOneType ? KZCreate<MultiBlockSameIdEditorProperties>() : KZCreate<MultiBlockEditorProperties>();
+    properties->FillFromTarget(blocks);
+    return properties;
+}
+
+} // namespace
+
+// The life cycle.
+
+EditorMode::EditorMode() {
+    SetName("EditorMode");
+    gpDebugChannel->AddCommandHandler(std::bind_front(&EditorMode::HandleDebugChannelCommand, this));
+    // Assets that come from the tool are commands too, and the editor would wait for them for ever.
+    if (!gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp))
+        gpDebugChannel->SetHoldCondition([this] { return IsBusy(); });
+}
+
+EditorMode::~EditorMode() = default;
+
+bool EditorMode::IsBusy() {
+    if (IsActive() != IsEditorModeSelected()) // The modes change at the end of this frame.
+        return true;
+    return IsActive() && (!GetGameWorld() || gBlockContent->IsLoading() || mIsLevelChangeQueued ||
+                          mSaveState != SaveState::Idle || mCheckpointRequested);
+}
+
+void EditorMode::Activate() {
+    for (const MessageType type : cSubscriptions)
+        Subscribe(type);
+    GameWorldMode::Activate();
+    mGlobalSettingsAsset = AddRequiredAsset(gGlobalSettingsPath);
+    mSettingsAsset = AddRequiredAsset("EditorMode/settings.editormode");
+    gpAudioManager->Mute(true);
+    gBlockContent->LoadAllBlockAssets();
+    StartLoad();
+}
+
+void EditorMode::OnLoadComplete() {
+    GameWorldMode::OnLoadComplete();
+    if (IsActive() && !mCameraObject)
+        CreateView();
+}
+
+void EditorMode::Deactivate() {
+    for (const MessageType type : cSubscriptions)
+        gpMessageManager->Unsubscribe(GetHandle(), type);
+    ResetEditorState();
+    GameWorldMode::Deactivate();
+    GameWorldMode::Reset();
+    DestroyView();
+    mPreviousLevel.reset();
+    mSaveState = SaveState::Idle;
+    mIsLevelChangeQueued = false;
+    gTimeScale = 1.0f;
+    for (const KZAsset* asset :
+         {std::exchange(mGlobalSettingsAsset, nullptr).Get(), std::exchange(mSettingsAsset, nullptr).Get()}) {
+        if (asset)
+            gpAssetManager->ReleaseAsset(asset->GetRadId());
+    }
+    if (gBlockContent)
+        gBlockContent->Reset();
+}
+
+void EditorMode::Reset() {
+    ResetEditorState();
+    Unload();
+    GameWorldMode::Reset();
+}
+
+void EditorMode::Shutdown() {
+    Reset();
+    DestroyView();
+    GameWorldMode::Shutdown();
+}
+
+// Forgets everything that refers to the level. The caller unloads the world.
+void EditorMode::ResetEditorState() {
+    SetEditState(EditorEditState::Select);
+    mBrush.Clear();
+    mSelectedBlocks.clear();
+    mVoxelCollision.Clear();
+    mRoadGrid.reset();
+    mLastRoadBlock = nullptr;
+    mKeyframes.clear();
+    mCommandHistory.Clear();
+    mCheckpointRequested = false;
+    mVisibilityGridHeight = 0;
+}
+
+// The frame.
+
+void EditorMode::FixedUpdate(f32 deltaTime) {
+    if (!IsLoaded())
+        return;
+    const f32 step = deltaTime * gTimeScale;
+    gMobSystem->FixedUpdate(step);
+    gPowerCoreSystem->Update(step);
+    gTowerSystem->FixedUpdate(step);
+    gpObjectManager->FixedUpdateGameObjects(step);
+}
+
+void EditorMode::Update(f32 deltaTime) {
+    if (!IsLoaded())
+        return;
+    GameWorldMode::Update(deltaTime);
+    if (!GetGameWorld() && !IsWorldLoadPending())
+        StartWithoutFile();
+    if (!GetGameWorld())
+        return;
+    if (mSaveState == SaveState::ReadyToWrite)
+        WriteLevel();
+    TakeRequestedCheckpoint();
+
+    // The hover comes first, so that a click acts where the cursor is now, however long the frame took.
+    UpdateHover();
+    HandleEditorInput();
+    if (const KZMouseState* mouse = gpDeviceManager->GetMouseState(); mouse && mouse->mIsValid)
+        HandleMouse(*mouse);
+    DrawOverlays();
+    ReportSelection();
+    if (mSaveState == SaveState::Requested) {
+        FinishMouseAction();
+        CommitKeyframes(false);
+        mSaveState = SaveState::ReadyToWrite;
+    }
+
+    gMobSystem->Update(deltaTime);
+    gPowerCoreSystem->Update(deltaTime);
+    gTowerSystem->Update(deltaTime);
+    gpObjectManager->UpdateGameObjects(deltaTime);
+    if (!mCarrying)
+        mBrush.Submit(deltaTime);
+    gMobSystem->QueueAsyncUpdate();
+    gPowerCoreSystem->QueueAsyncUpdate();
+    gTowerSystem->QueueAsyncUpdate();
+    gpAuraSystem->QueueAsyncUpdate();
+}
+
+void EditorMode::HandleMessage(KZMessage* message) {
+    using enum MessageType;
+    if (message->mType == BlockDescriptionsChanged) {
+        SendEditorReply("blockdescriptionschanged");
+    } else if (message->mType == MobDescriptionsChanged) {
+        SendEditorReply("mobdescriptionschanged");
+    } else if (message->mType == TowerDescriptionsChanged) {
+        SendEditorReply("towerdescriptionschanged");
+    } else if (message->mType == AddCheckPoint) {
+        RequestCheckpoint();
+    } else if (const VoxelCoord* cell = KZRead<SetSelectedBlockVoxelPosition>(message)) {
+        if (auto* block = dynamic_cast<Block*>(gpObjectManager->GetObjectByHandle(message->mSender)))
+            MoveBlockToCell(block, *cell);
+    } else if (const KZString* path = KZRead<EditorLoadLevel, EditorInternalLoadLevel>(message)) {
+        LoadLevel(*path);
+    } else if (const KZString* mission = KZRead<EditorLoadMission>(message)) {
+        mMissionPath = *mission;
+    } else if (message->mType == EditorInternalNewLevel) {
+        mIsLevelChangeQueued = false;
+        mPreviousLevel.reset();
+        Reset();
+    }
+    mWorkshopPackage.HandleMessage(message);
+    if (!message->IsHandled())
+        GameWorldMode::HandleMessage(message);
+}
+
+// Loading.
+
+void EditorMode::RequestLoad(const KZString& path) {
+    mIsLevelChangeQueued = true;
+    KZPostDelayed<MessageType::EditorInternalLoadLevel>(cNextUpdate, GetHandle(), cSubscribers, path);
+}
+
+void EditorMode::RequestNewLevel() {
+    mIsLevelChangeQueued = true;
+    KZPostDelayed<MessageType::EditorInternalNewLevel>(cNextUpdate, GetHandle(), cSubscribers);
+}
+
+void EditorMode::LoadLevel(const KZString& path) {
+    mIsLevelChangeQueued = false;
+    FinishMouseAction();
+    if (GetGameWorld()) {
+        TakeRequestedCheckpoint();
+        mPreviousLevel = {mCommandHistory.Write(), std::move(mCommandHistory), mKeyframes, mCurrentKeyframe};
+    }
+    ResetEditorState();
+    mIsLoadingFile = true;
+    QueueLoadFromDisk(path);
+}
+
+// Makes an empty level. After a load that failed, it brings back the level that was open before.
+void EditorMode::StartWithoutFile() {
+    std::optional<PreviousLevel> previous = std::exchange(mPreviousLevel, std::nullopt);
+    if (std::exchange(mIsLoadingFile, false))
+        ReportEditorError(KZFormat("The level %s could not be loaded.", GetWorldFileName().GetUtf8Ptr()));
+    mSpawnCounter = 0;
+    CreateNewWorld();
+    if (!previous || !mCommandHistory.Read(previous->mCheckpoint))
+        return;
+    mCommandHistory = std::move(previous->mHistory);
+    mCheckpointRequested = false;
+    mKeyframes = previous->mKeyframes;
+    ShowKeyframe(previous->mCurrentKeyframe);
+    ScanSpawnNumbers();
+    SendGameWorldProperties();
+    SendLevelState(true);
+}
+
+void EditorMode::OnWorldLoaded() {
+    GameWorld* world = GetGameWorld();
+    if (!world)
+        return;
+    mIsLoadingFile = false;
+    mPreviousLevel.reset();
+    world->mIsEditorWorld = true;
+    world->mIgnoreBlockTransformsInBounds = mBlockTransformationMode;
+    if (!GetWorldAsset())
+        world->mCameraActionSettings = GetGameSettings().mGameCameraSettings.mCameraActionSettings;
+    mKeyframes = world->mBlockTransformEditorData;
+    if (mKeyframes.empty())
+        mKeyframes.emplace_back().mName = cHomeKeyframeName;
+    mCurrentKeyframe = 0;
+    for (u32 i = 0; i < world->mBlocks.size(); ++i)
+        world->mBlocks[i]->mEditorIndex = i;
+    OnBlocksChanged();
+    ScanSpawnNumbers();
+    ResetHistory();
+    mGameplayCamera->SetLevel(world->ApplyDuplicateOffset({}, false));
+
+    SendLevelState(false);
+    SendGameWorldProperties();
+    SendWorldBlockList();
+    ApplyBlockGroups();
+    SendEditorReply("editorblocktransformationdataready");
+}
+
+// Saving.
+
+void EditorMode::RequestSave(const KZString& path) {
+    mSaveState = SaveState::Requested;
+    mSavePath = path;
+    mSwitchToGameplayAfterSave = false;
+}
+
+void EditorMode::RequestPlayTest(const KZString& path) {
+    RequestSave(path);
+    mSwitchToGameplayAfterSave = true;
+}
+
+void EditorMode::WriteLevel() {
+    mSaveState = SaveState::Idle;
+    if (!SaveWorld(mSavePath))
+        ReportEditorError(KZFormat("The level could not be saved to %s.", mSavePath.GetUtf8Ptr()));
+    else if (mSwitchToGameplayAfterSave)
+        StartPlayTest(mSavePath);
+}
+
+void EditorMode::StartPlayTest(const KZString& path) {
+    KZPost<MessageType::SetApplicationMode>(GetHandle(), cGameManagerHandle,
+                                            static_cast<i32>(KZApplicationModeId::Gameplay));
+    KZPost<MessageType::RequestLoadVlwFile>(GetHandle(), cSubscribers, path);
+    if (mBlockTransformationMode)
+        KZPostDelayed<MessageType::TestBlockTransformations>(3.0f, GetHandle(), cSubscribers);
+}
+
+bool EditorMode::SerializeWorld(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    KZLogPrintf(KZLogCategory::EditorMode, KZLogLevel::Warning, "serialize gameworld");
+    if (isWriting) {
+        RemoveTowers(*GetGameWorld());
+        // What the reader would refuse must not replace a good file or become a checkpoint.
+        if (const char* fault = FindFaultInBlocks(GetGameWorld()->mBlocks)) {
+            ReportEditorError(KZFormat("The level cannot be stored: %s.", fault));
+            return false;
+        }
+    }
+    return GameWorldMode::SerializeWorld(context, stream, isWriting);
+}
+
+// The history.
+
+bool EditorMode::SerializeCheckpoint(KZSerializeContext* context, KZStream* stream, bool isWriting) {
+    if (!isWriting)
+        mSelectedBlocks.clear();
+    const bool ok = KZSerializeContext::SerializeVersion(context, stream, isWriting) &&
+                    SerializeWorld(context, stream, isWriting) &&
+                    KZSerialize(context, stream, isWriting, &mSelectedBlocks) &&
+                    context->PostSerialize(isWriting);
+    if (!isWriting) {
+        mLastRoadBlock = nullptr;
+        mReportedCount = 0; // The blocks are new objects, so the tool needs their records again.
+        RebuildVoxelCollision();
+        ApplyBlockGroups();
+    }
+    return ok;
+}
+
+void EditorMode::RequestCheckpoint() {
+    mCheckpointRequested = true;
+    mRoadGrid.reset();
+}
+
+void EditorMode::TakeRequestedCheckpoint() {
+    if (std::exchange(mCheckpointRequested, false) && mCommandHistory.SaveCheckpoint())
+        SendLevelState(true);
+}
+
+void EditorMode::ResetHistory() {
+    mCommandHistory.Clear();
+    RequestCheckpoint();
+}
+
+void EditorMode::Undo() {
+    StepHistory(-1);
+}
+
+void EditorMode::Redo() {
+    std::fprintf(stderr, "Checkpoint Redo:  checkpointIndex %d checkpointSize %d\n",
+                 mCommandHistory.GetIndex(), mCommandHistory.GetCount());
+    StepHistory(1);
+}
+
+void EditorMode::StepHistory(i32 direction) {
+    if (mEditState != EditorEditState::Brush)
+        SetEditState(EditorEditState::Select);
+    FinishMouseAction();
+    TakeRequestedCheckpoint();
+    if (!mCommandHistory.Step(direction))
+        return;
+    if (mCurrentKeyframe > 0) // A checkpoint has the blocks at the root.
+        ShowKeyframe(mCurrentKeyframe);
+    SendLevelState(true);
+}
+
+// Replies.
+
+void EditorMode::SendLevelState(bool isDirty) {
+    SendEditorReply(isDirty ? "leveldirty" : "levelclean");
+    if (isDirty)
+        SendWorldBlockList();
+}
+
+void EditorMode::SendWorldBlockList() {
+    SendEditorReply("worldblockdata clear");
+    for (const Block* block : GetGameWorld()->mBlocks) {
+        KZString name = KZFileName(block->GetDescription()->mBlockMidAssetName).GetFileName();
+        name.Replace(".mid", "");
+        SendEditorReply(KZFormat("worldblockdata %s %u", name.GetUtf8Ptr(), block->mEditorIndex));
+    }
+    SendEditorReply("worldblockdata 0");
+}
+
+void EditorMode::SendGameWorldProperties() {
+    GameWorldEditorProperties* properties = GetGameWorld()->CreateEditorProperties();
+    SendEditorReply("newgameworldproperties", properties);
+    gpObjectManager->AddToDeleteList(properties);
+}
+
+void EditorMode::ReportSelection() {
+    const std::size_t count = mSelectedBlocks.size();
+    const bool isSelecting = mEditState == EditorEditState::Select;
+    const auto getRoad = [&](u32 i) {
+        return count == 2 ? dynamic_cast<RoadBlock*>(mSelectedBlocks[i].Get()) : nullptr;
+    };
+    RoadEdge* edge = nullptr;
+    if (count == 1) {
+        Block* block = isSelecting ? mSelectedBlocks[0].Get() : nullptr;
+        if (std::exchange(mReportedObject, block).Get() != block)
+            SendSelectionProperties(block ? block->CreateEditorProperties(WorldToCell(block->GetPosition()))
+                                          : nullptr);
+    } else if (isSelecting && getRoad(0) && getRoad(1)) {
+        edge = getRoad(0)->GetRoadEdgeTo(getRoad(1));
+    } else if (isSelecting && std::exchange(mReportedCount, count) != count) {
+        SendSelectionProperties(count >= 2 ? CreateSharedProperties(mSelectedBlocks) : nullptr);
+    }
+    if (std::exchange(mReportedRoadEdge, edge).Get() != edge)
+        SendSelectionProperties(nullptr);
+}
