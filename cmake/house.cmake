@@ -3,11 +3,11 @@
 #   engine, game         libraries engine, game
 #   tools/NAME           program NAME
 #   tests/A/B/...        program test_A_B_... for each folder at any depth, one row in ctest;
-#                        each fuzz_*.cpp is a fuzz target of its own
+#                        each fuzz_*.cpp is a program and a row of its own (tests/fuzzing.h)
 #   tests/play/NAME.sh   one row in ctest, play_NAME, that drives the whole game over the compiled content
 #   bench/A/.../NAME.cpp program bench_A_..._NAME
 
-option(HOUSE_FUZZ "Build the fuzz targets (clang only)" OFF)
+option(HOUSE_FUZZ "Link the fuzz targets with libFuzzer (clang only)" OFF)
 option(HOUSE_WERROR "Treat warnings as errors" OFF)
 set(HOUSE_SANITIZE "" CACHE STRING "address or thread")
 
@@ -111,10 +111,34 @@ function(house_library_of path result)
     set(${result} ${library} PARENT_SCOPE)
 endfunction()
 
+# With HOUSE_FUZZ the program is a fuzzer. Otherwise it is a test that replays the inputs that once failed.
+function(house_add_fuzz_target source library)
+    cmake_path(GET source STEM name)
+    cmake_path(GET source PARENT_PATH folder)
+    add_executable(${name} ${source})
+    target_link_libraries(${name} PRIVATE ${library} tests_fuzzing GTest::gtest)
+    target_compile_definitions(${name} PRIVATE TEST_FOLDER="${folder}")
+    if(library STREQUAL "game")
+        target_link_libraries(${name} PRIVATE tests_play)
+    endif()
+    if(HOUSE_FUZZ)
+        target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+        return()
+    endif()
+    set_source_files_properties(${source} PROPERTIES COMPILE_OPTIONS "-O0")
+    add_dependencies(${name} content)
+    file(GLOB inputs CONFIGURE_DEPENDS ${folder}/${name}/*)
+    add_test(NAME ${name} COMMAND ${name} ${inputs})
+    set_tests_properties(${name} PROPERTIES TIMEOUT 600)
+endfunction()
+
 function(house_add_tests)
     find_package(GTest REQUIRED)
     add_library(tests_main OBJECT tests/main.cpp)
     target_link_libraries(tests_main PUBLIC house_options GTest::gmock)
+    add_library(tests_fuzzing OBJECT tests/fuzzing.cpp)
+    target_link_libraries(tests_fuzzing PUBLIC house_options)
+    target_compile_definitions(tests_fuzzing PRIVATE $<$<BOOL:${HOUSE_FUZZ}>:HOUSE_FUZZ>)
 
     file(GLOB_RECURSE paths CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR}/tests ${CMAKE_SOURCE_DIR}/tests/*.cpp)
     list(FILTER paths INCLUDE REGEX "/")
@@ -147,14 +171,9 @@ function(house_add_tests)
             add_test(NAME ${target} COMMAND ${target})
             set_tests_properties(${target} PROPERTIES TIMEOUT 600 WORKING_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
         endif()
-        if(HOUSE_FUZZ)
-            foreach(source ${fuzzers})
-                get_filename_component(fuzzer ${source} NAME_WE)
-                add_executable(${fuzzer} ${source})
-                target_link_libraries(${fuzzer} PRIVATE ${library})
-                target_link_options(${fuzzer} PRIVATE -fsanitize=fuzzer)
-            endforeach()
-        endif()
+        foreach(source ${fuzzers})
+            house_add_fuzz_target(${source} ${library})
+        endforeach()
     endforeach()
 endfunction()
 

@@ -1,5 +1,5 @@
 # shellcheck shell=bash
-# Sourced by play.sh, test.sh and bench.sh: installs the packages of packages.txt that are missing, then offers
+# Sourced by the scripts in the root: installs the packages of packages.txt that are missing, then offers
 # build_house PRESET [TARGET...], which builds into $folder.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
@@ -8,9 +8,10 @@ as_root() {
   if [ "$(id -u)" -eq 0 ]; then "$@"; else command -v sudo >/dev/null && sudo "$@"; fi
 }
 
+# install_packages PACKAGE...
 install_packages() {
   local packages missing
-  packages=$(grep -v '^#' packages.txt)
+  packages=$(printf '%s\n' "$@")
   if ! command -v dpkg-query >/dev/null; then
     # shellcheck disable=SC2086 # all on one line
     echo "This system has no dpkg, so nothing is installed. The build needs what Debian calls:" $packages >&2
@@ -50,4 +51,5 @@ build_house() {
   cmake --build "$folder" ${1:+--target "$@"}
 }
 
-install_packages
+# shellcheck disable=SC2046 # one word a package
+install_packages $(grep -v '^#' packages.txt)

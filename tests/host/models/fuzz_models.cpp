@@ -1,16 +1,21 @@
 // Reads any bytes as a model file and uses whatever comes out of it in every way that the game does.
 
 #include "host/models/models.h"
-
-#include <vector>
+#include "tests/fuzzing.h"
 
 using namespace host::models;
 
-extern "C" int LLVMFuzzerTestOneInput(const u8* bytes, size_t size) {
-    GrannyFile* file = GrannyReadEntireFileFromMemory(size, bytes);
-    if (!file) {
-        return 0;
-    }
+namespace {
+
+class Models : public FuzzTarget {
+    std::vector<std::string> MakeSeeds() override { return ReadCompiledAssets(".glb", 24 << 10); }
+    bool Run(std::string_view bytes) override;
+};
+
+bool Models::Run(std::string_view bytes) {
+    GrannyFile* file = GrannyReadEntireFileFromMemory(bytes.size(), bytes.data());
+    if (!file)
+        return false;
     const GrannyFileInfo& info = *GrannyGetFileInfo(file);
     const GrannyModel* model = info.models[0];
     const GrannySkeleton* skeleton = model->skeleton;
@@ -34,10 +39,9 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* bytes, size_t size) {
         std::vector<std::byte> vertices(GrannyGetMeshVertexCount(mesh) * GrannyPNGBT33332VertexType.size);
         GrannyCopyMeshVertices(mesh, &GrannyPNGBT33332VertexType, vertices.data());
         for (const GrannyTriangleGroup& group : mesh->triangleGroups) {
-            if (group.firstTriangle + group.triangleCount > GrannyGetMeshTriangleCount(mesh) ||
-                static_cast<size_t>(group.materialIndex) >= mesh->materials.size()) {
-                __builtin_trap();
-            }
+            Require(group.firstTriangle + group.triangleCount <= GrannyGetMeshTriangleCount(mesh) &&
+                        static_cast<size_t>(group.materialIndex) < mesh->materials.size(),
+                    "A group names triangles and a material of its mesh.");
         }
         GrannyFreeMeshBinding(binding);
     }
@@ -45,5 +49,11 @@ extern "C" int LLVMFuzzerTestOneInput(const u8* bytes, size_t size) {
     GrannyFreeLocalPose(local);
     GrannyFreeModelInstance(instance);
     GrannyFreeFile(file);
-    return 0;
+    return true;
+}
+
+} // namespace
+
+std::unique_ptr<FuzzTarget> CreateFuzzTarget() {
+    return std::make_unique<Models>();
 }

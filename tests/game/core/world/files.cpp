@@ -17,39 +17,10 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr u32 cFloorId = 1, cPadId = 2, cHousingId = 5, cLightId = 9;
+constexpr u32 cFloorId = 1, cPadId = 2, cHousingId = 5;
 
-class WorldFiles : public testing::Test, public PlainMaps {
+class WorldFiles : public testing::Test, public SampleMaps {
 protected:
-    WorldFiles() {
-        mLamp.mId = cLightId;
-        mLamp.mAttributeFlags = BlockAttributeFlags::Light;
-        gBlockContent->AddDescription(&mLamp, "lamp.block");
-    }
-
-    // One block of each kind, none of them with default values.
-    void MakeSampleWorld() {
-        Block* floor = AddFloor({30, 30, 0});
-        floor->SetBlockTransform("up", cHomeKeyframeName, 2.0f, floor->GetPosition() + KZVector3(0, 0, 60));
-        floor->SetModelOffset({1, 2, 3}, {0, 0, 40});
-        floor->mWalkableOverride = WalkableOverride::NotWalkable;
-        EventsDescription events;
-        events.mEvents.emplace_back(KZCreate<Event>())->mName = "ring";
-        floor->SetEvents(&events);
-        events.DestroyOwnedObjects();
-        AddPad({90, 30, 0})->mPlayerPermissions = 2;
-        AddSpawn({150, 30, 0}, "west")->mIsExit = false;
-        AddHousing({300, 30, 0}, "beacon")->mInitialCores = 7;
-        AddRoad({{0, 300, 0}, {300, 300, 0}, {300, 600, 30}})[1]->mFilletDistance = 0.5f;
-        auto* lamp = static_cast<LightBlock*>(gBlockContent->CreateBlock(cLightId));
-        lamp->mFalloffRadius = 99.0f;
-        mBlocks.push_back(lamp);
-        MakeWorld();
-        BlockGroup& group = mWorld->mBlockGroups.emplace_back();
-        group.mName = "lifts";
-        group.mBlockIndices = {0, 2, 7};
-    }
-
     // The start of a map with one block, up to the block's own version.
     static void BeginOneBlock(Bytes& bytes, u32 typeHash) {
         bytes.Add(1u, 0x1001u, 0u, 1u, KZAmbientLightSettings(), KZDirectionalLightSettings(), 1u, u64{77},
@@ -67,8 +38,6 @@ protected:
     bool FinishAndLoad(Bytes& bytes) {
         return Load(bytes.Add(KZString("end")).Get()) && mWorld->GetSkyboxTexture() == "end";
     }
-
-    BlockDescription mLamp;
 };
 
 TEST_F(WorldFiles, EveryBlockKindComesBackInEitherByteOrder) {

@@ -4,6 +4,8 @@
 
 #include "engine/fileio/kzserialize.h"
 #include "engine/utilities/debug/kzloglimit.h"
+#include "game/core/blocks/lightblock.h"
+#include "game/core/descriptions/missionscript.h"
 #include "game/core/world/gameworld.h"
 #include "game/core/world/gameworldasset.h"
 #include "tests/engine/plainworld.h"
@@ -91,4 +93,41 @@ public:
     }
 
     KZSafePtr<GameWorld> mWorld;
+};
+
+class SampleMaps : public PlainMaps {
+public:
+    static constexpr u32 cLightId = 9;
+
+    SampleMaps() {
+        mLamp.mId = cLightId;
+        mLamp.mAttributeFlags = BlockAttributeFlags::Light;
+        gBlockContent->AddDescription(&mLamp, "lamp.block");
+    }
+
+    // One block of each kind, none of them with default values.
+    void MakeSampleWorld() {
+        Block* floor = AddFloor({30, 30, 0});
+        floor->SetBlockTransform("up", cHomeKeyframeName, 2.0f, floor->GetPosition() + KZVector3(0, 0, 60));
+        floor->SetModelOffset({1, 2, 3}, {0, 0, 40});
+        floor->mWalkableOverride = WalkableOverride::NotWalkable;
+        EventsDescription events;
+        events.mEvents.emplace_back(KZCreate<Event>())->mName = "ring";
+        floor->SetEvents(&events);
+        events.DestroyOwnedObjects();
+        AddPad({90, 30, 0})->mPlayerPermissions = 2;
+        AddSpawn({150, 30, 0}, "west")->mIsExit = false;
+        AddHousing({300, 30, 0}, "beacon")->mInitialCores = 7;
+        AddRoad({{0, 300, 0}, {300, 300, 0}, {300, 600, 30}})[1]->mFilletDistance = 0.5f;
+        auto* lamp = static_cast<LightBlock*>(gBlockContent->CreateBlock(cLightId));
+        lamp->mFalloffRadius = 99.0f;
+        mBlocks.push_back(lamp);
+        MakeWorld();
+        BlockGroup& group = mWorld->mBlockGroups.emplace_back();
+        group.mName = "lifts";
+        group.mBlockIndices = {0, 2, 7};
+    }
+
+private:
+    BlockDescription mLamp;
 };

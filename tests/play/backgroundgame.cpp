@@ -1,0 +1,39 @@
+#include "tests/play/backgroundgame.h"
+
+#include "engine/utilities/debug/kzlog.h"
+
+#include <cstdio>
+
+BackgroundGame::BackgroundGame(const GameOptions& options) {
+    mThread = std::jthread([this, options] {
+        bool isFinished = false;
+        const int status = RunGame(options, [&]() -> GameScript {
+            co_await Serve();
+            isFinished = true;
+        });
+        if (status != 0 || !isFinished) {
+            std::fprintf(stderr, "ERROR: The game has ended by itself, with status %d.\n", status);
+            std::abort();
+        }
+        mCallersTurn.release();
+    });
+    mCallersTurn.acquire();
+}
+
+void BackgroundGame::Run(std::function<GameScript()> script) {
+    mScript = std::move(script);
+    mGamesTurn.release();
+    mCallersTurn.acquire();
+}
+
+GameScript BackgroundGame::Serve() {
+    for (const char* listener : {"Screen", "Debugger", "File"})
+        gpLog->RemoveListener(listener);
+    for (;;) {
+        mCallersTurn.release();
+        mGamesTurn.acquire();
+        if (!mScript)
+            co_return;
+        co_await mScript();
+    }
+}
