@@ -128,6 +128,5 @@ public:
         group.mBlockIndices = {0, 2, 7};
     }
 
-private:
     BlockDescription mLamp;
 };
