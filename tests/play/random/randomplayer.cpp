@@ -79,6 +79,7 @@ private:
 
     GameScript Mash();
     GameScript UseScene(std::string name, u32 user);
+    GameScript Browse(std::string name);
     GameScript SeekRival(std::string name);
     GameScript PlayMission();
     GameScript SteerTo(KZVector3 place, u32 user);
@@ -190,6 +191,8 @@ GameScript RandomPlayer::Play() {
                   mSituation.c_str());
         if (OneIn(!modal && mIsPatient ? 150 : 10))
             co_await Mash();
+        else if (modal && mActionsInSituation == 1 && !OneIn(3))
+            co_await Browse(modal->mName);
         else if (modal)
             co_await UseScene(modal->mName, IsOfflineMultiplayerMission() && OneIn(3) ? 2 : 1);
         else if (panel && !OneIn(6))
@@ -218,7 +221,7 @@ f32 RandomPlayer::GetWeight(const ShownControl& control) const {
         return 0.3f;
     if (label == "$EXIT" || label == "$MENU_PLAY")
         return 8.0f;
-    return control.mIsDefault && label.starts_with("$") ? 4.0f : label == "-" ? 2.0f : 1.0f;
+    return control.mIsDefault && label.starts_with("$") ? 6.0f : 1.0f;
 }
 
 GameScript RandomPlayer::UseScene(std::string name, u32 user) {
@@ -251,6 +254,17 @@ GameScript RandomPlayer::UseScene(std::string name, u32 user) {
     }
     if (OneIn(6))
         mHands.Tap(Command::Select);
+}
+
+// Tries the choosers, tabs and rows of a screen that has just opened, so that the defaults do not always stand.
+GameScript RandomPlayer::Browse(std::string name) {
+    std::vector<ShownControl> controls = mReader.GetControls(name, 0.02f + 0.96f * mRandom.NextFraction());
+    std::erase_if(controls, [](const ShownControl& control) { return control.mLabel != "-"; });
+    Note("browses " + name);
+    for (u32 count = Between(1, 5); count > 0 && !controls.empty() && mSituation == name; --count) {
+        mHands.ClickAt(controls[mRandom.Next() % controls.size()].mPixel);
+        co_await Frames(3);
+    }
 }
 
 // Two players who only clicked at random would hardly ever get into a match.

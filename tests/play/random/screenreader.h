@@ -17,7 +17,7 @@ struct ShownScene {
 
 struct ShownControl {
     host::window::Point mPixel; // somewhere on it
-    std::string mLabel;         // untranslated
+    std::string mLabel;         // untranslated, or "-" for a control that is no plain button
     bool mIsDefault = false;
 };
 
