@@ -25,7 +25,8 @@ TEST(SafePtr, ReadsNullOnceItsObjectIsDead) {
         first.push_back(tower);
         second.push_back(first.front());
     }
-    KZSafePtr<Tower> moved = std::move(KZSafePtr<Tower>(tower));
+    KZSafePtr<Tower> source = tower;
+    KZSafePtr<Tower> moved = std::move(source);
     KZSafePtr<Base> copy = moved;
     EXPECT_TRUE(copy == tower && first.back() == second.back() && moved->mValue == 0);
 
