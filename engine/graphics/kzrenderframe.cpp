@@ -1,6 +1,6 @@
 // The graphics manager's frame: what changes between two frames, and the Render job.
 
-#include "engine/graphics/effectsframework/kzeffect.h"
+#include "engine/graphics/effectsframework/kzeffectvalues.h"
 #include "engine/graphics/kzenginesettings.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
@@ -128,6 +128,51 @@ void KZGraphicsManager::RenderJob(void* manager, void* /*unused*/) {
     self->ResetBuckets();
 }
 
+// Drivers finish compiling a shader when it first draws, because its code depends on the target and the textures. A
+// software renderer takes a tenth of a second for that. So each technique that may first be needed in the middle of a
+// fight draws a triangle without area here, into its usual target and with a texture of the usual kind.
+static void RehearseLateEffects(KZGraphicsDeviceContext* context, const KZRenderContext& renderContext) {
+    using enum KZStandardEffect;
+    static constexpr std::pair<KZStandardEffect, const char*> cEffectsAndTextures[] = {
+        {ParticleEffects, "gSamplerParticle"},
+        {LineList, "gSamplerDiffuse"},
+        {Lightning, nullptr},
+        {HeatMap, nullptr}};
+    const auto& picture = gpGraphicsManager->GetDefaultSpecularTexture();
+    const bool isForward = gpGraphicsManager->GetRenderMode() == KZRenderMode::ForwardShading;
+    for (const auto& [standard, textureName] : cEffectsAndTextures) {
+        KZEffect* effect = gpGraphicsManager->GetEffect(standard);
+        if (!effect || !picture)
+            continue;
+        const KZEffectValues values(context, effect);
+        if (textureName)
+            values.Set(textureName, picture->GetTexture());
+        if (standard == ParticleEffects)
+            values.Set("gSamplerDepth", renderContext.mDepthNormalTexture.Get());
+        for (u32 i = 0; i < effect->GetTechniqueCount(); ++i) {
+            const KZEffectTechnique* technique = effect->GetTechnique(i);
+            const auto has = [&](const char* word) {
+                return technique->GetName().GetView().find(word) != std::string_view::npos;
+            };
+            if (!technique || has("Debug") || (has("ParticleColor") && has("Simple") != isForward))
+                continue;
+            const KZRenderPass* pass = renderContext.GetPass(
+                has("Distortion") ? KZPass::ParticleEffectsDistortion : KZPass::ParticleEffectsColor);
+            if (!pass)
+                continue;
+            context->SetRenderTargetSet(pass->GetRenderTargetSet());
+            context->SetPrimitiveType(KZPrimitiveType::TriangleList);
+            for (u32 step = 0, count = effect->BeginTechnique(context, static_cast<i32>(i)); step < count;
+                 ++step) {
+                effect->BeginPass(context, step);
+                context->Draw(3, 0); // Without a vertex buffer, all three vertices are the same.
+                effect->EndPass(context);
+            }
+            effect->EndTechnique(context);
+        }
+    }
+}
+
 void KZGraphicsManager::RenderFrame() {
     if (!gpGraphicsDevice->CanRender() || !mCanDraw) {
         WaitForPicture();
@@ -138,8 +183,10 @@ void KZGraphicsManager::RenderFrame() {
             return;
         mPlaybackFrame = 0;
     }
-    if (mIsLinkingRequested.exchange(false))
+    if (mIsLinkingRequested.exchange(false)) {
         LinkShaders();
+        RehearseLateEffects(mImmediateContext, mRenderContext);
+    }
     gpLightManager->PreRender();
     RenderScreenSegments();
     gpGraphicsDevice->Present();

@@ -74,10 +74,10 @@ void WriteBackBuffer(void* path, void* /*unused*/) {
     std::vector<u8> pixels = gpGraphicsDevice->GetHostDevice()->ReadTexture(texture);
     for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4)
         pixels[alpha] = 255;
-    const std::string& name = static_cast<std::filesystem::path*>(path)->native();
-    KZ_ASSERT(WriteImage(name, ImageFile::Png, texture->GetDescription().width,
+    const std::unique_ptr<std::string> name(static_cast<std::string*>(path));
+    KZ_ASSERT(WriteImage(*name, ImageFile::Png, texture->GetDescription().width,
                          texture->GetDescription().height, pixels),
-              "The picture %s cannot be written.", name.c_str());
+              "The picture %s cannot be written.", name->c_str());
 }
 
 } // namespace
@@ -97,7 +97,8 @@ bool GameScript::Step() {
 }
 
 int RunGame(const GameOptions& options, const std::function<GameScript()>& script) {
-    unsetenv("DISPLAY");
+    if (!options.mUsesDisplay)
+        unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");
     // The debug channel gets whichever port is free.
     std::vector<const char*> arguments = {"game", "-skiplauncher", "-debugport", "0"};
@@ -180,10 +181,14 @@ GameScript LeaveMission() {
     co_await UntilLoaded([] { return !gpGameSession && gpGameManager->GetCurrentMode()->IsLoaded(); });
 }
 
+void SaveDrawnFrame(const std::filesystem::path& path) {
+    gpJobQueue->AddJobToThread(cRenderThreadType, &WriteBackBuffer, new std::string(path), nullptr);
+}
+
 GameScript SavePicture(std::filesystem::path path) {
     gpGraphicsManager->SetDrawingEnabled(true);
     co_await Frames(3); // Some passes build on the frame before.
-    gpJobQueue->AddJobToThread(cRenderThreadType, &WriteBackBuffer, &path, nullptr);
+    SaveDrawnFrame(path);
     co_await Frames(1);
     gpGraphicsManager->SetDrawingEnabled(false);
 }

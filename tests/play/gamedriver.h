@@ -73,6 +73,7 @@ struct GameOptions {
     u32 mSeed = 1;
     std::vector<std::string> mArguments = {}; // of the game
     bool mHasSound = false;                   // Sounds play in real time, so the game cannot be repeated.
+    bool mUsesDisplay = false;                // opens a window on the display that DISPLAY names
 };
 
 // Returns the game's exit status. The script starts once everything that the menus need has loaded.
@@ -101,6 +102,8 @@ bool IsPlaying();
 
 // Draws the next few frames, and writes the last one as a PNG file. The game's course stays the same.
 GameScript SavePicture(std::filesystem::path path);
+// Writes the frame that is being drawn as a PNG file, before the next one begins.
+void SaveDrawnFrame(const std::filesystem::path& path);
 
 // Calls the function for each message of the types, for as long as the listener lives.
 class MessageListener {

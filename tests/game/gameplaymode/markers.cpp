@@ -11,7 +11,14 @@
 #include "game/core/roads/roadedgedrawable.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
+#include "game/core/paths/pathsystem.h"
+#include "game/core/weapons/specialweapon.h"
+#include "game/gameplaymode/playerreticles.h"
+#include "game/graphics/reticleobject.h"
+#include "tests/display.h"
+#include "tests/game/gameplaymode/devices.h"
 #include "tests/game/gameplaymode/landfall.h"
+#include "tests/host/window/virtualpad.h"
 #include "tests/game/graphics/view.h"
 
 namespace {
@@ -97,6 +104,65 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
     }
 }
 
+TEST(Markers, ShowThePathGraphAndTheChargeOfTheSpecialWeapon) {
+    const auto script = []() -> GameScript {
+        MissionChoice choice = cLandfall;
+        choice.mCommander = "maren";
+        co_await StartMission(choice);
+        gpGameUI->ShowHud(false);
+        Build("gun", 0);
+        const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+        co_await Within(200, "the weapon", [=] { return weapon->GetState() == SpecialWeaponState::Ready; });
+        Picture plain, marked;
+        co_await TakePicture("before_charge", &plain);
+
+        GetDevices().SetKey(Keyboard_L, true);
+        co_await Frames(16);
+        co_await TakePicture("charge", &marked);
+        EXPECT_EQ(weapon->GetState(), SpecialWeaponState::Charging);
+        const auto isCharge = [](const Picture::Color& c) { return c.r > c.g + 45 && c.g > c.b; };
+        EXPECT_GT(CountPixels(marked, isCharge), CountPixels(plain, isCharge) + 300);
+        GetDevices().SetKey(Keyboard_L, false);
+
+        gPathSystem->ToggleShowPathEdges();
+        gPathSystem->ToggleShowCollapsedPaths();
+        co_await TakePicture("path_graph", &marked);
+        const auto isEdge = [](const Picture::Color& c) { return c.r > c.b + 120 && c.g >= c.r - 5; };
+        const auto isShortcut = [](const Picture::Color& c) { return c.b > c.r + 120 && c.g >= c.b - 5; };
+        EXPECT_GT(CountPixels(marked, isEdge), CountPixels(plain, isEdge) + 200);
+        EXPECT_GT(CountPixels(marked, isShortcut), CountPixels(plain, isShortcut) + 200);
+    };
+    Play(script, {"-windowsize", "960", "540", "-gfx_quality", "0"});
+}
+
+TEST(Markers, TheReticleFollowsAPadThatIsPluggedIn) {
+    // Only a game with a window opens pads. This display has no window manager to give that window the focus.
+    if (!OpenTestDisplay("320x180"))
+        GTEST_SKIP() << "There is no Xvfb.";
+    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
+    const auto script = []() -> GameScript {
+        co_await StartMission(cLandfall);
+        const ReticleObject& reticle = *GetGameplayMode().GetReticles()->Get(1);
+        const KZVector3 start = reticle.GetPosition();
+        const KZVector3 right = GetGameplayMode().GetCamera()->GetWorldPlacement().mRight;
+        GetDevices();
+        VirtualPad pad;
+        // The main thread reads the pad at a pace of its own, and SDL reports only changes, so the stick trembles.
+        u32 frame = 0;
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        co_await Until([&] {
+            pad.Move(SDL_CONTROLLER_AXIS_LEFTX, static_cast<i16>(32767 - ++frame % 7 * 1000));
+            return (reticle.GetPosition() - start).Length() > 100 ||
+                   std::chrono::steady_clock::now() > deadline;
+        });
+        EXPECT_GT((reticle.GetPosition() - start).Dot(right), 95);
+    };
+    const TemporaryPlayerFolder folder;
+    EXPECT_EQ(
+        RunGame({.mArguments = {"-noflythrough", "-windowsize", "320", "180"}, .mUsesDisplay = true}, script),
+        0);
+}
+
 TEST(Markers, RoadsCatchRaysAndMoveWithTheirBlocks) {
     Play([]() -> GameScript {
         co_await StartMission(cLandfall);
@@ -114,7 +180,7 @@ TEST(Markers, RoadsCatchRaysAndMoveWithTheirBlocks) {
             return ray.mHitPoint.z;
         };
         EXPECT_NEAR(cast(false), 0, 0.01);
-        EXPECT_NEAR(cast(true), 0, 1.6); // on a slab, or in a joint
+        EXPECT_NEAR(cast(true), 0, 1.6); // on a slab
 
         const RoadEdgeMesh* mesh = edge->GetDrawable()->GetMeshes()[0];
         for (Block* block : GetSessionWorld()->mRoadBlocks)

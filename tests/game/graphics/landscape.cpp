@@ -107,7 +107,7 @@ TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
         landscape.mWater->SetWaterHeight(-300);
         TerrainSettings& settings =
             gGlobalSettings.load()->GetEngineSettings()->mGraphicsSettings.mTerrainSettings;
-        settings.mDistanceForLOD1 = 400 + 50.0f * static_cast<f32>(frame);
+        settings.mDistanceForLOD1 = 1400 + 50.0f * static_cast<f32>(frame);
         settings.mDistanceForLOD2 = settings.mDistanceForLOD1 + 3000;
         settings.mMaxHeightDeltaForLOD1 = settings.mMaxHeightDeltaForLOD2 = 1000;
         const auto read = [](void* list, void*) {
@@ -127,8 +127,8 @@ TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
             numChanged += std::abs(pixel[1] - pictures[i - 1].pixels[at + 1]) > 12;
             numBlue += pixel[2] > pixel[0] + 30;
         }
-        // Without the morph, 13 % of the pixels jump.
-        EXPECT_LT(numChanged, 320 * 180 / 25) << i;
+        // Without the morph, 13 % of the pixels jump. The morph itself changes up to 0.6 % in each step.
+        EXPECT_LT(numChanged, 320 * 180 / 100) << i;
         EXPECT_LE(numBlue, 1) << i;
     }
 }
