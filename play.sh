@@ -1,7 +1,6 @@
 #!/usr/bin/env bash
-# Builds what changed, compiles the content and starts the game with the arguments given.
+# Builds what changed of the game and its tools, compiles the content and starts the game with the arguments given.
 source "$(dirname "$0")/scripts/prepare.sh"
 
-build_house release vorlune2 kzassets kzdebug
-build/bin/kzassets build content build/bin
+build_house release vorlune2 content kzdebug kzmovie kzserver modelmaker playthrough
 exec build/bin/vorlune2 "$@"

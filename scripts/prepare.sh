@@ -24,9 +24,9 @@ install_packages() {
   [ -n "$missing" ] || return 0
 
   echo "Installing $missing"
-  export DEBIAN_FRONTEND=noninteractive
   # shellcheck disable=SC2086
-  if ! { as_root apt-get -qq update && as_root apt-get -q install -y --no-install-recommends $missing; }; then
+  if ! { as_root apt-get -qq update &&
+    as_root env DEBIAN_FRONTEND=noninteractive apt-get -q install -y --no-install-recommends $missing; }; then
     echo "Could not install what is missing. As root, run: apt-get install $missing" >&2
     exit 1
   fi

@@ -2,6 +2,7 @@
 
 #include "engine/core/kzstatsmanager.h"
 #include "engine/networking/kzplayers.h"
+#include "engine/threads/kzframeclock.h"
 #include "game/core/descriptions/specialweapondescription.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/powercores/powercoresystem.h"
@@ -32,6 +33,7 @@ void SetCoreStats(u32 playerId, f32 inHousing, f32 lost, f32 starting) {
 
 void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
     panel.SetWaveTime(mission.GetElapsedTime(), step);
+    panel.SetPace(mission.IsWaitingForTowerBuild(), gTimeScale);
     const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
     if (!weapon || !weapon->GetDescription())
         return;

@@ -29,6 +29,18 @@ KZString MakeFileUrl(const char* fileName) {
     return url;
 }
 
+// Many displays report only their own size, but a smaller picture is what makes a slow machine fast enough.
+void AddSmallerResolutions(KZArray<KZDisplayMode>* modes) {
+    const auto getSize = [](const KZDisplayMode& mode) { return std::pair(mode.mWidth, mode.mHeight); };
+    const KZDisplayMode largest = std::ranges::max(*modes, {}, getSize);
+    for (const KZDisplayMode mode : {KZDisplayMode{960, 540}, {1280, 720}, {1600, 900}, {1920, 1080}}) {
+        if (mode.mWidth <= largest.mWidth && mode.mHeight <= largest.mHeight &&
+            !std::ranges::count(*modes, mode))
+            modes->push_back(mode);
+    }
+    std::ranges::sort(*modes, {}, getSize);
+}
+
 void ShowError(const char* text) {
     KZLogPrintf(KZLogCategory::LauncherMode, KZLogLevel::Error, "%s", text);
     host::window::ShowMessageBox("Error", text, host::window::Buttons::Ok);
@@ -58,6 +70,7 @@ void LauncherMode::Activate() {
                     "Could not find any supported graphics device resolutions!");
         mResolutions.push_back({1280, 720});
     }
+    AddSmallerResolutions(&mResolutions);
     mShouldOpen = true;
 }
 

@@ -127,6 +127,7 @@ var control = {
     set enabled(enabled) {
         this.isEnabled = this.interactive = this.focusable = enabled;
         this.alpha = enabled ? 1 : 0.4;
+        this.onEnabled();
     },
 
     onOver: function () {
@@ -188,7 +189,8 @@ var control = {
         this.activate();
     },
     activate: function () {},
-    onHighlight: function () {}
+    onHighlight: function () {},
+    onEnabled: function () {}
 };
 
 function takesMouse(object) {

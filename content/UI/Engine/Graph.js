@@ -5,6 +5,13 @@ function clamp(value) { return Math.max(0, Math.min(value || 0, 1)); }
 
 function withAlpha(color, alpha) { return '#' + (0x1000000 + color).toString(16).slice(-6) + alpha; }
 
+// The same hue at full brightness, which can be read on a dark panel.
+global.brighten = function (color) {
+    var channels = [color >> 16 & 255, color >> 8 & 255, color & 255];
+    var factor = 255 / Math.max(channels[0], channels[1], channels[2], 1);
+    return channels.reduce(function (bright, channel) { return bright << 8 | Math.floor(channel * factor); }, 0);
+};
+
 define('Graph', {
     labelSize: 12,
     interestColor: 0xFFFFFF,
@@ -27,7 +34,7 @@ define('Graph', {
     SetRangeYMarkers: function (major, minor) { this.markersY = [major, minor]; },
     SetAxisMarkerSize: function (major, minor) { this.markerSizes = [major, minor]; },
     ClearLineData: function (id) { this.getLine(id).points = []; },
-    SetLineColor: function (id, color) { this.getLine(id).color = color; },
+    SetLineColor: function (id, color) { this.getLine(id).color = brighten(color); },
     AddLineData: function (id, x, y) { this.getLine(id).points.push(x, y); },
     ClearLinesOfInterest: function () {
         this.interests = [];

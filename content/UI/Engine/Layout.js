@@ -70,9 +70,12 @@ var actions = {
     special: ['key_l', 'pad_rt']
 };
 
-global.actionGlyph = function (action) { return glyph(actions[action][input.device === 'keyboard' ? 0 : 1]); };
+global.actionGlyph = function (action, device) {
+    return glyph(actions[action][(device || input.device) === 'keyboard' ? 0 : 1]);
+};
 
-// {type: 'Prompts', width, align, items: [[action, label], ...]}: tells which button does what on the device in use.
+// {type: 'Prompts', width, align, items: [[action, label], ...]}: tells which button does what on the device in use,
+// or on the `device` of its scene.
 define('Prompts', {
     align: 'start',
     entries: [],
@@ -87,8 +90,9 @@ define('Prompts', {
         this.adapt();
     },
     adapt: function () {
+        var device = (sceneOf(this) || {}).device;
         this.field.text = this.entries.map(function (entry) {
-            return actionGlyph(entry[0]) + '  ' + translate(entry[1]);
+            return actionGlyph(entry[0], device) + '  ' + translate(entry[1]);
         }).join('      ');
     }
 });

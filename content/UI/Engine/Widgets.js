@@ -77,13 +77,16 @@ defineSelector('Chooser', {
         this.caption = this.add({type: 'text', x: 32, width: this.width - 64, height: 40, size: 16, bold: true,
             align: 'center', verticalAlign: 'center', color: style.ink});
         this.enabled = true;
-        this.paint();
     },
+    onEnabled: function () { this.paint(); },
     paint: function () {
+        // With nothing to choose, it is only a heading.
+        var hasChoice = this.entries.length > 1;
         var figures = [{rect: [0, 0, this.width, 40], radius: style.radius,
-            fill: this.isLit ? style.controlLit : style.control}];
+            fill: !hasChoice ? '#FFFFFF0A' : this.isLit ? style.controlLit : style.control}];
         var right = this.width - 20;
-        if (this.entries.length > 1) {
+        this.interactive = this.focusable = this.enabled && hasChoice;
+        if (hasChoice) {
             figures.push({line: [20, 14, 14, 20, 20, 26], stroke: style.accent, strokeWidth: 2.5},
                 {line: [right, 14, right + 6, 20, right, 26], stroke: style.accent, strokeWidth: 2.5});
         }
@@ -124,15 +127,19 @@ defineSelector('Tabs', {
     }
 });
 
-// {type: 'IconButton', width, height, icon, label, labelColor, isSelected, isDimmed, onClick}
+// {type: 'IconButton', width, height, icon, label, labelColor, isSelected, showsTick, isDimmed, onClick}
 defineControl('IconButton', {
     marked: false,
+    showsTick: false,
     create: function (description) {
-        var side = Math.min(this.width - 8, this.height - (description.label === undefined ? 8 : 24));
+        var side = Math.min(this.width - 8, this.height - (description.label === undefined ? 8 : 28));
         this.face = this.add({type: 'shape'});
         this.caption = this.add({type: 'text', x: 2, y: this.height - 23, width: this.width - 4, height: 20, size: 14,
             bold: true, align: 'center', verticalAlign: 'center', color: style.ink});
         this.picture = this.add({type: 'image', x: (this.width - side) / 2, y: 4, width: side, height: side});
+        this.tick = this.add({type: 'shape', x: this.width - 15, y: 15, draw: [
+            {rect: [-10, -10, 20, 20], radius: 10, fill: style.accentLit},
+            {line: [-5, 0, -1.5, 4, 5, -4], stroke: style.onAccent, strokeWidth: 2.5}]});
         this.enabled = true;
         this.paint();
     },
@@ -153,6 +160,7 @@ defineControl('IconButton', {
         var figures = [{rect: [0, 0, this.width, this.height], radius: style.radius,
             fill: this.isPressed ? style.controlPressed : this.marked ? '#2A6A66' : this.isLit ? '#46596C' : '#35434F',
             fillEnd: this.marked ? '#1D4544' : this.isLit ? style.controlLit : style.controlPressed}];
+        this.tick.visible = this.showsTick && this.marked;
         this.face.draw(this.isLit ? figures.concat(focusRing(this)) : figures);
     },
     activate: function () { this.onClick(); },
@@ -285,6 +293,7 @@ define('Dialog', {
     create: function () {
         this.buttons = [];
         this.add({type: 'Backdrop', color: '#05080BA6'});
+        this.cover = this.add({type: 'shape'}); // so that no text shows through the panel
         this.box = this.add({type: 'Panel', width: 520, height: 200});
         this.message = this.box.add({type: 'text', x: 24, y: 72, width: 472, size: 16, wrap: true, color: style.ink});
         this.row = this.box.add({x: 24});
@@ -302,6 +311,7 @@ define('Dialog', {
         this.box.resize(520, this.row.y + 64);
         this.box.x = 380;
         this.box.y = Math.round((720 - this.box.height) / 2);
+        this.cover.draw([{rect: [this.box.x, this.box.y, 520, this.box.height], radius: style.radius, fill: style.control}]);
     },
     onChoose: function () {}
 });

@@ -2,9 +2,10 @@
 
 var box = this.Top.Waves;
 var weapon = this.Corner.Weapon;
+var pace = this.Top.Pace;
 var cardWidth = 124;
 var cardStep = 130;
-var waves, current, total, shownCountdown, shownShare, shownWeapon;
+var waves, current, total, shownCountdown, shownShare, shownPace, shownWeapon;
 
 function addCard(wave, place, isCurrent) {
     var x = place * cardStep;
@@ -67,6 +68,16 @@ this.SetWaveTime = function (time) {
         box.Wait.value = (shownShare = share) / 128;
 };
 
+this.SetPace = function (isWaitingForTower, gameSpeed) {
+    var text = isWaitingForTower ? '$HUD_WAITING_FOR_TOWER' : gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
+    if (text === shownPace)
+        return;
+    pace.Text.text = shownPace = text;
+    pace.visible = text !== '';
+    pace.resize(Math.ceil(pace.Text.textWidth) + 32, 36);
+    pace.x = Math.round(640 - pace.width / 2);
+};
+
 this.SetSpecialWeapon = function (icon) {
     weapon.visible = true;
     weapon.Icon.source = textureSource(icon);
@@ -83,7 +94,7 @@ this.SetSpecialWeaponStatus = function (isReady, charge, time) {
         {arc: [0, 0, 26, 0, degrees], stroke: color, strokeWidth: 4}]);
     weapon.Icon.alpha = isReady ? 1 : 0.5;
     weapon.State.color = color;
-    weapon.State.text = isReady ? translate('$HUD_READY') + '  ' + actionGlyph('special') : time;
+    weapon.State.text = isReady ? formatText('$HUD_READY', actionGlyph('special')) : time;
 };
 
 this.Reset();

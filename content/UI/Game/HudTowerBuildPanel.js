@@ -2,8 +2,8 @@
 
 var scene = this;
 
-this.callbacks('GetInitialFocus', 'GetAvailableTowers', 'GetTowerFigures', 'OnOverButton', 'OnPressedTowerBuild',
-    'OnPressedTowerSell');
+this.callbacks('GetInitialFocus', 'GetAvailableTowers', 'GetTowerFigures', 'GetSaleRefund', 'OnOverButton',
+    'OnPressedTowerBuild', 'OnPressedTowerSell');
 
 function makeOffer(tower) {
     var isSale = tower.cost < 0;
@@ -13,6 +13,7 @@ function makeOffer(tower) {
         name: tower.label,
         desc: !isSale ? tower.desc : tower.can_enable ? '$SELL_DESC' : '$SELL_FORBIDDEN',
         cost: tower.cost,
+        refund: isSale && tower.can_enable && scene.GetSaleRefund(false),
         isOff: !tower.can_enable,
         bars: figures && [tower.ui_damage, tower.ui_range, tower.ui_rof].map(function (value, row) {
             return [value, value, figures[row], figures[row]];

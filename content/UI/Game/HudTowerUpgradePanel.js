@@ -3,7 +3,8 @@
 var scene = this;
 
 this.callbacks('GetInitialFocus', 'GetSellEnabled', 'GetAvailableUpgrades', 'GetShowSellBoth', 'GetCurrentTowerType',
-    'GetCurrentTowerUpgrade', 'GetTowerFigures', 'OnOverButton', 'OnPressedTowerUpgrade', 'OnPressedTowerSell');
+    'GetCurrentTowerUpgrade', 'GetTowerFigures', 'GetSaleRefund', 'OnOverButton', 'OnPressedTowerUpgrade',
+    'OnPressedTowerSell');
 
 // The game sends 14 values for each. A negative level marks an aura, and a cost that is not above 0 with this
 // label marks a tower at its last level.
@@ -33,6 +34,7 @@ function makeSale(name, desc, sellsBoth) {
         icon: 'UI/Game/Images/sell.tga',
         name: name,
         desc: isAllowed ? desc : '$SELL_FORBIDDEN',
+        refund: isAllowed && scene.GetSaleRefund(sellsBoth),
         isOff: !isAllowed,
         highlight: function () { scene.OnOverButton(scene.GetCurrentTowerType() || '', scene.GetCurrentTowerUpgrade() || 0); },
         buy: function () { scene.OnPressedTowerSell(sellsBoth); }
@@ -46,7 +48,8 @@ this.onOpen = function () {
         offers.push(makeUpgrade(values.slice(at, at + 14)));
     var title = '$UPGRADE_TITLE';
     if (this.GetCurrentTowerType()) {
-        title = formatText('$UPGRADE_TITLE_LEVEL', this.GetCurrentTowerUpgrade() + 1);
+        var type = game.GetAllTowerTypes().filter(function (each) { return each.towertype === scene.GetCurrentTowerType(); })[0];
+        title = formatText('$UPGRADE_TITLE_LEVEL', translate(type.name), this.GetCurrentTowerUpgrade() + 1);
         offers.push(makeSale('$SELL', '$SELL_DESC', false));
     }
     if (this.GetShowSellBoth())

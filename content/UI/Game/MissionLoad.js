@@ -14,6 +14,15 @@ if (missionId) {
     description = mission.desc;
 }
 
+// What a new player must know to begin.
+this.adapt = function () {
+    journal.Controls.rows = ['MOVE', 'SELECT', 'SPEED', 'PAUSE'].map(function (action) {
+        var row = describeControl(action);
+        return [row[0], row[input.device === 'keyboard' ? 1 : 2]];
+    });
+};
+screen.watch(this);
+
 // The drifters' script is written with the Tifinagh letters of its font.
 function toDrifterScript(tag, letters) {
     return '<font color="#D9A7C0" face="VU2 Alien">' + letters.replace(/[a-z]/g, function (letter) {

@@ -48,10 +48,10 @@ function showCommanders(missionId, loadoutId) {
         return !loadoutId || game.IsCommanderAllowedInLoadout(loadoutId, commander.id);
     });
     fill(box.Commanders, commanders.map(function (commander) {
-        return {label: translate(commander.name).split(' ').pop(),
+        return {showsTick: true, label: translate(commander.name).split(' ').pop(),
             icon: textureSource('UI/Game/Images/Missions/character-' + (portraits[commander.id] || 'station') + '.tga')};
     }), 1);
-    box.Commanders.selected = indexOfId(commanders, game.GetSelectedCommanderId());
+    box.Commanders.selected = indexOfId(commanders, game.GetSelectedCommanderId() || 'maren');
     box.NoCommanders.visible = commanders.length === 0;
     describe(commanders[box.Commanders.selected]);
 }
@@ -66,7 +66,7 @@ function showItems(loadoutId) {
     });
     items = owned.filter(function (item) { return !loadoutId || game.IsItemAllowedInLoadout(loadoutId, item.id); });
     fill(box.Items, items.map(function (item) {
-        return {label: item.name, icon: textureSource('Towers/Icons/' + item.towerType + '_0.png')};
+        return {showsTick: true, label: item.name, icon: textureSource('Towers/Icons/' + item.towerType + '_0.png')};
     }), 2);
     box.NoItems.text = items.length > 0 ? '' : owned.length > 0 ? '$NO_ITEMS_ALLOWED' : '$NO_ITEMS';
 }

@@ -18,7 +18,7 @@ var rows = [['$SUMMARY_CORES_LEFT', 'coresLeft'], ['$SUMMARY_CORES_LOST', 'cores
 
 ['Local', 'Remote'].forEach(function (side) {
     var player = players[side] = {};
-    scene['SetPlayerColor' + side] = function (color) { player.color = '#' + (0x1000000 + color).toString(16).slice(1); };
+    scene['SetPlayerColor' + side] = function (color) { player.color = '#' + (0x1000000 + brighten(color)).toString(16).slice(1); };
     Object.keys(statistics).forEach(function (subject) {
         scene['Set' + subject + 'Stats' + side] = function () {
             for (var i = 0; i < arguments.length; ++i)
@@ -27,7 +27,7 @@ var rows = [['$SUMMARY_CORES_LEFT', 'coresLeft'], ['$SUMMARY_CORES_LOST', 'cores
     });
 });
 
-this.callbacks('GetVictoryStatus', 'OnPressedPlayAgain', 'OnPressedExit');
+this.callbacks('GetVictoryStatus', 'GetMedalScores', 'OnPressedPlayAgain', 'OnPressedExit');
 this.SetButtonExitLabel = function (label) { this.Exit.label = label; };
 this.Exit.onClick = function () { scene.OnPressedExit(); };
 this.Again.onClick = function () { scene.OnPressedPlayAgain(); };
@@ -35,21 +35,31 @@ this.Again.onClick = function () { scene.OnPressedPlayAgain(); };
 function showFigures(shown) {
     var table = scene.Figures.Table;
     var isForTwo = shown.length > 1;
-    table.rowHeight = isForTwo ? 35 : 42;
+    table.rowHeight = isForTwo ? 33 : 40;
     table.columns = [{}].concat(shown.map(function (player) {
         return {width: 112, align: 'end',
             title: isForTwo ? '<font color="' + player.color + '">' + translate(player.name) + '</font>' : ''};
     }));
+    // Partners at one machine face the same drifters, which the game counts for the first of them.
+    var areShared = isForTwo && shown[1].spawned === 0;
     table.rows = (isForTwo ? [['$SUMMARY_SCORE', 'score']] : []).concat(rows).map(function (row) {
-        return [row[0]].concat(shown.map(function (player) { return formatNumber(player[row[1]]); }));
+        return [row[0]].concat(shown.map(function (player) {
+            return formatNumber((areShared && row[1] === 'spawned' ? shown[0] : player)[row[1]]);
+        }));
     });
 }
 
-// The best of the graph's medals that the score has reached.
-function findMedal(score) {
-    return scene.Panel.Graph.interests.reduce(function (best, mark) {
-        return mark.image && mark.y <= score ? mark.image : best;
-    }, '');
+// Names the medal that a victory has earned, and the score that the next one takes.
+function showMedal(score) {
+    var medals = ['bronze', 'silver', 'gold'];
+    var scores = scene.GetMedalScores();
+    var earned = scores.filter(function (needed) { return needed <= score; }).length;
+    var medal = medals[earned - 1];
+    var words = medal ? ['<b>' + translate('$MEDAL_' + medal.toUpperCase()) + '</b>'] : [];
+    if (earned < scores.length)
+        words.push(formatText('$MEDAL_NEXT_' + medals[earned].toUpperCase(), formatNumber(scores[earned])));
+    scene.Figures.Medal.source = textureSource(medal && 'UI/Game/Images/Awards/' + medal + '.tga');
+    scene.Figures.Award.text = words.join(' ');
 }
 
 this.onOpen = function () {
@@ -59,7 +69,8 @@ this.onOpen = function () {
     this.Verdict.text = verdict;
     this.Verdict.color = {$VICTORY: style.accent, $DEFEAT: style.warning}[verdict] || style.ink;
     this.Figures.Score.text = formatNumber(players.Local.score);
-    this.Figures.Medal.source = textureSource(verdict === '$DEFEAT' ? '' : findMedal(players.Local.score));
+    if (verdict !== '$DEFEAT')
+        showMedal(players.Local.score);
     showFigures([players.Local, players.Remote].filter(function (player) { return player.name; }));
     this.defaultFocus = verdict === '$DEFEAT' ? this.Again : this.Exit;
 };

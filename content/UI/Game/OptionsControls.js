@@ -1,35 +1,9 @@
-// The default bindings of engine/deviceio/kzbindings.inc: the action, its keys, and its buttons on a pad.
+// Every action with its keys and buttons, in two columns.
 
-var sides = [[
-    ['MOVE', 'mouse key_w key_a key_s key_d', 'pad_ls'],
-    ['ZOOM', 'mouse_wheel key_pgup key_pgdn', 'pad_rs'],
-    ['TURN', 'key_q key_e', 'pad_rs'],
-    ['SELECT', 'mouse_left key_space', 'pad_a'],
-    ['HOT_KEYS', 'key_0 – key_9', ''],
-    ['INSPECT', 'mouse_right', 'pad_b'],
-    ['WEAPON', 'key_l', 'pad_lt pad_rt'],
-    ['SPEED', 'key_f', 'pad_lb pad_rb'],
-    ['CHECKPOINT', 'key_backspace', 'pad_back'],
-    ['PAUSE', 'key_esc', 'pad_start']
-], [
-    ['PATHS', 'key_p', 'pad_y'],
-    ['HEAT_MAP', 'key_t', 'pad_dpad →'],
-    ['HEALTH_BARS', 'key_slash', 'pad_x'],
-    ['HIDE', 'key_home', ''],
-    ['SCREENSHOT', 'key_f11', ''],
-    ['RIVAL', 'key_k', ''],
-    ['RIVAL_WINDOW', 'key_n key_j', ''],
-    ['MENU_MOVE', 'key_left key_up key_down key_right', 'pad_dpad pad_ls'],
-    ['MENU_SELECT', 'mouse_left key_enter', 'pad_a'],
-    ['MENU_BACK', 'key_esc', 'pad_b']
-]];
+var half = Math.ceil(controlActions.length / 2);
 
-function toGlyphs(names) {
-    return names.split(' ').map(function (name) { return /^[a-z]/.test(name) ? glyph(name) : name; }).join(' ');
-}
-
-sides.forEach(function (rows, side) {
-    this.Box.add({type: 'Table', x: 24 + 564 * side, y: 16, width: 540, rowHeight: 40,
+[controlActions.slice(0, half), controlActions.slice(half)].forEach(function (actions, side) {
+    this.Box.add({type: 'Table', x: 24 + 564 * side, y: 12, width: 540, rowHeight: 39,
         columns: [{}, {title: '$CONTROLS_KEYS', width: 168}, {title: '$CONTROLS_PAD', width: 80}],
-        rows: rows.map(function (row) { return ['$CONTROL_' + row[0], toGlyphs(row[1]), toGlyphs(row[2])]; })});
+        rows: actions.map(describeControl)});
 }, this);

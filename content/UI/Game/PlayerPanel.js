@@ -9,6 +9,8 @@ global.makePlayerPanel = function (scene) {
         scene.Pin.place = place;
         scene.Pin.Box.x = place === 9 ? 1264 - scene.Pin.Box.width : 16;
         scene.Pin.Box.y = 200; // below the scores of two players
+        scene.device = place === 9 ? 'xbox' : 'keyboard';
+        screen.changed();
     };
 };
 
@@ -17,14 +19,14 @@ global.makePlayerPanel = function (scene) {
 define('StatBar', {
     label: '',
     create: function (description) {
-        this.add({type: 'text', width: 80, height: 18, size: 13, verticalAlign: 'center', color: style.quiet,
+        this.add({type: 'text', width: 100, height: 18, size: 13, verticalAlign: 'center', color: style.quiet,
             text: description.label});
-        this.bar = this.add({type: 'shape', x: 80, y: 6});
+        this.bar = this.add({type: 'shape', x: 104, y: 6});
         this.figure = this.add({type: 'text', x: this.width - 96, width: 96, height: 18, size: 13, bold: true, align: 'end',
             verticalAlign: 'center', color: style.ink});
     },
     show: function (before, after, figureBefore, figureAfter) {
-        var width = this.width - 180;
+        var width = this.width - 200;
         function part(value, color) { return {rect: [0, 0, Math.max(width * value / 100, 6), 6], radius: 3, fill: color}; }
         function round(value) { return value.toFixed(value < 10 ? 1 : 0); }
         this.bar.draw([part(100, '#FFFFFF26'), part(after, style.resource), part(Math.min(before, after), style.accent)]);
@@ -59,7 +61,8 @@ defineControl('OfferRow', {
 });
 
 // {type: 'Shop'}: a panel of offers, with the details of the highlighted one below them. An offer has
-//     icon, name, desc, buy()  and perhaps: title, cost, isOff, bars (the arguments of each StatBar), highlight().
+//     icon, name, desc, buy()  and perhaps: title, cost, refund, isOff, bars (the arguments of each StatBar),
+//     highlight().
 // Buying closes the scene. What the player cannot afford is dimmed, and refuses.
 define('Shop', {
     create: function () {
@@ -98,7 +101,8 @@ define('Shop', {
         this.heading.text = title;
         this.offers = offers;
         grid.items = offers.map(function (offer) {
-            var item = {icon: textureSource(offer.icon), sound: '', label: offer.cost > 0 ? formatNumber(offer.cost) : ''};
+            var price = offer.refund ? '+' + formatNumber(offer.refund) : offer.cost > 0 ? formatNumber(offer.cost) : '';
+            var item = {icon: textureSource(offer.icon), sound: '', label: price};
             return columns > 1 ? item : Object.assign(item, {type: 'OfferRow', title: offer.title || offer.name});
         });
         this.buttons = grid.buttons;
@@ -114,7 +118,7 @@ define('Shop', {
         this.describe(firstIndex);
         if (scene.isFor(style.mousePlayer))
             input.restMouse();
-        if (input.device === 'keyboard') {
+        if ((scene.device || input.device) === 'keyboard') {
             var middle = first.toStage(first.width / 2, first.height / 2);
             scene.SetCursorPosition(num(middle.x), num(middle.y));
         }

@@ -90,6 +90,10 @@ bool UserProfile::Save(bool isShared) {
 }
 
 bool UserProfile::Load() {
+    if (!gpOnlineManager->GetUserStorage()->RemoteFileExists(cFileName)) {
+        KZLogPrintf(cLog, KZLogLevel::Info, "There is no user profile yet, so a new one is started.");
+        return true;
+    }
     KZStream stream;
     if (!gpOnlineManager->GetUserStorage()->RetrieveFileRemote(cFileName, &stream)) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Failed reading user profile: %s", cFileName);

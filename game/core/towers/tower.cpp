@@ -351,11 +351,20 @@ void Tower::Update(f32 deltaTime) {
     }
 }
 
+// Finding a target, aiming and each shot take a step each. A long frame is therefore divided, or towers would be
+// weaker on a slow machine and in fast forward.
 void Tower::AsyncUpdate(f32 deltaTime) {
-    if (mTowerDescription && mDrawable && mDrawable->IsReady() && !IsPaused())
-        UpdateState(deltaTime * gTimeScale);
-    // The animations and the controllers each apply the time scale themselves.
-    KZGameObject3D::AsyncUpdate(deltaTime);
+    constexpr f32 cLongestStep = 0.05f;
+    const f32 numSteps = IsPaused() ? 1.0f : std::max(std::ceil(deltaTime * gTimeScale / cLongestStep), 1.0f);
+    const f32 step = deltaTime / numSteps;
+    for (f32 done = 0.0f; done < numSteps; ++done) {
+        if (mTowerDescription && mDrawable && mDrawable->IsReady() && !IsPaused())
+            UpdateState(step * gTimeScale);
+        // The animations and the controllers each apply the time scale themselves.
+        if (ShouldAsyncUpdate())
+            AsyncUpdateComponents(step);
+    }
+    SubmitVisualComponents();
 }
 
 void Tower::UpdateState(f32 seconds) {

@@ -10,10 +10,10 @@
 #include "engine/networking/kzplayers.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/blocks/buildableblock.h"
-#include "game/core/descriptions/gamesettings.h"
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
+#include "game/core/world/towerprices.h"
 
 namespace {
 
@@ -54,29 +54,6 @@ bool Charge(u32 playerId, f32 price) {
         return false;
     gpStatsManager->DecrementStatValue(player, KZStat::Resources, price);
     return true;
-}
-
-void Refund(u32 playerId, f32 price) {
-    if (price > 0.0f)
-        gpStatsManager->IncrementStatValue(
-            MapPlayerIdToLocal(playerId), KZStat::Resources,
-            price * GetGameSettings().mGeneralGameSettings.mTowerResellMultiplier);
-}
-
-// The prices of all the levels up to this one, which is what a sale refunds a part of.
-f32 GetTotalPrice(const TowerDescription* description) {
-    f32 total = 0.0f;
-    for (i32 level = description ? description->mUpgrade : -1; level >= 0; --level) {
-        if (const TowerDescription* step =
-                gTowerSystem->GetTowerDescription(description->mTowerTypeName, static_cast<u16>(level)))
-            total += step->mCost;
-    }
-    return total;
-}
-
-f32 GetPrice(const BoostTower* boostTower) {
-    const BoostTowerDescription* description = boostTower ? boostTower->GetBoostTowerDescription() : nullptr;
-    return description ? description->mCost : 0.0f;
 }
 
 // Returns -1 for an aura that the tower does not offer. Of two entries with one name, the later counts.
@@ -127,15 +104,13 @@ BuildableBlock* FindBoostedPad(const GameWorld& world, const KZMessageData_Boost
     return fault ? nullptr : pad;
 }
 
-// Whether the player may sell what stands on the pad. The price is that of exactly what the sale removes.
-bool CheckSale(const BuildableBlock& pad, const KZMessageData_TowerSell& request, f32* price) {
+// Whether the player may sell what stands on the pad.
+bool CheckSale(const BuildableBlock& pad, const KZMessageData_TowerSell& request) {
     if (const Tower* tower = pad.GetOccupantTower()) {
         if (tower->mPlayerId != request.mPlayerId) {
             WarnAboutPlayer("Tower sell attempted on tower not owned by player", request.mPlayerId);
             return false;
         }
-        *price = GetTotalPrice(tower->GetTowerDescription()) +
-                 (request.mSellAll ? GetPrice(pad.GetAttachedBoostTower()) : 0.0f);
         return !tower->IsRetracting();
     }
     if (const BoostTower* boostTower = pad.GetOccupantBoostTower()) {
@@ -145,7 +120,6 @@ bool CheckSale(const BuildableBlock& pad, const KZMessageData_TowerSell& request
             return false;
         }
         const BuildableBlock* top = boostTower->GetBoostBlock();
-        *price = GetPrice(boostTower);
         return !boostTower->IsRetracting() && top && IsEmpty(*top) && !top->GetPendingOccupantTower();
     }
     return true;
@@ -204,11 +178,11 @@ void GameWorld::HandleRequestTowerSell(KZMessage* message) {
     const auto* request = KZRead<MessageType::RequestTowerSell>(message);
     if (!request || !IsFromPlayer(*message, request->mPlayerId))
         return;
-    f32 price = 0.0f;
     const BuildableBlock* pad = FindBuildableBlockAt(request->mBuildPos);
-    if (pad && !CheckSale(*pad, *request, &price))
+    if (pad && !CheckSale(*pad, *request))
         return;
-    Refund(request->mPlayerId, price);
+    if (const f32 refund = pad ? GetRefund(*pad, request->mSellAll) : 0.0f; refund > 0.0f)
+        gpStatsManager->IncrementStatValue(MapPlayerIdToLocal(request->mPlayerId), KZStat::Resources, refund);
 
     auto* broadcast = KZCreate<KZMessageData_TowerSell>();
     broadcast->mBuildPos = request->mBuildPos;

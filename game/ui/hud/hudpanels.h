@@ -33,6 +33,10 @@ public:
     void AdvanceWave() const { Invoke("AdvanceWave"); }
     void SetWaveStatus(i32 wave, i32 numWaves) const { Invoke("SetWaveStatus", wave, numWaves); }
     void SetWaveTime(f32 missionTime, f32 deltaTime) const { Invoke("SetWaveTime", missionTime, deltaTime); }
+    // Tells the player why the countdown stands still, or runs faster than the clock.
+    void SetPace(bool isWaitingForTower, f32 gameSpeed) const {
+        Invoke("SetPace", isWaitingForTower, gameSpeed);
+    }
     void SetSpecialWeapon(const KZString& icon) const { Invoke("SetSpecialWeapon", icon); }
     void SetSpecialWeaponStatus(bool isReady, f32 charge, const KZString& time) const {
         Invoke("SetSpecialWeaponStatus", isReady, charge, time);

@@ -13,6 +13,7 @@
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
+#include "game/core/world/towerprices.h"
 #include "game/ui/gameui.h"
 #include "game/ui/uiparams.h"
 #include "game/ui/uitext.h"
@@ -151,6 +152,7 @@ void HudTowerPanel::RegisterCallbacks(const KZSceneParams& params) {
     }
     HudPurchasePanel::RegisterCallbacks(params);
     RegisterCallback("GetTowerFigures", &HudTowerPanel::GetTowerFigures, {"towerType", "upgrade"});
+    RegisterCallback("GetSaleRefund", &HudTowerPanel::GetSaleRefund, {"sellAll"});
     RegisterCallback("OnOverButton", &HudTowerPanel::OnOverButton, {"towerType", "upgrade"});
 }
 
@@ -172,6 +174,13 @@ KZArray<f32> HudTowerPanel::GetTowerFigures(const KZString& towerType, i32 upgra
     const f32 cycle = tower->GetAverageFiringCycleTime();
     return {tower->GetTotalDamagePerSecond() * cycle, tower->GetMaxRange(),
             cycle > 0.0f ? 1.0f / cycle : 0.0f};
+}
+
+f32 HudTowerPanel::GetSaleRefund(bool sellAll) const {
+    const BuildableBlock* pad = GetPad();
+    if (const BoostTower* below = GetBoostTowerBelow(pad); below && !pad->GetOccupantTower())
+        pad = below->GetPadBlock();
+    return pad ? GetRefund(*pad, sellAll) : 0.0f;
 }
 
 void HudTowerPanel::OnOverButton(const KZString& towerType, i32 upgrade) {

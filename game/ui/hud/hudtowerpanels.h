@@ -39,6 +39,8 @@ protected:
 private:
     // What the bars stand for: the damage of one shot, the range, and the shots in a second.
     KZArray<f32> GetTowerFigures(const KZString& towerType, i32 upgrade) const;
+    // What selling would return: on top of a boost tower without a tower, for the boost tower.
+    f32 GetSaleRefund(bool sellAll) const;
     void OnOverButton(const KZString& towerType, i32 upgrade);
 };
 

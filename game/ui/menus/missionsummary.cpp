@@ -6,6 +6,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/descriptions/missiondescription.h"
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/progress/gamestats.h"
 #include "game/core/towers/towersystem.h"
@@ -70,6 +71,12 @@ void AddLine(const TimelineGraph& graph, u32 playerId, i32 color) {
     }
 }
 
+// Null in a match between rivals, where nobody earns a medal.
+const MissionDescription* GetMissionWithMedals() {
+    return gpGameSession && !gpGameSession->IsDuplicatedLevel() ? gpGameSession->GetMissionDescription()
+                                                                : nullptr;
+}
+
 ScoreRange GetRangeOfAllScores() {
     ScoreRange range = {INT32_MAX, 100};
     for (u32 playerId = 1; playerId <= (IsTwoPlayerGame() ? 2 : 1); ++playerId) {
@@ -100,6 +107,7 @@ void MissionSummary::RegisterCallbacks(const KZSceneParams& params) {
     mPlayerId = params.mValue;
     VLUISceneScaleform::RegisterCallbacks(params);
     RegisterCallback("GetVictoryStatus", &MissionSummary::GetVictoryStatus);
+    RegisterCallback("GetMedalScores", &MissionSummary::GetMedalScores);
     RegisterCallback("OnPressedPlayAgain", &MissionSummary::OnPressedPlayAgain);
     RegisterCallback("OnPressedExit", &MissionSummary::OnPressedExit);
     Invoke("SetButtonExitLabel", gpCommandLineArgs->IsSpecified(KZOption::Zel) ? "$TAKE_SURVEY" : "$EXIT");
@@ -147,8 +155,7 @@ void MissionSummary::ShowGraph() const {
     graph.SetRangeY(range.mMin, range.mMax);
     graph.SetRangeYMarkers(span / 2, span / 10);
     // Where two labels would overlap the movie keeps the first, and the medals' matter more.
-    if (const MissionDescription* mission = gpGameSession ? gpGameSession->GetMissionDescription() : nullptr;
-        mission && !gpGameSession->IsDuplicatedLevel())
+    if (const MissionDescription* mission = GetMissionWithMedals())
         AddMedalLines(graph, *mission, range);
     for (const i32 score : {range.mMin, range.mMin + span / 2, range.mMax})
         graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");
@@ -169,6 +176,13 @@ const char* MissionSummary::Judge(Result mine, Result theirs, bool isCooperative
 KZString MissionSummary::GetVictoryStatus() const {
     return Judge(GetResult(std::max(mPlayerId, 1u)),
                  IsTwoPlayerGame() ? GetResult(GetOtherPlayerId()) : Result(), IsOfflineMultiplayerMission());
+}
+
+KZArray<f32> MissionSummary::GetMedalScores() const {
+    const MissionDescription* mission = GetMissionWithMedals();
+    if (!mission)
+        return {};
+    return {mission->mBronzeScoreThreshold, mission->mSilverScoreThreshold, mission->mGoldScoreThreshold};
 }
 
 void MissionSummary::OnPressedPlayAgain() {

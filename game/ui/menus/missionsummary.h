@@ -25,6 +25,8 @@ public:
 private:
     u32 GetOtherPlayerId() const { return mPlayerId == 1 ? 2 : 1; }
     KZString GetVictoryStatus() const;
+    // For bronze, silver and gold.
+    KZArray<f32> GetMedalScores() const;
     void OnPressedPlayAgain();
     void OnPressedExit();
     void ShowStatistics(u32 playerId, const char* name, const char* side) const;

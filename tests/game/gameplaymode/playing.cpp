@@ -145,6 +145,25 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
         {"-dev", "1"});
 }
 
+TEST(Playing, TowersAreAsStrongInFastForwardOnASlowMachine) {
+    const auto measureDamage = [](f32 frameTime, f32 timeScale) {
+        f32 damage = 0.0f;
+        Play([&]() -> GameScript {
+            co_await StartMission(cLandfall);
+            Build("gun", 1);
+            Build("inferno", 2);
+            gpGameManager->SetFixedFrameTime(frameTime);
+            gTimeScale = timeScale;
+            co_await Until([] { return GetGameplayMode().GetMissionSystem()->GetElapsedTime() > 70.0f; });
+            damage = GetStat(KZStat::TowersDamageDone);
+        });
+        return damage;
+    };
+    const f32 usual = measureDamage(cFrameTime, 1.0f);
+    EXPECT_GT(usual, 0.0f);
+    EXPECT_NEAR(measureDamage(0.15f, 3.0f), usual, 0.15f * usual);
+}
+
 TEST(Playing, HoldingTheKeyFiresTheSpecialWeapon) {
     Play([]() -> GameScript {
         MissionChoice choice = cLandfall;

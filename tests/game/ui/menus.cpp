@@ -1,6 +1,13 @@
 // The screens in the running game.
 
+#include "engine/online/kzitems.h"
+#include "engine/online/kzonlinemanager.h"
 #include "game/core/descriptions/campaigndescription.h"
+#include "game/core/descriptions/itemdescription.h"
+#include "game/core/descriptions/towerdescription.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/progress/itemsystem.h"
+#include "game/core/towers/towersystem.h"
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
 #include "tests/game/ui/screens.h"
@@ -57,7 +64,7 @@ Until SteerOntoPad(Device device) {
     });
 }
 
-GameScript ChooseLandfall(Device device) {
+GameScript OpenLoadout(Device device) {
     co_await Choose(device, "$MENU_PLAY");
     co_await UntilShown("MissionSelect");
     co_await CheckScreen("MissionSelect");
@@ -66,6 +73,10 @@ GameScript ChooseLandfall(Device device) {
     co_await CheckScreen("MissionMode");
     co_await Choose(device, "$CONTINUE");
     co_await UntilShown("MissionLoadout");
+}
+
+GameScript ChooseLandfall(Device device) {
+    co_await OpenLoadout(device);
     co_await Choose(device, "Ilka");
     co_await CheckScreen("MissionLoadout");
     co_await Choose(device, "$LAUNCH");
@@ -90,6 +101,7 @@ GameScript PlayTheWholeWay(Device device) {
     EXPECT_EQ(gpGameUI->GetSelectedCommanderId(), "ilka");
 
     co_await SteerOntoPad(device);
+    EXPECT_THAT(GetShownTexts(), HasSubstr("The drifters wait."));
     co_await Select(device);
     co_await UntilShown("HudTowerBuildPanel");
     co_await CheckScreen("HudTowerBuildPanel");
@@ -103,10 +115,13 @@ GameScript PlayTheWholeWay(Device device) {
     co_await Frames(200);
     EXPECT_EQ(RunInMovie("return orders;").GetString(), "inferno");
     EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f);
+    EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("The drifters wait.")));
 
     co_await Select(device);
     co_await UntilShown("HudTowerUpgradePanel");
     co_await CheckScreen("HudTowerUpgradePanel");
+    const f32 refund = 0.75f * gTowerSystem->GetTowerDescription("inferno", 0)->mCost;
+    EXPECT_THAT(GetShownTexts(), HasSubstr("Sell\n+" + std::to_string(static_cast<i32>(refund))));
     co_await Choose(device, "$SELL");
     co_await UntilGone("HudTowerUpgradePanel");
 
@@ -161,7 +176,7 @@ struct Reading {
 
 constexpr Reading cReadings[] = {
     {"$MENU_HOW_TO_PLAY", "HowToPlay", "Build towers"},
-    {"$MENU_CONTROLS", "OptionsControls", "Move the reticle"},
+    {"$MENU_CONTROLS", "OptionsControls", "Steer the ring"},
     {"$MENU_TOWERS", "TowerEncyclopedia", "Cannon"},
     {"$MENU_DRIFTERS", "AlienEncyclopedia", "Warden"},
     {"$MENU_LEADERBOARDS", "Leaderboard", "Landfall"},
@@ -221,6 +236,98 @@ TEST(Screens, OfABattleFitEveryWindow) {
             },
             {"-windowsize", size[0], size[1]});
     }
+}
+
+// The parameter is the window's height, at 16:9.
+class AtSize : public testing::TestWithParam<i32> {
+protected:
+    static void Play(const std::function<GameScript()>& script) {
+        PlayWithoutWarnings(script,
+                            {"-windowsize", std::to_string(GetParam() * 16 / 9), std::to_string(GetParam())});
+    }
+    static GameScript Check(const char* name) {
+        return CheckScreen(name + ("-" + std::to_string(GetParam())));
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(, AtSize, testing::Values(720, 1080));
+
+TEST_P(AtSize, TheLoadoutTakesOneItemForEachTower) {
+    Play([]() -> GameScript {
+        constexpr u32 cLongBarrels = 101, cThiefSights = 102, cTarTanks = 103, cLastItem = 110;
+        for (u32 id = cLongBarrels; id <= cLastItem; ++id)
+            gpOnlineManager->GetItems()->AwardInternalItem(id);
+        gpOnlineManager->GetItems()->AwardInternalItem(cTarTanks); // Play time can earn an item twice.
+        co_await OpenMainMenu();
+        co_await OpenLoadout(Device::Keys);
+        for (const char* item : {"$ITEM_LONG_BARRELS", "$ITEM_TAR_TANKS", "$ITEM_THIEF_SIGHTS"})
+            co_await Choose(Device::Mouse, item);
+        co_await Check("Items");
+        co_await Choose(Device::Keys, "$LAUNCH");
+        co_await EnterMission(Device::Keys);
+        KZArray<ItemDescription*> active;
+        gItemSystem->GetActiveItemDescriptions(&active);
+        std::erase_if(active, [](const ItemDescription* item) { return item->mPrivate; });
+        EXPECT_THAT(active, testing::UnorderedElementsAre(gItemSystem->FindItemById(cThiefSights),
+                                                          gItemSystem->FindItemById(cTarTanks)));
+    });
+}
+
+TEST_P(AtSize, TheMasterKeySellsAnOfferOnce) {
+    Play([]() -> GameScript {
+        const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission"};
+        co_await StartMission(saltGate);
+        gpGameUI->ShowMasterKeyPanel(true, 1);
+        co_await UntilShown("HudMasterKeyPanel");
+        co_await Check("MasterKey");
+        co_await Choose(Device::Mouse, "$MASTER_KEY_TOW_BRIDGE");
+        co_await UntilGone("HudMasterKeyPanel");
+        EXPECT_TRUE(GetSessionMissionSystem()->IsMasterKeyEventActivated(0));
+
+        gpGameUI->ShowMasterKeyPanel(true, 1);
+        co_await UntilShown("HudMasterKeyPanel");
+        const f32 resources = GetStat(KZStat::Resources);
+        co_await Choose(Device::Mouse, "$MASTER_KEY_TOW_BRIDGE");
+        co_await Check("MasterKeySpent");
+        EXPECT_THAT(GetShownTexts(), HasSubstr("This has been done."));
+        EXPECT_GE(GetStat(KZStat::Resources), resources);
+    });
+}
+
+TEST_P(AtSize, TwoPlayersAtOneMachineEachHaveTheirPanels) {
+    Play([]() -> GameScript {
+        const MissionChoice pair = {.mAssetName = "Beta/NightWatchPair.mission"};
+        const KZVector2 west = {-180.0f, 90.0f}, middle = {0.0f, 90.0f}, east = {180.0f, -30.0f};
+        GetDevices().SetPad(0, {});
+        co_await StartMission(pair);
+        EXPECT_TRUE(TryAction({.mPlayerId = 1, .mPlace = west, .mName = "gun"}));
+        EXPECT_TRUE(TryAction({.mPlayerId = 2, .mPlace = east, .mName = "gun"}));
+        co_await Within(100, "a kill", [] { return GetStat(KZStat::MobsNumDestroyed) > 0.0f; });
+        gpGameUI->ShowUpgradeUI(true, 1, FindPad(west)->GetHandle(), GetSessionMissionSystem());
+        gpGameUI->ShowBuildUI(true, 2, FindPad(middle)->GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanelFlipped");
+        co_await Check("HudForTwo");
+
+        co_await Within(900, "the defeat", [] { return gpGameUI->GetMissionSummary() != nullptr; });
+        co_await UntilShown("MissionSummary");
+        co_await Check("SummaryForTwo");
+        EXPECT_THAT(GetShownTexts(), HasSubstr("Towers built\n1\n1\n"));
+    });
+}
+
+TEST(Screens, NameTheMedalAndTheNextOne) {
+    PlayWithoutWarnings([]() -> GameScript {
+        GetLandfall().mBronzeScoreThreshold = 1.0f;
+        GetLandfall().mSilverScoreThreshold = 2.0f;
+        GetLandfall().mGoldScoreThreshold = 9e6f;
+        const Plan plan = GetWinningPlan();
+        PlayResult result;
+        co_await PlayPlan(plan, {}, &result);
+        co_await UntilShown("MissionSummary");
+        co_await CheckScreen("Victory");
+        EXPECT_EQ(result.mMedal, "Silver");
+        EXPECT_THAT(GetShownTexts(), HasSubstr("Silver medal. Gold takes 9,000,000."));
+    });
 }
 
 TEST(Screens, ThatNoMenuLeadsToWork) {

@@ -63,6 +63,15 @@ TEST_F(Profile, ProgressSurvivesASaveBeforeAnyMissionIsPlayed) {
     });
 }
 
+TEST_F(Profile, IsNotMissedAtTheFirstStart) {
+    Restart();
+    Run([&] {
+        auto* profile = Create<UserProfile>();
+        EXPECT_THAT(ReportsOf([&] { EXPECT_TRUE(profile->SerializeProfile(0, false, false)); }),
+                    testing::Not(testing::HasSubstr("Failed")));
+    });
+}
+
 TEST_F(Profile, ADamagedFileChangesNothingAndIsKept) {
     SaveProgress();
     Restart();
