@@ -77,8 +77,8 @@ u32 KZUIManagerScaleform::Initialize(const KZManagerInitParams* params) {
         mFontListAsset = AddRequiredAsset("UI/Engine/fonts.fontlist", cAssetPriority);
         mEffectAsset = AddRequiredAsset("Shaders/ui.fx", cAssetPriority);
         AddRequiredAssetsByExtension(&mSceneListAssets, "scenelist", cAssetPriority);
-        std::ranges::stable_partition(
-            mSceneListAssets, [](const KZAsset* asset) { return asset->GetFileName() == cEngineSceneList; });
+        std::stable_partition(mSceneListAssets.begin(), mSceneListAssets.end(),
+                              [](const KZAsset* asset) { return asset->GetFileName() == cEngineSceneList; });
     }
     StartLoad();
     return result;

@@ -12,7 +12,6 @@
 #include "game/core/descriptions/spawnevents.h"
 
 #include <algorithm>
-#include <ranges>
 
 MobSystem* gMobSystem = nullptr;
 
@@ -209,7 +208,8 @@ bool MobSystem::IsWaveCleared(SpawnGroup* group) const {
     if (group->mSurvivor)
         return false;
     // The youngest mob is likely to last longest.
-    for (Mob* mob : mMobs | std::views::reverse) {
+    for (auto entry = mMobs.rbegin(); entry != mMobs.rend(); ++entry) {
+        Mob* mob = *entry;
         if (mob && mob->GetWaveId() == group->mWaveId) {
             group->mSurvivor = mob;
             return false;

@@ -16,7 +16,6 @@
 #include "game/core/world/gamesession.h"
 
 #include <algorithm>
-#include <ranges>
 
 ItemSystem* gItemSystem = nullptr;
 
@@ -221,8 +220,10 @@ u32 ItemSystem::GetCommandersForMission(const KZString& missionName,
     const KZArray<KZString>& allowed = (*mission)->mAllowedCommandersAssets;
     if (allowed.empty())
         return GetCommanderDescriptions(out);
-    const auto find = [this](const KZString& name) { return FindCommanderDescription(name); };
-    return AppendIf(out, allowed | std::views::transform(find), [](auto* found) { return found != nullptr; });
+    KZArray<CommanderDescription*> commanders;
+    for (const KZString& name : allowed)
+        commanders.push_back(FindCommanderDescription(name));
+    return AppendIf(out, commanders, [](auto* found) { return found != nullptr; });
 }
 
 bool ItemSystem::IsOnlineItemOwned(u32 id) const {
@@ -231,9 +232,12 @@ bool ItemSystem::IsOnlineItemOwned(u32 id) const {
 
 u32 ItemSystem::GetOwnedItemsForTowerType(const KZString& towerTypeName,
                                           KZArray<ItemDescription*>* out) const {
-    return AppendIf(out, mItemsById | std::views::values, [&](const ItemDescription* item) {
-        return item->mTowerTypeName == towerTypeName && IsOnlineItemOwned(item->mId);
-    });
+    const size_t before = out->size();
+    for (const auto& [id, item] : mItemsById) {
+        if (item->mTowerTypeName == towerTypeName && IsOnlineItemOwned(item->mId))
+            out->push_back(item);
+    }
+    return static_cast<u32>(out->size() - before);
 }
 
 // Activation.
