@@ -109,3 +109,8 @@ KZMessageDataBase* KZNewMessageData(MessageType type) {
     const u32 index = static_cast<u32>(type);
     return index < cNumMessageTypes ? cTypeData[index].mNew(cTypeData[index].mDeliveryFlags) : nullptr;
 }
+
+// The network game makes these on its stack, and so calls their destructors directly.
+template class KZMessageData<KZMessageData_NetworkBase*>;
+template class KZMessageData<KZMessageData_NetworkGameLoaded*>;
+template class KZMessageData<KZMessageData_NetworkGameSettings*>;
