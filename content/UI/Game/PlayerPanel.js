@@ -70,7 +70,7 @@ define('Shop', {
         this.width = panelWidth;
         this.offers = [];
         this.buttons = [];
-        this.resources = 0;
+        this.resources = Infinity; // until the game tells, so that the prices do not flash red
         this.panel = this.add({type: 'Panel', width: panelWidth, height: 200});
         this.heading = this.add({type: 'text', x: 16, y: 10, width: 200, height: 28, size: 18, bold: true,
             verticalAlign: 'center', color: style.ink});
