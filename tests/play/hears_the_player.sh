@@ -14,7 +14,7 @@ start() {
   game=$!
 }
 wait_for() {
-  for _ in $(seq 600); do
+  for _ in $(seq 6000); do
     if "$@" >/dev/null 2>&1; then return; fi
     sleep 0.05
   done

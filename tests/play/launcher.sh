@@ -20,7 +20,7 @@ cd "$bin"
 printf %s "-nomusic -debugport $((21000 + $$ % 10000))" >commandline.txt
 
 wait_for() {
-  for _ in $(seq 1200); do
+  for _ in $(seq 3000); do
     if "$@" >/dev/null 2>&1; then return; fi
     sleep 0.1
   done

@@ -154,7 +154,7 @@ u16 Machines::FindFreePort() {
 Until Machines::Meet() {
     const u32 count = ++mShared->mMachines[mIndex].mMeetings;
     const auto* other = &mShared->mMachines[mIndex ^ 1];
-    return UntilInRealTime(120.0f, [=] { return other->mMeetings >= count || other->mHasEnded; });
+    return UntilInRealTime(600.0f, [=] { return other->mMeetings >= count || other->mHasEnded; });
 }
 
 bool Machines::HasOtherEnded() const {

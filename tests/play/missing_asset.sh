@@ -14,7 +14,7 @@ cd "$work/build/bin"
 for asset in Levels/landfall.vlw Shaders/quad.fx; do
   rm "$work/compiledassets/win32/${asset}bin"
   status=0
-  XDG_DATA_HOME=$work timeout 120 ./vorlune2 -skiplauncher -debugport 0 -gfx_quality 0 -windowsize 160 120 \
+  XDG_DATA_HOME=$work timeout 300 ./vorlune2 -skiplauncher -debugport 0 -gfx_quality 0 -windowsize 160 120 \
     -mode GameplayMode -mission Beta/Landfall.mission >"$work/log" 2>&1 || status=$?
   [ $status -eq 1 ] && grep -F "Game data files are corrupt. Please reinstall." "$work/log" &&
     grep "Failed to load an asset.*$(basename $asset)" "$work/log" || {

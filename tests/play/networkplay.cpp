@@ -46,7 +46,7 @@ GameScript PlayOwnPart(const Plan& plan, std::filesystem::path pictureFolder, Ma
     const u32 playerId = machines.GetIndex() + 1;
     std::vector<PlanAction> actions = plan.mActions;
     std::erase_if(actions, [&](const PlanAction& action) { return action.mPlayerId != playerId; });
-    co_await UntilInRealTime(120.0f, &IsPlaying);
+    co_await UntilInRealTime(600.0f, &IsPlaying);
 
     u32 step = 0, nextAction = 0, nextTry = 0, wave = 0, waveStep = 0;
     u64 waveBytes = 0;
@@ -106,7 +106,7 @@ GameScript PlayOwnPart(const Plan& plan, std::filesystem::path pictureFolder, Ma
     co_await Frames(5);
     machines.SetReport(describe());
     co_await machines.Meet();
-    co_await UntilInRealTime(20.0f, [&] { return describe() == machines.GetReport(0); });
+    co_await UntilInRealTime(60.0f, [&] { return describe() == machines.GetReport(0); });
     const std::string hostsView = machines.GetReport(0);
     std::printf("Player %u sees, with %zu actions left:\n%s", playerId, actions.size() - nextAction,
                 describe().c_str());

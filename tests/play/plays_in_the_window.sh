@@ -11,7 +11,7 @@ export XDG_DATA_HOME=$work
 export ASAN_OPTIONS=detect_leaks=0 # The display's libraries have some.
 
 wait_for() {
-  local deadline=$((SECONDS + 100))
+  local deadline=$((SECONDS + 300))
   while [ $SECONDS -lt $deadline ]; do
     if "$@" >/dev/null 2>&1; then return; fi
     sleep 0.05

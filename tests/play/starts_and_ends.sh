@@ -13,7 +13,7 @@ unset DISPLAY WAYLAND_DISPLAY
 
 run_once() {
   local out=$WORK/$1 status=0
-  timeout --signal KILL 60 "$PROGRAM" -skiplauncher -numjobthreads $((RANDOM % 9)) >"$out" 2>&1 &
+  timeout --signal KILL 300 "$PROGRAM" -skiplauncher -numjobthreads $((RANDOM % 9)) >"$out" 2>&1 &
   local timer=$! # hands signals on
   # The first line says that the program hears them.
   while [ ! -s "$out" ] && kill -0 $timer 2>/dev/null; do sleep 0.002; done

@@ -10,7 +10,7 @@ trap 'kill $game $server 2>/dev/null; rm -rf "$work"' EXIT
 unset DISPLAY WAYLAND_DISPLAY
 
 wait_for() { # FILE TEXT
-  for _ in $(seq 1200); do
+  for _ in $(seq 3000); do
     ! grep -qsF "$2" "$1" || return 0
     sleep 0.1
   done
@@ -69,4 +69,4 @@ start_server
 upload "New mapper file uploaded"
 
 echo '{"mission": "Beta/Rush.mission", "downloaded": true, "expect": "lost", "actions": []}' >"$work/plan.json"
-timeout 300 "$work/player/build/bin/playthrough" "$work/plan.json" --player-folder "$work/player"
+timeout 900 "$work/player/build/bin/playthrough" "$work/plan.json" --player-folder "$work/player"

@@ -247,6 +247,8 @@ void KZGameManager::Shutdown() {
     const KZFrameJobScope scope(KZFrameJob::Update); // which nothing else runs any more
     KZManager::Shutdown();
     mFunctions.clear();
+    // The screens go first, because their scripts call the game's systems whenever the focus moves.
+    RunOn(cUpdateThreadType, [] { gpUIManager->Reset(); });
     mGame->ShutdownSystems();
     if (mCurrentMode)
         mCurrentMode.load()->Deactivate();

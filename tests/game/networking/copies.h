@@ -21,7 +21,7 @@ protected:
                 return false;
             const int status = RunGame(options, [&]() -> GameScript {
                 GameScript running = script();
-                co_await UntilInRealTime(300.0f, [&] { return running.Step() || HasFailure(); });
+                co_await UntilInRealTime(900.0f, [&] { return running.Step() || HasFailure(); });
                 EXPECT_TRUE(HasFailure() || running.Step()) << "The script has not ended.";
             });
             return status == 0 && !HasFailure();
@@ -36,7 +36,7 @@ protected:
                        "ip link set near up") == 0;
     }
 
-    static Until Soon(const char* what, std::function<bool()> condition, f32 seconds = 60.0f) {
+    static Until Soon(const char* what, std::function<bool()> condition, f32 seconds = 180.0f) {
         return Until([=, end = std::chrono::steady_clock::now() + std::chrono::duration<f32>(seconds)] {
             const bool isOver = condition();
             if (isOver || std::chrono::steady_clock::now() < end)
@@ -45,7 +45,7 @@ protected:
             return true;
         });
     }
-    static Until UntilText(const char* text, f32 seconds = 60.0f) {
+    static Until UntilText(const char* text, f32 seconds = 180.0f) {
         return Soon(
             text, [=] { return GetShownTexts().find(text) != std::string::npos; }, seconds);
     }

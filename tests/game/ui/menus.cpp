@@ -364,6 +364,16 @@ TEST(Screens, ThatBreakSayWhereAndLeaveAWayBack) {
     });
 }
 
+// Closing the HUD gives the focus back to the panel, whose offers then ask the game about their towers.
+TEST(Screens, MayBeOpenWhenTheGameEnds) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        gpGameUI->ShowBuildUI(true, 1, FindPad(GetGoodPlace(0))->GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
+        RunInMovie("setFocus(1, null);");
+    });
+}
+
 TEST(Screens, ShowPlayersNamesAsTheyAre) {
     PlayWithoutWarnings([]() -> GameScript {
         gpGameUI->OpenLeaderboard(true);

@@ -14,6 +14,10 @@ namespace {
 constexpr u32 cNoButton = 4;
 constexpr i32 cWheelNotch = 120;
 
+// The first two write files beside the program. The others are developers' keys that log an error on purpose, or
+// switch to a mode without what it needs.
+constexpr u8 cAvoidedKeys[] = {Keyboard_F11, Keyboard_NUMPAD3, Keyboard_NUMPAD5, Keyboard_F14};
+
 struct Buttons {
     KZInputCode mKey;
     u32 mMouseButton;
@@ -134,7 +138,7 @@ void Hands::Fidget() {
     if (choice < 35) {
         const u8 key = choice < 5 ? static_cast<u8>(mRandom.Next() % XboxGamepad_A)
                                   : mBoundKeys[mRandom.Next() % mBoundKeys.size()];
-        SetKey(key, key != Keyboard_F11); // Screenshots would pile up beside the program.
+        SetKey(key, std::ranges::count(cAvoidedKeys, key) == 0);
         if (isDown())
             SetKey(key, false);
     } else if (choice < 40) {
