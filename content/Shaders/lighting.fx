@@ -130,7 +130,8 @@ float4 SunPixel(QuadVaryings v) : SV_Target0 {
                       light.specular * gDebugLighting3.y + surface.shine * gDebugLighting3.z,
                   1);
 #else
-    return float4(Illuminate(surface, light, position), 1);
+    // Under simple light, only the water's surface tints what lies below it. That saves finding the position.
+    return float4(Illuminate(surface, light, REDUCED ? gWaterCoords.xyz : position), 1);
 #endif
 }
 

@@ -92,10 +92,9 @@ Varyings InstanceVertex(float4 corner : TEXCOORD1, float3 position : POSITION, f
 
 // Particles vanish softly into what they touch.
 float GetDepthFade(Varyings v) {
-    float2 screen = v.clip.xy / v.clip.w;
-    float3 behind = GetWorldPosition(screen, gSamplerDepth.Load(int3(v.position.xy, 0)).r);
-    float3 here = GetWorldPosition(screen, v.position.z);
-    float fade = saturate(length(behind - here) * gDepthBlendMultiplier);
+    // The last column of the inverse matrix gives one over the distance along the view.
+    float4 behind = float4(v.clip.xy / v.clip.w, gSamplerDepth.Load(int3(v.position.xy, 0)).r, 1);
+    float fade = saturate(abs(1 / mul(behind, gCameraInvViewProjectionMatrix).w - v.clip.w) * gDepthBlendMultiplier);
     return gDepthBlendMultiplier > 0 && gDisableDepthTesting == 0 ? fade : 1;
 }
 

@@ -106,18 +106,21 @@ float3 SampleSmoothedScene(float2 uv, float2 pixel) {
     return brightness < darkest || brightness > brightest ? near : far;
 }
 
-// The same for a third of the cost, for machines that do without bloom. It finds edges in green alone.
-float3 SampleQuicklySmoothedScene(float2 uv, float2 pixel) {
-    int2 place = int2(uv / pixel), last = int2(0.5 + 1 / pixel) - 1;
-    float4 sides = sqrt(float4(gSamplerBaseLight.Load(int3(max(place.x - 1, 0), place.y, 0)).g,
-                               gSamplerBaseLight.Load(int3(min(place.x + 1, last.x), place.y, 0)).g,
-                               gSamplerBaseLight.Load(int3(place.x, max(place.y - 1, 0), 0)).g,
-                               gSamplerBaseLight.Load(int3(place.x, min(place.y + 1, last.y), 0)).g));
-    float2 along = float2(sides.z - sides.w, sides.y - sides.x);
-    float contrast = max(abs(along.x), abs(along.y));
-    along *= pixel * (0.75 * saturate(contrast * 12 - 0.5) / max(contrast, 0.001));
-    return (SAMPLE_LEVEL(gSamplerBaseLight, uv - along, 0).rgb + SAMPLE_LEVEL(gSamplerBaseLight, uv + along, 0).rgb) *
-           (gExposure / 2);
+float3 LoadScene(int2 place, int2 last) {
+    return gSamplerBaseLight.Load(int3(clamp(place, 0, last), 0)).rgb;
+}
+
+// The same for a quarter of the cost, for machines that do without bloom. It finds edges in green alone, and mixes in
+// the two nearest neighbours along them.
+float3 SampleQuicklySmoothedScene(float2 uv, float2 size) {
+    int2 place = int2(uv * size), last = int2(size) - 1;
+    float3 left = LoadScene(place - int2(1, 0), last), right = LoadScene(place + int2(1, 0), last);
+    float3 above = LoadScene(place - int2(0, 1), last), below = LoadScene(place + int2(0, 1), last);
+    float2 along = abs(sqrt(float2(above.g, left.g)) - sqrt(float2(below.g, right.g)));
+    float contrast = along.x + along.y;
+    float2 shares = along * (0.25 * saturate(contrast * 10 - 0.4) / max(contrast, 0.001));
+    return (LoadScene(place, last) * (1 - 2 * (shares.x + shares.y)) + (left + right) * shares.x +
+            (above + below) * shares.y) * gExposure;
 }
 
 #if defined(BLOOM)
@@ -129,7 +132,7 @@ float4 FinalPixel(QuadVaryings v) : SV_Target0 {
     float2 size;
     gSamplerBaseLight.GetDimensions(size.x, size.y);
 #if !BLOOM
-    float3 light = SampleQuicklySmoothedScene(uv, 1 / size);
+    float3 light = SampleQuicklySmoothedScene(uv, size);
 #else
     float3 light = SampleSmoothedScene(uv, 1 / size);
     light += SAMPLE_LEVEL(gSamplerBloom, uv * gHiResUVScaleAndBias.xy + gHiResUVScaleAndBias.zw, 0).rgb * gBloomScale;

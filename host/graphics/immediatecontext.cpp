@@ -13,6 +13,7 @@ static constexpr u32 cZeroBytes = 65536;
 
 ImmediateContext::ImmediateContext(std::shared_ptr<Garbage> garbage, void (*onMessage)(const char*))
     : mGarbage(std::move(garbage)), mOnMessage(onMessage) {
+    mIsSoftware = std::strstr(reinterpret_cast<const char*>(glGetString(GL_RENDERER)), "llvmpipe") != nullptr;
     const std::vector<u8> zeros(cZeroBytes);
     glCreateBuffers(1, &mZeroBuffer);
     glNamedBufferStorage(mZeroBuffer, cZeroBytes, zeros.data(), 0);
@@ -378,6 +379,17 @@ bool ImmediateContext::PrepareDraw() {
     return true;
 }
 
+// A software renderer transforms vertices on this thread, and its other threads fill no pixel until it is flushed.
+// Flushing now and then lets both work at the same time.
+void ImmediateContext::CountIndices(u32 count) {
+    constexpr u32 cIndicesPerFlush = 30000;
+    mUnflushedIndices += count;
+    if (mIsSoftware && mUnflushedIndices >= cIndicesPerFlush) {
+        mUnflushedIndices = 0;
+        glFlush();
+    }
+}
+
 static const void* GetOffset(u32 firstIndex, u32 indexSize) {
     return reinterpret_cast<const void*>(std::size_t{firstIndex} * indexSize);
 }
@@ -392,6 +404,7 @@ void ImmediateContext::DrawIndexed(u32 indexCount, u32 firstIndex) {
         glDrawElements(mTopology, static_cast<GLsizei>(indexCount),
                        mIndexSize == 2 ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT,
                        GetOffset(firstIndex, mIndexSize));
+    CountIndices(indexCount);
 }
 
 void ImmediateContext::DrawInstanced(u32 vertexCount, u32 instanceCount) {
@@ -405,6 +418,7 @@ void ImmediateContext::DrawIndexedInstanced(u32 indexCount, u32 instanceCount, u
         glDrawElementsInstanced(mTopology, static_cast<GLsizei>(indexCount),
                                 mIndexSize == 2 ? GL_UNSIGNED_SHORT : GL_UNSIGNED_INT,
                                 GetOffset(firstIndex, mIndexSize), static_cast<GLsizei>(instanceCount));
+    CountIndices(indexCount * instanceCount);
 }
 
 void ImmediateContext::ClearColor(const TextureViewRef& view, const std::array<f32, 4>& color) {

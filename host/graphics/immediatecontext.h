@@ -68,6 +68,7 @@ private:
     u32 GetFramebuffer(std::span<const TextureViewRef> colors, const TextureViewRef& depthStencil);
     u32 LinkProgram();
     bool PrepareDraw();
+    void CountIndices(u32 count);
     void BindInputs();
     void ApplyBlend();
     static void CopyLevel(Texture& target, u32 targetLayer, Texture& source, u32 sourceLayer, u32 mip,
@@ -77,6 +78,8 @@ private:
     void (*mOnMessage)(const char*);
     std::map<Targets, u32> mFramebuffers;
     std::map<Program, u32> mPrograms;
+    bool mIsSoftware = false;
+    u32 mUnflushedIndices = 0;
     u32 mZeroBuffer = 0;
     std::array<std::pair<u32, u32>, 4> mZeroTextures; // targets and names
     u32 mEmptyVertexArray = 0;

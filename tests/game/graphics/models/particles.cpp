@@ -48,6 +48,7 @@ TEST(ParticlePictures, ShowInEveryFormAndRenderMode) {
                                        "mob_shield_impact_small", "smoke_trail"};
             if (mode == "deferredshading" && std::getenv("KZ_PICTURES"))
                 gpParticleSystem->GetEffectNames(&names);
+            std::erase(names, "fx_ch_fire"); // The example mode's world is too small for this stage.
             std::vector<Picture> sheet;
             for (const KZString& name : names) {
                 const std::vector<Picture> pictures = Film(stage, name);
