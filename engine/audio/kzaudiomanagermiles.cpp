@@ -44,7 +44,7 @@ KZAudioManagerMiles::~KZAudioManagerMiles() = default;
 u32 KZAudioManagerMiles::Initialize(const KZManagerInitParams* params) {
     const u32 type = KZAudioManager::Initialize(params);
     std::string error;
-    mPlayer = Player::Open(Player::Output::Speakers, error);
+    mPlayer = Player::Open(sIsRenderedByCaller ? Player::Output::Rendered : Player::Output::Speakers, error);
     if (!KZ_ASSERT(mPlayer, "Failed to open the digital driver: %s", error.c_str()))
         return type;
     if (gpCommandLineArgs->IsSpecified(KZOption::MilesAudition))
@@ -208,6 +208,10 @@ void KZAudioManagerMiles::CallFor(u64 id, void (Player::*operation)(u64, Paramet
                                   const Arguments&... arguments) {
     if (id)
         Call(operation, id, arguments...);
+}
+
+void KZAudioManagerMiles::Render(std::span<i16> sound) {
+    Call(&Player::Render, sound.data(), static_cast<u32>(sound.size() / 2));
 }
 
 void KZAudioManagerMiles::StopSound(u64 id, u32 /*unused*/) {

@@ -21,6 +21,11 @@ public:
     // The event "BANK/CUE" that the cue stands for; false and an empty text when no bank has one.
     bool GetEventNameInBanks(const KZString& cue, char* buffer, u16 size) const;
 
+    // For recording without a device. If this is set before the manager starts, sound advances only in Render,
+    // which fills the buffer with interleaved stereo at 44,100 Hz.
+    static inline bool sIsRenderedByCaller = false;
+    void Render(std::span<i16> sound);
+
     void CacheCue(const KZString& cue) override;
     u64 PlayPositionalGameCue(i32 type, const KZVector3& position, const KZVector3& velocity, f32 minDistance,
                               f32 maxDistance, RuntimeHandle completionHandle) override;

@@ -27,6 +27,7 @@ Json::Value ToJson(const Event& event) {
     json["name"] = event.name;
     json["bus"] = cBusNames[static_cast<size_t>(event.bus)];
     json["loop"] = event.loop;
+    json["persistent"] = event.isPersistent;
     json["limit"] = event.limit;
     json["pitchSpread"] = event.pitchSpread;
     json["minDistance"] = event.minDistance;
@@ -55,6 +56,7 @@ bool FromJson(const Json::Value& json, size_t sampleCount, Event& event) {
         return false;
     event.bus = *bus;
     event.loop = json["loop"].asBool();
+    event.isPersistent = json["persistent"].asBool();
     event.limit = json["limit"].asUInt();
     event.pitchSpread = std::clamp(json["pitchSpread"].asFloat(), 0.0f, 0.5f);
     event.minDistance = json["minDistance"].asFloat();
@@ -204,6 +206,17 @@ std::string WriteBank(const Bank& bank) {
     for (const StoredSample& sample : bank.samples)
         file.append(sample.bytes.begin(), sample.bytes.end());
     return file;
+}
+
+bool WriteWave(const std::string& path, const std::vector<i16>& stereo) {
+    const u32 size = static_cast<u32>(stereo.size() * sizeof(i16));
+    const u32 head[] = {0x46464952, 36 + size, 0x45564157, 0x20746d66, 16,  0x00020001,
+                        44100,      44100 * 4, 0x00100004, 0x61746164, size};
+    std::ofstream stream(path, std::ios::binary);
+    stream.write(reinterpret_cast<const char*>(head), sizeof head);
+    stream.write(reinterpret_cast<const char*>(stereo.data()), size);
+    stream.close();
+    return stream.good();
 }
 
 std::optional<Pcm> Decode(const StoredSample& sample) {

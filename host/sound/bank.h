@@ -31,9 +31,10 @@ struct Event {
     std::string name;
     Bus bus = Bus::Effects;
     bool loop = false;
-    u32 limit = 0;             // instances that may play at once; 0: any number
-    f32 pitchSpread = 0.0f;    // each play is up to this part higher or lower
-    f32 minDistance = 100.0f;  // full volume up to here
+    bool isPersistent = false; // An event that stops its bus leaves it playing.
+    u32 limit = 0;            // instances that may play at once, and only one starts in a pass; 0: any number
+    f32 pitchSpread = 0.0f;   // each play is up to this part higher or lower
+    f32 minDistance = 100.0f; // full volume up to here
     f32 maxDistance = 3000.0f; // silent from here
     std::vector<Layer> layers;
     std::vector<Bus> stops; // what playing the event stops
@@ -64,6 +65,9 @@ struct Pcm {
 std::optional<Bank> ReadBank(const std::string& path, std::string& error);
 // The bytes of its file.
 std::string WriteBank(const Bank& bank);
+
+// Saves interleaved stereo at 44,100 Hz as a WAV file, and returns whether that worked.
+bool WriteWave(const std::string& path, const std::vector<i16>& stereo);
 
 // Nothing for damaged data.
 std::optional<Pcm> Decode(const StoredSample& sample);

@@ -433,12 +433,13 @@ std::vector<InstanceInfo> Player::GetInstances() const {
 void Player::CompletePass() {
     const std::lock_guard lock(mLock);
     std::erase_if(mInstances, [](const auto& entry) { return entry.second.status == Status::Complete; });
+    mStartedInPass.clear();
     for (auto& [id, instance] : mInstances) {
         instance.problems = 0;
         if (instance.status == Status::Pending && !instance.isPaused && IsReady(instance)) {
             for (const Bus bus : instance.event->stops)
                 for (auto earlier = mInstances.begin(); earlier->first != id; ++earlier)
-                    if (earlier->second.event->bus == bus)
+                    if (earlier->second.event->bus == bus && !earlier->second.event->isPersistent)
                         StopInstance(earlier->second);
             Start(instance);
         } else if (instance.status == Status::Playing) {
@@ -473,10 +474,13 @@ void Player::Start(Instance& instance) {
     const auto others = std::count_if(mInstances.begin(), mInstances.end(), [&](const auto& entry) {
         return entry.second.event == &event && !entry.second.voices.empty() && !entry.second.isStopped;
     });
-    if (event.limit && others >= event.limit) {
+    // Copies of a sample that start in the same pass would add up to one sharp peak, so only the first plays.
+    const bool isDouble = !event.loop && std::ranges::count(mStartedInPass, &event) > 0;
+    if (event.limit && (others >= event.limit || isDouble)) {
         instance.problems |= cLimitReached;
         return;
     }
+    mStartedInPass.push_back(&event);
 
     mRandom = mRandom * 1664525u + 1013904223u;
     const f32 pitch = 1.0f + event.pitchSpread * (static_cast<f32>(mRandom >> 8) / 8388608.0f - 1.0f);

@@ -112,6 +112,7 @@ private:
     std::map<u32, std::unique_ptr<LoadedBank>> mBanks;
     std::map<u64, Instance> mInstances; // by id, so in the order in which they were enqueued
     std::map<std::string, f32> mVariables;
+    std::vector<const Event*> mStartedInPass;
     std::vector<u32> mFreeSources;
     std::unique_ptr<Loader> mLoader;
 };

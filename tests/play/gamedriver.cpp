@@ -1,5 +1,6 @@
 #include "tests/play/gamedriver.h"
 
+#include "engine/audio/kzaudiomanagermiles.h"
 #include "engine/core/app/kzmain.h"
 #include "engine/graphics/device/kzgraphicsdevice.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -32,7 +33,8 @@ Until UntilLoaded(std::function<bool()> condition) {
 
 class ScriptedGame : public Vorlune {
 public:
-    ScriptedGame(u32 seed, const std::function<GameScript()>& script) : mSeed(seed), mScript(Run(script)) {}
+    ScriptedGame(const GameOptions& options, const std::function<GameScript()>& script)
+        : mSeed(options.mSeed), mSound(options.mSound), mScript(Run(script)) {}
 
     void InitializeSystems(const KZManagerInitParams* params) override {
         Vorlune::InitializeSystems(params);
@@ -57,6 +59,8 @@ private:
 
     void StepInNextUpdate() {
         gpGameManager->RunInUpdate([this] {
+            if (mSound)
+                RecordSound();
             if (mScript->Step())
                 gpGameManager->RequestQuit();
             else
@@ -64,7 +68,14 @@ private:
         });
     }
 
+    void RecordSound() {
+        constexpr size_t cValuesPerFrame = 2 * static_cast<size_t>(44100 * cFrameTime + 0.5f);
+        mSound->resize(mSound->size() + cValuesPerFrame);
+        static_cast<KZAudioManagerMiles*>(gpAudioManager)->Render(std::span(*mSound).last(cValuesPerFrame));
+    }
+
     u32 mSeed;
+    std::vector<i16>* mSound;
     std::optional<GameScript> mScript;
 };
 
@@ -102,14 +113,15 @@ int RunGame(const GameOptions& options, const std::function<GameScript()>& scrip
     unsetenv("WAYLAND_DISPLAY");
     // The debug channel gets whichever port is free.
     std::vector<const char*> arguments = {"game", "-skiplauncher", "-debugport", "0"};
+    KZAudioManagerMiles::sIsRenderedByCaller = options.mSound != nullptr;
     if (options.mHasSound)
         setenv("ALSOFT_DRIVERS", "null", 1); // They are mixed, but reach no speaker.
-    else
+    else if (!options.mSound)
         arguments.push_back("-nosound");
     for (const std::string& argument : options.mArguments)
         arguments.push_back(argument.c_str());
     InstallGameFactories();
-    ScriptedGame game(options.mSeed, script);
+    ScriptedGame game(options, script);
     return KZMain(&game, static_cast<int>(arguments.size()), arguments.data());
 }
 

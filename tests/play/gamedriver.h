@@ -74,6 +74,8 @@ struct GameOptions {
     std::vector<std::string> mArguments = {}; // of the game
     bool mHasSound = false;                   // Sounds play in real time, so the game cannot be repeated.
     bool mUsesDisplay = false;                // opens a window on the display that DISPLAY names
+    // Records the sound in the game's own time: each frame appends interleaved stereo at 44,100 Hz.
+    std::vector<i16>* mSound = nullptr;
 };
 
 // Returns the game's exit status. The script starts once everything that the menus need has loaded.

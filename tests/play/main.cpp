@@ -1,6 +1,7 @@
 // playthrough: plays a mission by a plan, without a display. plans/README.md describes its use.
 
 #include "engine/utilities/debug/kzlog.h"
+#include "host/sound/bank.h"
 #include "tests/play/networkplay.h"
 #include "tests/play/planplayer.h"
 #include "tests/playerfolder.h"
@@ -22,6 +23,7 @@ struct Options {
     std::filesystem::path mPlan;
     std::filesystem::path mPictureFolder;
     std::filesystem::path mPlayerFolder;
+    std::filesystem::path mSoundFile;
     GameOptions mGame;
     bool mHasSeed = false;
 };
@@ -43,6 +45,8 @@ std::optional<Options> ReadOptions(const std::vector<std::string>& words) {
         // The game changes the working folder, so paths must be absolute.
         if (name == "--pictures")
             options.mPictureFolder = std::filesystem::absolute(*word);
+        else if (name == "--sound")
+            options.mSoundFile = std::filesystem::absolute(*word);
         else if (name == "--player-folder")
             options.mPlayerFolder = std::filesystem::absolute(*word);
         else if (name != "--seed" ||
@@ -62,21 +66,30 @@ bool Play(const Plan& plan, const Options& options) {
     KZSetAssertObserver([](const char*, const char*, u32) { ++sNumAssertions; });
 
     PlayResult result;
-    const int status = RunGame(options.mGame, [&] {
+    std::vector<i16> sound;
+    GameOptions game = options.mGame;
+    game.mSound = options.mSoundFile.empty() ? nullptr : &sound;
+    const int status = RunGame(game, [&] {
         gpLog->AddListener(
             "playthrough", [](KZLogCategory, KZLogLevel, const char*) { ++sNumWarnings; },
             KZLogLevel::Warning);
         return PlayPlan(plan, options.mPictureFolder, &result);
     });
+    if (game.mSound && !host::sound::WriteWave(options.mSoundFile, sound)) {
+        std::fprintf(stderr, "%s cannot be written.\n", options.mSoundFile.c_str());
+        return false;
+    }
     std::printf(
         "{\"result\": \"%s\", \"medal\": \"%s\", \"score\": %.0f, \"cores\": %u, \"steps\": %u, "
-        "\"skippedActions\": %u, \"warnings\": %u, \"assertions\": %u, \"digest\": \"%s\"}\n",
+        "\"skippedActions\": %u, \"hits\": %u, \"warnings\": %u, \"assertions\": %u, \"digest\": \"%s\"}\n",
         result.mResult.c_str(), result.mMedal.c_str(), result.mScore, result.mCores, result.mSteps,
-        result.mSkippedActions, sNumWarnings.load(), sNumAssertions.load(), result.mDigest.c_str());
+        result.mSkippedActions, result.mHits, sNumWarnings.load(), sNumAssertions.load(),
+        result.mDigest.c_str());
     const bool hasExpectedMedal = result.mResult != "won" || plan.mExpectedMedals.empty() ||
                                   std::ranges::count(plan.mExpectedMedals, result.mMedal) > 0;
-    return status == 0 && result.mResult == plan.mExpectedResult && hasExpectedMedal && sNumWarnings == 0 &&
-           sNumAssertions == 0;
+    const bool hasHit = result.mMisses == 0 && (result.mHits > 0 || plan.mAimedShots.empty());
+    return status == 0 && result.mResult == plan.mExpectedResult && hasExpectedMedal && hasHit &&
+           sNumWarnings == 0 && sNumAssertions == 0;
 }
 
 } // namespace
@@ -85,7 +98,8 @@ int main(int argumentCount, char** arguments) {
     std::optional<Options> options = ReadOptions({arguments + 1, arguments + argumentCount});
     if (!options) {
         std::fputs(
-            "Usage: playthrough PLAN.json [--seed N] [--pictures FOLDER] [--player-folder FOLDER] "
+            "Usage: playthrough PLAN.json [--seed N] [--pictures FOLDER] [--sound FILE.wav] [--player-folder "
+            "FOLDER] "
             "[game options]\n",
             stderr);
         return 2;

@@ -93,7 +93,11 @@ PlanAction ReadAction(ObjectReader reader) {
     }
 
     action.mKind = static_cast<Kind>(known - cVerbs);
-    if (action.mKind <= Kind::SpecialWeapon)
+    if (action.mKind == Kind::SpecialWeapon)
+        reader.Read("aim", &action.mName, false);
+    if (!action.mName.empty())
+        reader.Read("count", &action.mNumber, false);
+    else if (action.mKind <= Kind::SpecialWeapon)
         reader.Read("at", &action.mPlace);
     if (action.mKind == Kind::Build)
         reader.Read("tower", &action.mName);
@@ -143,10 +147,14 @@ Plan ReadRoot(const JsonSource& source, std::vector<std::string>* errors) {
         else
             reader.Fail("seeds", "must be a list of whole numbers");
     }
-    for (const Json::Value& action : reader.GetList("actions", false)) {
-        plan.mActions.push_back(ReadAction({source, action, errors}));
-        plan.mActions.back().mLine = source.GetLine(action);
+    for (const Json::Value& entry : reader.GetList("actions", false)) {
+        PlanAction action = ReadAction({source, entry, errors});
+        action.mLine = source.GetLine(entry);
+        const bool isAimed = action.mKind == Kind::SpecialWeapon && !action.mName.empty();
+        (isAimed ? plan.mAimedShots : plan.mActions).push_back(action);
     }
+    if (plan.mIsForTwoMachines && !plan.mAimedShots.empty())
+        reader.Fail("network", "does not go with aimed shots");
     return plan;
 }
 

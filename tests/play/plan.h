@@ -14,8 +14,8 @@ struct PlanAction {
     f32 mTime = 0.0f; // in seconds of play
     u32 mPlayerId = 1;
     KZVector2 mPlace = {};
-    std::string mName = {}; // of the tower or the aura
-    i32 mNumber = 0;        // the master key's event, or how many checkpoints to go back
+    std::string mName = {}; // of the tower, the aura, or what a shot is aimed at
+    i32 mNumber = 0;        // the master key's event, or how many checkpoints or targets
     bool mSellAll = false;
     u32 mLine = 0; // in the file
 };
@@ -26,6 +26,7 @@ struct Plan {
     std::vector<std::string> mExpectedMedals = {}; // A win must earn one of them, if there are any.
     std::vector<u32> mSeeds = {};
     std::vector<PlanAction> mActions = {};
+    std::vector<PlanAction> mAimedShots = {}; // They do not hold up the other actions.
     bool mIsForTwoMachines = false;
     bool mHasBadNetwork = false;
 };

@@ -3,6 +3,7 @@
 #include "engine/core/kzstatsmanager.h"
 #include "engine/math/kzdigest.h"
 #include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/networking/kzplayers.h"
@@ -20,6 +21,7 @@
 #include "game/core/world/gameworld.h"
 #include "game/gameplaymode/gameplaymode.h"
 #include "game/gameplaymode/towerrequests.h"
+#include "tests/play/aimedshots.h"
 
 #include <cstdio>
 
@@ -99,6 +101,13 @@ void ReportWave(u32 wave, u32 step) {
         wave, static_cast<f32>(step) * cFrameTime, GetStat(KZStat::Resources), GetStat(KZStat::Score),
         GetStat(KZStat::NumPowerCoresInHousing), GetStat(KZStat::NumPowerCoresLost),
         GetDigest(DescribeGameState()).c_str());
+}
+
+void ReportTheft(const KZMessageData_CoreCapture& capture, u32 step) {
+    const auto* thief = dynamic_cast<const Mob*>(gpObjectManager->GetObjectByHandle(capture.mHandle));
+    if (thief && capture.mCoreState == CoreCaptureState::FromHousing)
+        std::printf("A %s took a core at %.0f s.\n", thief->GetMobNetworkObject().mMobName.GetUtf8Ptr(),
+                    static_cast<f32>(step) * cFrameTime);
 }
 
 } // namespace
@@ -202,7 +211,12 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
         }
     });
 
+    const MessageListener theftListener({MobCapturedPowerCore}, [&](const KZMessage* message) {
+        ReportTheft(*KZRead<MobCapturedPowerCore>(message), step);
+    });
+
     std::optional<GameScript> picture;
+    AimedShots shots(plan.mAimedShots);
     auto action = plan.mActions.begin();
     for (u32 nextTry = 0; outcome.empty() && step < cMaxSteps; step += IsPlaying()) {
         while (outcome.empty() && IsPlaying() && action != plan.mActions.end() && step >= nextTry &&
@@ -217,6 +231,8 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
             if (kind == Kind::CheckpointBack)
                 nextTry = step + 1; // The count stands still until the checkpoint has loaded.
         }
+        if (outcome.empty() && IsPlaying() && step % cRetrySteps == 0)
+            shots.TryNext(static_cast<f32>(step) * cFrameTime);
         if (!pictureFolder.empty() && pictureWave != 0 && step == pictureStep)
             picture.emplace(SavePicture(pictureFolder / KZFormat("wave%02u.png", pictureWave).GetView()));
         if (picture && picture->Step())
@@ -234,6 +250,8 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
     result->mCores =
         static_cast<u32>(GetStat(KZStat::NumPowerCoresStarting) - GetStat(KZStat::NumPowerCoresLost));
     result->mDigest = GetDigest(DescribeGameState());
+    result->mHits = shots.GetNumHits();
+    result->mMisses = shots.GetNumMisses();
     result->mSkippedActions = static_cast<u32>(plan.mActions.end() - action);
     if (action != plan.mActions.end())
         std::printf("The action in line %u was never granted, and %u more stood behind it.\n", action->mLine,

@@ -13,6 +13,8 @@ struct PlayResult {
     u32 mCores = 0; // that player 1 has not lost
     u32 mSteps = 0;
     u32 mSkippedActions = 0;
+    u32 mHits = 0; // of the aimed shots
+    u32 mMisses = 0;
     std::string mDigest;
 };
 

@@ -94,12 +94,13 @@ public:
                     json[member] = mEvents[like][member];
         }
         CheckMembers(json, {"play", "layers", "bus", "volume", "loop", "limit", "pitchSpread", "distances",
-                            "stops", "like"});
+                            "stops", "persistent", "like"});
 
         Event event;
         event.name = name;
         event.bus = ReadBus(json, json.isMember("bus") ? json["bus"] : Json::Value("effects"));
         event.loop = GetSwitch(json, "loop");
+        event.isPersistent = GetSwitch(json, "persistent");
         event.limit = static_cast<u32>(GetNumber(json, "limit", 0, 0, 256));
         event.pitchSpread = GetNumber(json, "pitchSpread", 0, 0, 0.5f);
         if (json.isMember("distances")) {

@@ -10,6 +10,7 @@
 //         volume        decibels
 //         loop, limit, pitchSpread, distances [full, silent]
 //         stops         buses that the event silences
+//         persistent    other events' "stops" leave this one playing
 //         like          another event whose members count where this one has none
 
 #include <string>

@@ -17,15 +17,6 @@ namespace {
 
 using host::sound::Player;
 
-void WriteWave(const char* path, const std::vector<i16>& stereo) {
-    const u32 size = static_cast<u32>(stereo.size() * sizeof(i16));
-    const u32 head[] = {0x46464952, 36 + size, 0x45564157, 0x20746d66, 16,  0x00020001,
-                        44100,      44100 * 4, 0x00100004, 0x61746164, size};
-    std::ofstream stream(path, std::ios::binary);
-    stream.write(reinterpret_cast<const char*>(head), sizeof head);
-    stream.write(reinterpret_cast<const char*>(stereo.data()), size);
-}
-
 int Play(const char* path, const char* event, const char* wave) {
     std::string error;
     const std::unique_ptr<Player> player =
@@ -50,8 +41,10 @@ int Play(const char* path, const char* event, const char* wave) {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
     }
-    if (wave)
-        WriteWave(wave, sound);
+    if (wave && !host::sound::WriteWave(wave, sound)) {
+        std::fprintf(stderr, "%s: cannot be written\n", wave);
+        return 1;
+    }
     return 0;
 }
 

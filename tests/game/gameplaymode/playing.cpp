@@ -99,6 +99,24 @@ TEST(Playing, ThePlayerPointsBuildsAndOpensPanels) {
     }
 }
 
+TEST(Playing, SelectingTheWinchOfSaltGateOffersTheMasterKey) {
+    Play([]() -> GameScript {
+        const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission"};
+        co_await StartMission(saltGate);
+        const KZVector3 winch(405.0f, -15.0f, 0.0f);
+        co_await PointAt(winch);
+        co_await Frames(10);
+        EXPECT_EQ(GetReticle().GetState(), ReticleState::UsableEmpty);
+        co_await Click(0);
+        co_await Within(2, "the master key's panel", [] { return gpGameUI->GetMasterKeyPanel() != nullptr; });
+        co_await Frames(20);
+
+        const f32 resources = GetStat(KZStat::Resources);
+        co_await Press(Keyboard_RETURN);
+        co_await Within(2, "the purchase", [&] { return GetStat(KZStat::Resources) < resources; });
+    });
+}
+
 TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
     Play(
         []() -> GameScript {

@@ -16,6 +16,7 @@ protected:
 
     // Frames take real time here, as the lobbies' time-outs do.
     void Start(u32 index, Script script, GameOptions options = {}) {
+        options.mArguments.push_back("-noflythrough"); // A flight would swallow the first keys.
         mMachines.Start(index, [&] {
             if (mIsSplit && index == 1 && !EnterSecondNetwork())
                 return false;

@@ -118,7 +118,11 @@ protected:
 };
 
 TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
-    const u64 played = Play("shot"), alsoPlayed = Play("SHOT"), beyondLimit = Play("Shot");
+    const u64 played = Play("shot"), inSamePass = Play("shot");
+    Run(0.02f);
+    const u64 alsoPlayed = Play("SHOT");
+    Run(0.02f);
+    const u64 beyondLimit = Play("Shot");
     const u64 stopped = Play("loop"), pausedThenStopped = Play("loop"), silenced = Play("loop");
     const u64 decoded = Play("ogg"), cached = Play("cache_shot");
     const u64 playing = Play("music");
@@ -140,14 +144,15 @@ TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
     }
     Run(0.5f);
 
-    for (const u64 id :
-         {played, alsoPlayed, beyondLimit, stopped, pausedThenStopped, silenced, decoded, cached, stopper})
+    for (const u64 id : {played, inSamePass, alsoPlayed, beyondLimit, stopped, pausedThenStopped, silenced,
+                         decoded, cached, stopper})
         EXPECT_EQ(mCompleted[id], 1u) << id;
     EXPECT_EQ(mCompleted[playing], 0u) << "music is no effect";
     EXPECT_EQ(mCompleted[laterThanStopper], 0u);
     EXPECT_EQ(mProblems[beyondLimit], cLimitReached);
     EXPECT_EQ(mProblems[decoded], cDelayedByLoading);
-    EXPECT_EQ(mProblems[played], 0u);
+    EXPECT_EQ(mProblems[inSamePass], cLimitReached);
+    EXPECT_EQ(mProblems[played] | mProblems[alsoPlayed], 0u);
 
     mPlayer->ReleaseSoundBank(mBank);
     Run(0.02f);

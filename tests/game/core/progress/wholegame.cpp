@@ -21,7 +21,7 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr u32 cLongBarrels = 101, cThiefSights = 102, cSaltLens = 105;
+constexpr u32 cLongBarrels = 101, cCoarseSights = 102, cSaltLens = 105;
 
 f32 GetFactor(const KZGameObject& object, KZAuraProperty property) {
     return object.GetAuraPropertyBag().GetModifiedValue(property, 100.0f) / 100.0f;
@@ -31,7 +31,7 @@ f32 GetFactor(const KZGameObject& object, KZAuraProperty property) {
 
 TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
     Play([]() -> GameScript {
-        for (const u32 id : {cSaltLens, cThiefSights, cLongBarrels})
+        for (const u32 id : {cSaltLens, cCoarseSights, cLongBarrels})
             gpOnlineManager->GetItems()->AwardInternalItem(id);
         KZArray<ItemDescription*> owned;
         EXPECT_EQ(gItemSystem->GetOwnedItemsForTowerType("gun", &owned), 2u);

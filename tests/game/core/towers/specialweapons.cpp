@@ -127,6 +127,10 @@ TEST_F(SpecialWeapons, TheMarkDrawsTheTowersFireAndCanBeMoved) {
 
 TEST_F(SpecialWeapons, TheResourceBlastPaysForEachLivingMobOfThePlayer) {
     SpecialWeapon* weapon = Create("salvage");
+    auto& blast = dynamic_cast<ResourceBlastControllerDescription&>(
+        *weapon->GetDescription()->mControllerDescriptions[0]);
+    blast.mResourceAmount = 100;
+    blast.mBonusPerMob = 15;
     std::vector<std::tuple<u32, u32>> bonuses;
     const MessageSpy spy(MessageType::AwardBonus, [&](KZMessage* message) {
         bonuses.push_back(*KZRead<MessageType::AwardBonus>(message));
