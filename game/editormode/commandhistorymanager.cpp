@@ -1,12 +1,12 @@
 #include "game/editormode/commandhistorymanager.h"
 
 #include "engine/fileio/kzserializecontext.h"
-#include "engine/fileio/kzstream.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/editormode/editormode.h"
 
 void CommandHistoryManager::Clear() {
     mCheckpoints.clear();
+    mBuffer.reset();
     mIndex = -1;
 }
 
@@ -44,11 +44,14 @@ void CommandHistoryManager::LoadCurrent() {
 
 CommandHistoryManager::Checkpoint CommandHistoryManager::Write() const {
     KZSerializeContext context("an undo checkpoint");
-    KZStream stream;
-    stream.OpenGrowingBuffer();
-    if (!mOwner->SerializeCheckpoint(&context, &stream, true))
+    if (!mBuffer) {
+        mBuffer = std::make_unique<KZStream>();
+        mBuffer->OpenGrowingBuffer();
+    }
+    mBuffer->SetPosition(0);
+    if (!mOwner->SerializeCheckpoint(&context, mBuffer.get(), true))
         return {};
-    return {stream.GetBuffer(), stream.GetBuffer() + stream.GetSize()};
+    return {mBuffer->GetBuffer(), mBuffer->GetBuffer() + mBuffer->GetPosition()};
 }
 
 bool CommandHistoryManager::Read(const Checkpoint& checkpoint) const {

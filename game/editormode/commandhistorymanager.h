@@ -4,12 +4,16 @@
 // of the current one. A checkpoint takes as much memory as it needs, and their number has no limit.
 
 #include "engine/allocator/kzcontainers.h"
+#include "engine/fileio/kzstream.h"
+
+#include <memory>
+#include <vector>
 
 class EditorMode;
 
 class CommandHistoryManager {
 public:
-    using Checkpoint = KZArray<u8>;
+    using Checkpoint = std::vector<u8>;
 
     explicit CommandHistoryManager(EditorMode* owner) : mOwner(owner) {}
 
@@ -36,4 +40,5 @@ private:
     EditorMode* mOwner;
     KZArray<Checkpoint> mCheckpoints;
     i32 mIndex = -1;
+    mutable std::unique_ptr<KZStream> mBuffer; // Write reuses it, so that it grows only once.
 };

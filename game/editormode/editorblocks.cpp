@@ -319,7 +319,7 @@ void EditorMode::StampBrush(bool connectRoad) {
     }
     if (connectRoad && copies.size() == 1)
         ConnectRoadBlocks(previousRoad, AsRoad(copies[0]));
-    GetGameWorld()->UpdateWorldBounds();
-    if (!mDragPainted) // A whole stroke is one change.
+    // A whole stroke is one change. Writing its checkpoint also enters the new blocks into the world's grid.
+    if (!mDragPainted)
         RequestCheckpoint();
 }

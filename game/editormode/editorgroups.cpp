@@ -17,6 +17,11 @@ KZArray<u32> GetIndices(const BlockList& blocks) {
     return indices;
 }
 
+// The tool answers this by asking for the list of groups.
+void SendReloadBlockGroups() {
+    SendEditorReply("reloadblockgroup");
+}
+
 } // namespace
 
 BlockGroup* EditorMode::GetGroup(u32 index) const {
@@ -39,7 +44,7 @@ void EditorMode::ApplyGroupFlags(const BlockGroup& group, bool visible, bool sel
 }
 
 void EditorMode::ApplyBlockGroups() {
-    SendEditorReply("reloadblockgroup");
+    SendReloadBlockGroups();
     SetRoadsVisible(mShowRoads);
     for (const BlockGroup& group : GetGameWorld()->mBlockGroups)
         ApplyGroupFlags(group, group.mVisible, group.mSelectable);

@@ -75,10 +75,12 @@ void EditorOverlay::DrawGrid(f32 height, const KZColor& minorColor, const KZColo
     const auto colorOf = [&](i32 line) { return line % mMajorInterval == 0 ? majorColor : minorColor; };
     const auto [minX, minY, maxX, maxY] = mExtents;
 
+    // Floors lie in the grid's plane, and a sheet any closer to it would flicker through them.
+    constexpr f32 cSheetDepth = 1.0f;
     KZColor sheet = minorColor;
     sheet.a /= 2;
     mDepthTestedLines->BeginQuads(cWorldSpace, cFillSolid);
-    mDepthTestedLines->AddRect(at(minX, minY) - KZVector3::cUnitZ * 0.01f, at(maxX, maxY), sheet);
+    mDepthTestedLines->AddRect(at(minX, minY) - KZVector3::cUnitZ * cSheetDepth, at(maxX, maxY), sheet);
     mDepthTestedLines->EndQuads();
     for (i32 x = minX; x <= maxX; ++x)
         DrawLine(at(x, minY), at(x, maxY), colorOf(x));

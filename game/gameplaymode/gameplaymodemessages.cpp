@@ -101,6 +101,8 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
         // One machine cannot take a match of two back in time.
         mPendingCheckpointBack = count >= -1 && !IsOnline() ? count : 0;
         mPendingCheckpointBackPause = pause;
+    } else if (message->mType == TestBlockTransformations) {
+        mTransformations.StartTest(); // The editor's request may come while a large level is still loading.
     } else if (message->mType == PowerCoreInitialSpawn) {
         mLoader.SpawnInitialPowerCores();
     } else if (message->mType == ActiveCommandersChanged) {
@@ -149,9 +151,6 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
                 mReticles->OnPlayerState(*state);
             break;
 
-        case TestBlockTransformations:
-            mTransformations.StartTest();
-            break;
         case TriggerBlockTransformationEvent:
             if (const KZString* name = KZRead<TriggerBlockTransformationEvent>(message))
                 mTransformations.Start(world->mBlockTransformEditorData, *name);

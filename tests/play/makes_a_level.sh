@@ -1,0 +1,144 @@
+#!/usr/bin/env bash
+# makes_a_level.sh PROGRAM: follows docs/editor.md with a real mouse, real keys and kzdebug. It makes a level from nothing,
+# tries it, saves it, puts it into the guide's mission and wins that.
+set -euo pipefail
+tools=$(dirname "$1")
+root=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)
+work=$(mktemp -d)
+port=$((21000 + $$ % 10000))
+server= game= session= asking=
+unset WAYLAND_DISPLAY
+export XDG_DATA_HOME=$work
+export ASAN_OPTIONS=detect_leaks=0 # The display's libraries have some.
+
+end() {
+  local status=$?
+  [ $status -eq 0 ] || tail -n 40 "$work"/*.log
+  # A message box is a child process of the game.
+  [ -z "$game" ] || kill -KILL $(cat /proc/$game/task/*/children 2>/dev/null) $game 2>/dev/null || true
+  kill $asking $session $server 2>/dev/null || true
+  rm -rf "$work"
+}
+trap end EXIT
+
+fail() { echo "FAILED: $*"; exit 1; }
+wait_for() {
+  local deadline=$((SECONDS + 100))
+  until "$@" >/dev/null 2>&1; do
+    [ $SECONDS -lt $deadline ] || fail "nothing came of: $*"
+    sleep 0.05
+  done
+}
+debug() { "$tools/kzdebug" --port $port "$@" </dev/null; }
+# kzdebug ends only after some frames, so the editor has seen the input by then.
+user() { xdotool "$@" && debug >/dev/null; }
+
+# Points at a cell of the grid, as the editor's first camera sees it. That looks at the origin from the south.
+setting() { sed -n "s/.*\"$1\": \([0-9.]*\).*/\1/p" "$root/content/$2"; }
+distance=$(setting mCameraInitialDist EditorMode/settings.editormode.json)
+pitch=$(setting mCameraInitialPhi EditorMode/settings.editormode.json)
+view=$(setting mCameraHFOV Gameplay/settings.engine.json)
+pixel() { # X Y
+  awk -v x="$1" -v y="$2" -v d="$distance" -v p="$pitch" -v v="$view" 'BEGIN {
+    x = 30 * x + 15; y = 30 * y + 15; p /= 57.29578; v *= 9 / 16 / 57.29578
+    scale = 180 * cos(v) / sin(v) / (d + y * cos(p))
+    printf "%.0f %.0f", 320 + scale * x, 180 - scale * y * sin(p) }'
+}
+point() { user mousemove $(pixel "$1" "$2"); }
+click() { while [ $# -gt 0 ]; do user mousemove $(pixel "$1" "$2") click 1 && shift 2; done; }
+# The numbered block of JSON in the guide.
+example() { awk -v n="$1" '/^```/ { inside = /json/ && ++count == n; next } inside' "$root/docs/editor.md"; }
+# The blocks in the editor's last list.
+blocks() { debug 'editorcommand requestgameworldproperties' | awk '/^worldblockdata [a-z_0-9]+ / { printf "%s ", $2 }'; }
+
+mkdir -p "$work/build/bin"
+cd "$work"
+cp "$1" "$tools/playthrough" build/bin
+cp -r "$root/content" .
+"$tools/kzassets" build content build/bin
+
+Xvfb -displayfd 3 -noreset -screen 0 800x600x24 3>display 2>/dev/null &
+server=$!
+wait_for test -s display
+DISPLAY=:$(cat display)
+export DISPLAY
+build/bin/vorlune2 -skiplauncher -nosound -debugport $port -windowsize 640 360 -windowpos 0 0 -gfx_quality 0 \
+  -mode EditorMode >game.log 2>&1 &
+game=$!
+wait_for xdotool search --onlyvisible --name "Vorlune 2" windowfocus --sync
+wait_for debug
+mkfifo commands
+"$tools/kzdebug" --port $port --data replies <commands >session.log 2>&1 &
+session=$!
+exec 4>commands
+
+# The blocks. The ring of floor is one stroke, and a pad too many is taken back.
+debug 'setblockbrush 2 0'
+point 3 0
+user mousedown 1
+for cell in "5 0" "7 0" "9 0" "11 0" "11 2" "11 4" "11 6" "9 6" "7 6" "5 6" "5 4" "5 2"; do point $cell; done
+user mouseup 1
+debug 'setblockbrush 13 0'
+click 8 3
+debug 'setblockbrush 12 0'
+click -13 -4
+debug 'setblockbrush 10 0'
+click -8 -1 -2 0 1 6 0 -8
+user keydown ctrl
+user key z
+debug 'setblockbrush 14 0'
+user keydown Tab
+click -12 -4 -5 -4 -5 3 4 3
+user keyup Tab keyup ctrl
+level="$(printf 'floor_2 %.0s' {1..12})housing gate pad pad pad road road road road "
+[ "$(blocks)" = "$level" ] || fail "the level has $(blocks)"
+
+# The housing's name.
+user key Escape
+click 8 3
+wait_for grep -l PowerCoreHousingBlockEditorProperties -r replies
+record=$(grep -l PowerCoreHousingBlockEditorProperties -r replies)
+sed -i 's/"mName": ""/"mName": "beacon"/' "$record"
+debug "setgameobjectproperties @$record" >/dev/null
+
+# The play test, and the way back.
+debug 'editorcommand switchtogameplaymode first.vlw'
+wait_for grep 'state = ReadyToPlay' game.log
+is_playing() { user key Return && grep 'state = Playing' game.log; }
+wait_for is_playing
+debug --until editorblocktransformationdataready 'switchtoeditormode first.vlw' >/dev/null
+[ "$(blocks)" = "$level" ] || fail "after the play test the level has $(blocks)"
+
+# A failed save is a late reply, which kzdebug waits for.
+! debug 'editorcommand savelevel first.vlw/inside.vlw' >refused.log || fail "the save has not failed"
+grep -q '^ERROR: The level could not be saved' refused.log
+debug 'editorcommand savelevel ../../content/Levels/first.vlw'
+
+# kzdebug outlasts a question that stands longer than its transport would wait. Return answers it with No.
+debug 'editorcommand addblocktransformationkeyframe up' 'editorcommand addselectedblock 0' >/dev/null
+debug 'editorcommand deleteselectedblocks 1 0' >asking.log 2>&1 &
+asking=$!
+wait_for grep 'shows a message box' asking.log
+xdotool mousemove 400 200 # The box has no name by which it could be found.
+xdotool windowfocus "$(xdotool getmouselocation | sed 's/.*window://')" key Return
+wait $asking || fail "kzdebug has not outlasted the message box"
+asking=
+[ "$(blocks)" = "$level" ] || fail "the block has been deleted"
+
+"$tools/kzdebug" --commands | grep -c 'editorcommand savelevel PATH\|switchtoeditormode' | grep -qx 2
+kill $game
+wait $game
+game=
+! grep ASSERT game.log || fail "the editor has asserted"
+
+# The mission is lost without towers, and won with them.
+example 1 >content/Beta/First.mission.json
+example 2 >content/Beta/First.script.json
+"$tools/kzassets" build content build/bin
+play() { # RESULT ACTIONS
+  echo "{\"mission\": \"Beta/First.mission\", \"expect\": \"$1\", \"actions\": [$2]}" >plan.json
+  build/bin/playthrough "$work/plan.json"
+}
+gun() { echo "{\"time\": 0, \"do\": \"build\", \"tower\": \"gun\", \"at\": [$1]}"; }
+play lost ""
+play won "$(gun "-210, -30"), $(gun "-30, 0"), $(gun "60, 180")"
