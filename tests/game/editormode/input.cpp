@@ -67,6 +67,11 @@ TEST(EditorInput, TheBrushStampsPaintsTurnsAndStacks) {
         EXPECT_EQ(GetPlace(6), "210 -90 45");
         EXPECT_EQ(Describe(World().mBlocks[6]->GetWorldPlacement().mForward), "-1 0 0");
 
+        // The visibility grid hides what stands above it.
+        co_await Press(Keyboard_EQUALS);
+        EXPECT_TRUE(World().mBlocks[5]->IsVisible());
+        EXPECT_FALSE(World().mBlocks[6]->IsVisible());
+
         // Nothing happens while the cursor is outside the window.
         const host::window::Point outside = {-1, -1};
         co_await MoveCursorTo(outside);
