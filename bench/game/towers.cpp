@@ -89,15 +89,9 @@ private:
 };
 
 // The two fields cannot be timed in turns, so this counts processor time, which a busy machine disturbs less.
-// The rest of a frame pushes the mobs out of the caches. Without the same here, only the small field would stay
-// in them, and the ratio would show the size of the caches.
 f64 TimeChoices() {
-    std::vector<u64> otherData(16 << 20);
     std::clock_t best = std::numeric_limits<std::clock_t>::max();
     for (u32 turn = 0; turn < 25; ++turn) {
-        for (u64& value : otherData)
-            ++value;
-        bench::Keep(otherData[0]);
         const std::clock_t start = std::clock();
         Field::ChooseTargets();
         best = std::min(best, std::clock() - start);

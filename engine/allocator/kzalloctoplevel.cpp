@@ -83,8 +83,11 @@ void KZAllocTopLevel::Start() {
     if (!cIsSanitized) {
         void* region = mmap(nullptr, cRegionSize, PROT_READ | PROT_WRITE,
                             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        if (region != MAP_FAILED)
+        if (region != MAP_FAILED) {
+            // With small pages, a walk over thousands of objects spends much of its time on translating addresses.
+            madvise(region, cRegionSize, MADV_HUGEPAGE);
             sHeap.SetUp(region, cRegionSize);
+        }
     }
     sHasStarted = true;
     for (u32 i = 0; i < sEarlyBlocks; ++i)

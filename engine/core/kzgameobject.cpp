@@ -89,6 +89,18 @@ void KZGameObject::FixedUpdate(f32 deltaTime) {
     mAuraPropertyBag.Update(deltaTime);
 }
 
+void KZGameObject::PrefetchFixedUpdate(u32 depth) const {
+    if (depth == 0) {
+        KZPrefetch(this, sizeof(KZAssetLoader) + 128); // up to the bag's list of auras
+    } else if (depth == 1) {
+        __builtin_prefetch(mComponents.data());
+    } else {
+        for (const KZComponent* component : mComponents)
+            __builtin_prefetch(component);
+    }
+    mAuraPropertyBag.Prefetch(depth);
+}
+
 void KZGameObject::Update(f32 deltaTime) {
     UpdateComponents(deltaTime);
 }

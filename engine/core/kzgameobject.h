@@ -11,7 +11,9 @@
 #include "engine/core/kzcomponent.h"
 
 // Objects of the second phase may read those of the first, which have all finished: towers aim at posed mobs.
-enum class KZAsyncPhase : u8 { First, Second };
+// Objects of the last phase only show something. They get neither Update nor FixedUpdate, have no fixed order, and
+// are not among their parent's children or the object manager's GetGameObjects.
+enum class KZAsyncPhase : u8 { First, Second, Effects };
 
 class KZGameObject : public KZAssetLoader {
 public:
@@ -53,7 +55,14 @@ public:
     virtual void Update(f32 deltaTime);
     virtual void AsyncUpdate(f32 deltaTime);
     virtual bool WantsAsyncUpdate() { return true; }
+    // These two must give the same answer all through the object's life.
     virtual KZAsyncPhase GetAsyncPhase() const { return KZAsyncPhase::First; }
+    // True when Update reads no other game object and keeps to the rules of a parallel-for. Such objects are
+    // updated side by side where they follow each other in the list.
+    virtual bool HasIndependentUpdate() const { return false; }
+    // In a crowd, the fixed steps mostly wait for memory. So this is called shortly before FixedUpdate, to prefetch
+    // the object's fields at depth 0, what they point to at depth 1, and what that points to at depth 2.
+    virtual void PrefetchFixedUpdate(u32 depth) const;
     virtual bool ShouldAsyncUpdate() { return ShouldUpdate(); }
     virtual bool IsVisible();
 
@@ -74,10 +83,10 @@ private:
     KZComponent* FindComponent(const KZClassType* type, bool includeDisabled) const;
     void ProcessComponentAdds();
 
-    KZAuraPropertyBag mAuraPropertyBag;
     bool mUpdateEnabled = true;
     bool mVisible = true;
     KZArray<KZComponent*> mComponents;
+    KZAuraPropertyBag mAuraPropertyBag;
     KZArray<KZComponent*> mPendingComponents; // until the next End Frame job
     KZMap<KZString, KZString> mLocalVariables;
     u32 mObjectIndex = 0;      // in the object manager's list

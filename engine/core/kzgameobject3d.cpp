@@ -3,6 +3,7 @@
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/messages/kzpost.h"
 #include "engine/threads/kzframejob.h"
+#include "engine/threads/kzparallelfor.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
@@ -11,6 +12,8 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/utilities/debug/kzlog.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -32,19 +35,24 @@ void KZGameObject3D::AttachToParent(KZGameObject3D* parent, i32 boneIndex, bool 
     KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::AttachToParent");
     if (!KZ_ASSERT(parent != this, "Tried to attach an object to itself ( %p )!", this))
         return;
-    if (KZGameObject3D* previous = mParent.Get())
-        std::erase_if(previous->mChildren,
-                      [&](const KZSafePtr<KZGameObject3D>& child) { return !child || child.Get() == this; });
-    mParent = parent;
+    KZGameObject3D* previous = std::exchange(mParent, parent);
     mParentBoneIndex = boneIndex;
-    if (parent)
-        parent->mChildren.push_back(this);
     if (resetLocalPlacement)
         mLocalPlacement = KZPlacement();
-    gpObjectManager->SetUpdateListDirty();
+    if (GetAsyncPhase() == KZAsyncPhase::Effects)
+        return;
+
+    const auto isGone = [this](const KZGameObject3D* child) { return !child || child == this; };
+    if (previous)
+        std::erase_if(previous->mChildren, isGone);
+    if (parent) {
+        std::erase_if(parent->mChildren, isGone);
+        parent->mChildren.push_back(this);
+        gpObjectManager->OnAttachmentChanged(parent);
+    }
+    gpObjectManager->OnAttachmentChanged(this);
 }
 
-// Where things attached to this object's parent, or to the bone, have their origin.
 KZMatrix44 KZGameObject3D::GetParentMatrix() const {
     const KZMatrix44& parent = mParent->mWorldPlacement.mMatrix;
     return mParentBoneIndex < 0 ? parent : mParent->GetBoneTransform(mParentBoneIndex) * parent;
@@ -153,6 +161,7 @@ KZAttachedParticleInstance* KZGameObject3D::PlayEffectOnBone(KZParticleEffectDat
     } else {
         KZScopedLock lock(sPendingAttachmentsLock);
         mPendingEffectAttachments.push_back(attachment);
+        mHasPendingAttachments = true;
     }
     return instance;
 }
@@ -160,8 +169,28 @@ KZAttachedParticleInstance* KZGameObject3D::PlayEffectOnBone(KZParticleEffectDat
 void KZGameObject3D::Attach(const PendingEffectAttachment& attachment) {
     attachment.mInstance->Create(attachment.mEffect.Get(), this, attachment.mBoneIndex, attachment.mWarmUp);
     attachment.mInstance->SetOffset(attachment.mOffset);
-    attachment.mInstance->Release(false);
-    mAttachedEffects.push_back(attachment.mInstance);
+    AdoptEffect(attachment.mInstance);
+}
+
+void KZGameObject3D::AdoptEffect(KZPositionedParticleInstance* instance) {
+    instance->DeleteWhenEnded();
+    if (!mAttachedEffectsEnabled)
+        instance->SetEffectVisible(false);
+    if (mAttachedEffects.size() == mAttachedEffects.capacity())
+        std::erase(mAttachedEffects, nullptr);
+    mAttachedEffects.push_back(instance);
+}
+
+bool KZGameObject3D::HasAttachedEffects() const {
+    return std::ranges::any_of(mAttachedEffects, &KZSafePtr<KZPositionedParticleInstance>::Get);
+}
+
+void KZGameObject3D::SetAttachedEffectsEnabled(bool enabled) {
+    mAttachedEffectsEnabled = enabled;
+    for (KZPositionedParticleInstance* instance : mAttachedEffects) {
+        if (instance)
+            instance->SetEffectVisible(enabled);
+    }
 }
 
 KZPositionedParticleInstance* KZGameObject3D::PlayEffectAtPosition(KZParticleEffectData* effect,
@@ -170,8 +199,7 @@ KZPositionedParticleInstance* KZGameObject3D::PlayEffectAtPosition(KZParticleEff
         return nullptr;
     auto* instance = KZCreate<KZPositionedParticleInstance>();
     instance->CreateEffect(effect, position, warmUp);
-    instance->Release(false);
-    mAttachedEffects.push_back(instance);
+    AdoptEffect(instance);
     return instance;
 }
 
@@ -182,8 +210,7 @@ KZMovingParticleInstance* KZGameObject3D::PlayMovingEffect(KZParticleEffectData*
         return nullptr;
     auto* instance = KZCreate<KZMovingParticleInstance>();
     instance->Create(effect, position, velocity, warmUp);
-    instance->Release(false);
-    mAttachedEffects.push_back(instance);
+    AdoptEffect(instance);
     return instance;
 }
 
@@ -199,29 +226,25 @@ void KZGameObject3D::RemoveAttachedEffects(bool stopFirst) {
 }
 
 KZArray<KZGameObject3D::PendingEffectAttachment> KZGameObject3D::TakePendingAttachments() {
+    if (!mHasPendingAttachments)
+        return {};
     KZScopedLock lock(sPendingAttachmentsLock);
+    mHasPendingAttachments = false;
     return std::exchange(mPendingEffectAttachments, {});
 }
 
-void KZGameObject3D::UpdateAttachments() {
+void KZGameObject3D::AttachPendingEffects() {
     for (const PendingEffectAttachment& attachment : TakePendingAttachments()) {
         if (attachment.mInstance && attachment.mEffect)
             Attach(attachment);
         else
             gpObjectManager->AddToDeleteList(attachment.mInstance.Get());
     }
-    std::erase_if(mAttachedEffects, [&](const KZSafePtr<KZPositionedParticleInstance>& instance) {
-        if (KZParticleEffectInstance* effect = instance ? instance->GetEffectInstance() : nullptr) {
-            effect->SetVisible(mAttachedEffectsEnabled);
-            return false;
-        }
-        gpObjectManager->AddToDeleteList(instance.Get());
-        return true;
-    });
 }
 
 void KZGameObject3D::Update(f32 deltaTime) {
-    UpdateAttachments();
+    if (mHasPendingAttachments)
+        KZRunAfterJoin([this] { AttachPendingEffects(); });
     KZGameObject::Update(deltaTime);
 }
 

@@ -44,7 +44,7 @@ public:
     KZMatrix44 GetBoneTransform(i32 boneIndex);
     void SetBoneLocalRotation(i32 boneIndex, const KZQuaternion& rotation);
 
-    // Effects that the object starts and clears away when they have ended. PlayEffectOnBone may be called
+    // Effects that are deleted with the object, or when they have ended. PlayEffectOnBone may be called
     // from any job; null when nothing was started.
     KZAttachedParticleInstance* PlayEffectOnBone(KZParticleEffectData* effect, i32 boneIndex, bool warmUp,
                                                  const KZVector3& offset);
@@ -53,8 +53,8 @@ public:
     KZMovingParticleInstance* PlayMovingEffect(KZParticleEffectData* effect, const KZVector3& position,
                                                const KZVector3& velocity, bool warmUp);
     void RemoveAttachedEffects(bool stopFirst);
-    bool HasAttachedEffects() const { return !mAttachedEffects.empty(); }
-    void SetAttachedEffectsEnabled(bool enabled) { mAttachedEffectsEnabled = enabled; }
+    bool HasAttachedEffects() const;
+    void SetAttachedEffectsEnabled(bool enabled);
 
     // Gives the object the look that the description names, on a component of the class given or, with null,
     // on a KZSimpleVisualComponent.
@@ -83,6 +83,10 @@ public:
     i32 mPlayerPermissions = -1;
     u32 mPlayerId = 0; // the owner
 
+protected:
+    // Where things attached to the parent, or to its bone, have their origin. There must be a parent.
+    KZMatrix44 GetParentMatrix() const;
+
 private:
     // An effect started outside the Update job, which may not touch the instance.
     struct PendingEffectAttachment {
@@ -93,15 +97,16 @@ private:
         KZVector3 mOffset;
     };
 
-    KZMatrix44 GetParentMatrix() const;
     KZVector3 GetPositionForBone(const KZString& boneName);
     void Attach(const PendingEffectAttachment& attachment);
     KZArray<PendingEffectAttachment> TakePendingAttachments();
-    void UpdateAttachments();
+    void AttachPendingEffects();
+    void AdoptEffect(KZPositionedParticleInstance* instance);
     void PlayPositionalSound(const KZMessageData_PlayPositionalSound& request);
     void SpawnParticleEffect(const KZMessageData_SpawnParticles& request);
     bool SerializePlace(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
+    std::atomic<bool> mHasPendingAttachments = false;
     bool mAttachedEffectsEnabled = true;
     bool mStoredFlag = false; // kept in stored objects, without a use
     i32 mParentBoneIndex = -1;
@@ -110,7 +115,7 @@ private:
     KZPlacement mLocalPlacement;
     KZPlacement mWorldPlacement;
     KZVector3 mVelocity;
-    KZArray<KZSafePtr<KZPositionedParticleInstance>> mAttachedEffects;
+    KZArray<KZSafePtr<KZPositionedParticleInstance>> mAttachedEffects; // may hold dead ones
     KZArray<PendingEffectAttachment> mPendingEffectAttachments;
 
     KZ_CLASS(KZGameObject3D, KZGameObject)

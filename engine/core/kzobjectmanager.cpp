@@ -7,9 +7,13 @@
 #include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/debug/kzlog.h"
 
+#include <algorithm>
+
 KZObjectManager* gpObjectManager = nullptr;
 
 namespace {
+
+constexpr u32 cPrefetchStride = 3; // objects between two depths
 
 std::atomic<RuntimeHandle> sNextRuntimeHandle = cFirstRuntimeHandle;
 
@@ -180,10 +184,17 @@ void KZObjectManager::ProcessDeleteList(bool untilEmpty) {
 void KZObjectManager::DeleteAllGameObjects() {
     KZLogPrintf(KZLogCategory::Object, KZLogLevel::Info, "Deleting all game objects");
     for (u32 i = 0; i < mGameObjects.size(); ++i) {
-        if (KZGameObject* object = std::exchange(mGameObjects[i], nullptr))
+        if (KZGameObject* object = std::exchange(mGameObjects[i].mObject, nullptr)) {
+            ++mNumGaps;
             DeleteObject(object, false);
+        }
     }
-    mGameObjectsToUpdate.clear();
+    while (!mEffectObjects.empty()) {
+        KZGameObject* object = mEffectObjects.back();
+        mEffectObjects.pop_back();
+        DeleteObject(object, false);
+    }
+    ClearUpdateLists();
     mUpdateListDirty = true;
 }
 
@@ -193,12 +204,30 @@ void KZObjectManager::RetrieveNewGameObjects() {
     KZ_ASSERT(gFrameJob != KZFrameJob::None || gpGameManager->IsShuttingDown(),
               "%s can only be called from within the Update or EndFrame job",
               "KZObjectManager::RetrieveNewGameObjects");
-    const size_t previousSize = mGameObjects.size();
-    mGameObjectAdditions.Drain(&mGameObjects);
-    for (size_t i = previousSize; i < mGameObjects.size(); ++i)
-        mGameObjects[i]->mObjectIndex = static_cast<u32>(i);
-    if (mGameObjects.size() > previousSize)
+    KZArray<KZGameObject*> additions;
+    mGameObjectAdditions.Drain(&additions);
+    for (KZGameObject* object : additions) {
+        const KZAsyncPhase phase = KZCheckPointerValue(object)->GetAsyncPhase();
+        if (phase == KZAsyncPhase::Effects) {
+            object->mObjectIndex = static_cast<u32>(mEffectObjects.size());
+            mEffectObjects.push_back(object);
+            continue;
+        }
+        const KZGameObject3D* positioned = AsPositioned(object);
+        object->mObjectIndex = static_cast<u32>(mGameObjects.size());
+        mGameObjects.push_back(
+            {object, phase == KZAsyncPhase::Second, object->HasIndependentUpdate(),
+             positioned && (positioned->GetParent() || !positioned->GetChildren().empty())});
         mUpdateListDirty = true;
+    }
+}
+
+void KZObjectManager::OnAttachmentChanged(KZGameObject3D* object) {
+    // A new object has no entry yet.
+    if (const u32 index = object->mObjectIndex;
+        index < mGameObjects.size() && mGameObjects[index].mObject == object)
+        mGameObjects[index].mIsLinked = true;
+    mUpdateListDirty = true;
 }
 
 void KZObjectManager::RemoveFromGameObjects(KZGameObject* object) {
@@ -207,11 +236,36 @@ void KZObjectManager::RemoveFromGameObjects(KZGameObject* object) {
     if (gFrameJob != KZFrameJob::None || gpGameManager->IsShuttingDown())
         RetrieveNewGameObjects();
     const u32 index = object->mObjectIndex;
-    if (!KZ_ASSERT(index < mGameObjects.size() && mGameObjects[index] == object,
-                   "Trying to remove an object from mGameObjects that is not in the list."))
-        return;
-    mGameObjects[index] = nullptr;
-    mUpdateListDirty = true;
+    if (index < mEffectObjects.size() && mEffectObjects[index] == object) {
+        mEffectObjects[index] = mEffectObjects.back();
+        mEffectObjects[index]->mObjectIndex = index;
+        mEffectObjects.pop_back();
+    } else if (KZ_ASSERT(index < mGameObjects.size() && mGameObjects[index].mObject == object,
+                         "Trying to remove an object from mGameObjects that is not in the list.")) {
+        mGameObjects[index].mObject = nullptr;
+        ++mNumGaps;
+        mUpdateListDirty = true;
+    }
+}
+
+void KZObjectManager::CloseGaps() {
+    std::erase_if(mGameObjects, [](const GameObjectEntry& entry) { return !entry.mObject; });
+    for (u32 i = 0; i < mGameObjects.size(); ++i)
+        mGameObjects[i].mObject->mObjectIndex = i;
+    mNumGaps = 0;
+}
+
+void KZObjectManager::ClearUpdateLists() {
+    mGameObjectsToUpdate.clear();
+    mHasIndependentUpdate.clear();
+    for (KZArray<KZGameObject*>& objects : mAsyncUpdateObjects)
+        objects.clear();
+}
+
+void KZObjectManager::AppendToUpdateLists(const GameObjectEntry& entry) {
+    mGameObjectsToUpdate.push_back(entry.mObject);
+    mHasIndependentUpdate.push_back(entry.mHasIndependentUpdate);
+    mAsyncUpdateObjects[entry.mIsInSecondPhase].push_back(entry.mObject);
 }
 
 void KZObjectManager::UpdateGameObjectsToUpdate() {
@@ -221,23 +275,22 @@ void KZObjectManager::UpdateGameObjectsToUpdate() {
         return;
     mUpdateListDirty = false;
     ++mUpdateListNumber;
-    mGameObjectsToUpdate.clear();
+    ClearUpdateLists();
+    if (mNumGaps > mGameObjects.size() / 4)
+        CloseGaps();
 
-    std::erase(mGameObjects, nullptr);
     KZArray<KZGameObject3D*> attached;
-    for (u32 i = 0; i < mGameObjects.size(); ++i) {
-        KZGameObject* object = mGameObjects[i];
-        object->mObjectIndex = i;
-        KZGameObject3D* positioned = AsPositioned(object);
-        if (positioned && positioned->GetParent())
+    for (const GameObjectEntry& entry : mGameObjects) {
+        auto* linked = entry.mIsLinked ? static_cast<KZGameObject3D*>(entry.mObject) : nullptr;
+        if (!entry.mObject || (linked && linked->GetParent()))
             continue;
-        mGameObjectsToUpdate.push_back(KZCheckPointerValue(object));
-        if (positioned)
-            CollectChildren(positioned, &attached);
+        AppendToUpdateLists(entry);
+        if (linked)
+            CollectChildren(linked, &attached);
     }
     // Each brings its own children, which so come after it.
     for (u32 i = 0; i < attached.size(); ++i) {
-        mGameObjectsToUpdate.push_back(KZCheckPointerValue(attached[i]));
+        AppendToUpdateLists(mGameObjects[attached[i]->mObjectIndex]);
         CollectChildren(attached[i], &attached);
     }
 }
@@ -263,29 +316,47 @@ void KZObjectManager::UpdateGameObjects(f32 deltaTime) {
 
 void KZObjectManager::SerialUpdateGameObjects(f32 deltaTime) {
     UpdateGameObjectsToUpdate();
-    for (KZGameObject* object : mGameObjectsToUpdate) {
+    const auto update = [deltaTime](KZGameObject* object) {
         if (object->ShouldUpdate())
             object->Update(deltaTime);
+    };
+    const KZArray<KZGameObject*>& objects = mGameObjectsToUpdate;
+    for (size_t first = 0, end; first < objects.size(); first = end) {
+        end = first + 1;
+        while (end < objects.size() && mHasIndependentUpdate[end] == mHasIndependentUpdate[first])
+            ++end;
+        if (mHasIndependentUpdate[first])
+            KZParallelFor(
+                end - first, [&](u32 index) { update(objects[first + index]); }, cLightWorkSliceSize);
+        else
+            std::for_each(objects.begin() + first, objects.begin() + end, update);
     }
 }
 
 void KZObjectManager::AsyncUpdateGameObjects(f32 deltaTime) {
-    for (const KZAsyncPhase phase : {KZAsyncPhase::First, KZAsyncPhase::Second}) {
-        mAsyncUpdateObjects.clear();
-        for (KZGameObject* object : mGameObjectsToUpdate) {
-            if (object->GetAsyncPhase() == phase && object->WantsAsyncUpdate())
-                mAsyncUpdateObjects.push_back(object);
-        }
-        KZParallelFor(mAsyncUpdateObjects.size(),
-                      [&](u32 index) { mAsyncUpdateObjects[index]->AsyncUpdate(deltaTime); });
-    }
+    const auto run = [deltaTime](const KZArray<KZGameObject*>& objects, u32 sliceSize) {
+        const auto update = [&](u32 index) {
+            if (objects[index]->WantsAsyncUpdate())
+                objects[index]->AsyncUpdate(deltaTime);
+        };
+        KZParallelFor(objects.size(), update, sliceSize);
+    };
+    for (const KZArray<KZGameObject*>& objects : mAsyncUpdateObjects)
+        run(objects, cParallelSliceSize);
+    run(mEffectObjects, cLightWorkSliceSize);
 }
 
 void KZObjectManager::FixedUpdateGameObjects(f32 deltaTime) {
     UpdateGameObjectsToUpdate();
-    for (KZGameObject* object : mGameObjectsToUpdate) {
-        if (object->ShouldUpdate())
-            object->FixedUpdate(deltaTime);
+    const KZArray<KZGameObject*>& objects = mGameObjectsToUpdate;
+    for (size_t i = 0; i < objects.size(); ++i) {
+        if (i + 4 * cPrefetchStride < objects.size()) {
+            __builtin_prefetch(objects[i + 4 * cPrefetchStride]);
+            for (u32 depth = 0; depth < 3; ++depth)
+                objects[i + (3 - depth) * cPrefetchStride]->PrefetchFixedUpdate(depth);
+        }
+        if (objects[i]->ShouldUpdate())
+            objects[i]->FixedUpdate(deltaTime);
     }
 }
 

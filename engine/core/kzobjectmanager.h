@@ -60,8 +60,8 @@ public:
     void DeleteAllGameObjects();
     // In the order of updates. Good from the frame's first pass to its end.
     const KZArray<KZGameObject*>& GetGameObjects() const { return mGameObjectsToUpdate; }
-    // An object's place among parents and children has changed.
-    void SetUpdateListDirty() { mUpdateListDirty = true; }
+    // The object has got or lost a parent or a child.
+    void OnAttachmentChanged(KZGameObject3D* object);
 
     // Steps of the End Frame job.
     void ProcessDeleteList(bool untilEmpty);
@@ -84,13 +84,24 @@ public:
     void Shutdown() override;
 
 private:
+    // Holds what the order of updates depends on, so that ordering a crowd need not touch its objects.
+    struct GameObjectEntry {
+        KZGameObject* mObject; // null once it has died
+        bool mIsInSecondPhase;
+        bool mHasIndependentUpdate;
+        bool mIsLinked; // It may have a parent or children.
+    };
+
     void GiveHandle(KZMessageTarget* target, RuntimeHandle handle, const KZString* name);
     void RemoveHandle(KZMessageTarget* target);
     void ShutdownObject(KZTypedClass* object, bool removeFromGameObjects);
 
     void RetrieveNewGameObjects();
     void RemoveFromGameObjects(KZGameObject* object);
+    void CloseGaps();
+    void ClearUpdateLists();
     void UpdateGameObjectsToUpdate();
+    void AppendToUpdateLists(const GameObjectEntry& entry);
     void CollectChildren(KZGameObject3D* parent, KZArray<KZGameObject3D*>* attached);
 
     KZArray<KZNetworkObject*> GetNetworkObjects() const; // in the order of their handles
@@ -113,11 +124,13 @@ private:
     KZRingBuffer<KZGameObject*> mGameObjectAdditions;
     KZRingBuffer<KZSafePtr<KZTypedClass>> mDeletedTypedClasses;
 
-    // Of the Update and End Frame jobs alone. Game objects stand in the order made, with null for those that
-    // died since the last pass.
-    KZArray<KZGameObject*> mGameObjects;
+    // Of the Update and End Frame jobs alone.
+    KZArray<GameObjectEntry> mGameObjects; // in the order made
+    u32 mNumGaps = 0;
+    KZArray<KZGameObject*> mEffectObjects; // Those of the last phase are in no other list.
     KZArray<KZGameObject*> mGameObjectsToUpdate;
-    KZArray<KZGameObject*> mAsyncUpdateObjects; // of the phase that is running
+    KZArray<u8> mHasIndependentUpdate; // for each of those
+    KZArray<KZGameObject*> mAsyncUpdateObjects[2];
     KZArray<KZSafePtr<KZGameObject>> mPendingComponentAdds;
     u32 mUpdateListNumber = 0;
     bool mUpdateListDirty = true;

@@ -8,15 +8,16 @@ void KZGroup::Add(RuntimeHandle handle, bool atFront) {
     KZScopedLock lock(mLock);
     if (!mPositions.try_emplace(handle, static_cast<u32>(mMembers.size())).second)
         return;
-    mHadMembers = true;
+    if (handle > mHighestHandle)
+        mHighestHandle = handle;
     mMembers.insert(atFront ? mMembers.begin() : mMembers.end(), handle);
     if (atFront)
         Renumber();
 }
 
 bool KZGroup::Remove(RuntimeHandle handle) {
-    if (!mHadMembers)
-        return false;
+    if (const RuntimeHandle highest = mHighestHandle; handle > highest || highest == cNoHandle)
+        return highest != cNoHandle;
     KZScopedLock lock(mLock);
     const auto position = mPositions.find(handle);
     if (position == mPositions.end())

@@ -27,7 +27,8 @@ private:
     // Removing leaves a gap, so that thousands of members can go in one frame; gaps close now and then.
     KZArray<RuntimeHandle> mMembers;
     KZHashMap<RuntimeHandle, u32> mPositions;
-    std::atomic<bool> mHadMembers = false;
+    // Of all members so far. Most groups hold only old objects, and so need not be searched for a young one.
+    std::atomic<RuntimeHandle> mHighestHandle = cNoHandle;
     mutable KZCriticalSection mLock{"KZGroup"};
 
     KZ_CLASS(KZGroup, KZTypedClass)

@@ -10,8 +10,17 @@
 #include "engine/utilities/kztypes.h"
 
 #include <atomic>
+#include <cstdint>
 #include <type_traits>
 #include <utility>
+
+// Starts to load memory into the cache. The address need not be valid.
+inline void KZPrefetch(const void* address, u32 numBytes) {
+    constexpr std::uintptr_t cLineSize = 64;
+    const auto first = reinterpret_cast<std::uintptr_t>(address);
+    for (std::uintptr_t line = first & ~(cLineSize - 1); line < first + numBytes; line += cLineSize)
+        __builtin_prefetch(reinterpret_cast<const void*>(line));
+}
 
 // Shared by an object and all safe pointers to it, and outlives the object as long as one of them does.
 struct KZSafePtrLife {
@@ -89,6 +98,11 @@ public:
     T* Get() const { return mpLife && mpLife->mIsAlive.load(std::memory_order_acquire) ? mpTarget : nullptr; }
     operator T*() const { return Get(); }
     T* operator->() const { return Get(); }
+    // Starts to load what Get reads, and the first bytes of the target, into the cache.
+    void Prefetch(u32 numBytes) const {
+        __builtin_prefetch(mpLife);
+        KZPrefetch(mpTarget, numBytes);
+    }
 
 private:
     template <class>

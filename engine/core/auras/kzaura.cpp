@@ -40,7 +40,8 @@ f32 CapStacks(f32 stacks, f32 maxStackSize) {
 }
 
 KZGameObject3D* FindTarget(RuntimeHandle handle) {
-    return dynamic_cast<KZGameObject3D*>(gpObjectManager->GetObjectByHandle(handle));
+    KZMessageTarget* target = gpObjectManager->GetObjectByHandle(handle);
+    return target && target->IsA(KZGameObject3D::cTypeHash) ? static_cast<KZGameObject3D*>(target) : nullptr;
 }
 
 KZParticleEffectData* FindEffect(const KZAuraParticleEffectDescription& effect) {
@@ -103,7 +104,8 @@ void KZAura::ApplyStacks(f32 stacks, RuntimeHandle source) {
         "Applying aura \"%s\" stacks (%.2f) from message target \"0x%08x\" on message target \"0x%08x\".  "
         "Total stacks now (%.2f).",
         GetLogName(), static_cast<f64>(stacks), previousSource, mTarget, static_cast<f64>(total));
-    KZPost<MessageType::AuraStackEvent>(GetHandle(), GetHandle(), stacks);
+    if (!mDescription->mOnAuraStack.empty())
+        KZPost<MessageType::AuraStackEvent>(GetHandle(), GetHandle(), stacks);
     StartParticleEffects(false, total - before);
 }
 
@@ -149,34 +151,18 @@ void KZAura::Update(f32 deltaTime, bool* changed) {
         return;
 
     const f32 tickPeriod = mDescription->mTickPeriod;
-    if (tickPeriod > 0.0f) {
-        f32 ticks = 0.0f;
-        {
-            const KZScopedLock lock(mLock);
-            mTickTimer -= deltaTime;
-            if (mTickTimer <= 0.0f) {
-                const f32 further = std::trunc(-mTickTimer / tickPeriod);
-                mTickTimer += (1.0f + further) * tickPeriod;
-                ticks = 1.0f + further;
-            }
-        }
-        if (ticks > 0.0f) {
+    if (tickPeriod > 0.0f && (mTickTimer -= deltaTime) <= 0.0f) {
+        const f32 ticks = 1.0f + std::trunc(-mTickTimer / tickPeriod);
+        mTickTimer += ticks * tickPeriod;
+        if (!mDescription->mOnAuraTick.empty())
             KZPost<MessageType::AuraTickEvent>(GetHandle(), GetHandle(), ticks);
-            *changed = true;
-        }
+        *changed = true;
     }
 
     const f32 decayPeriod = mDescription ? mDescription->mDecayPeriod : -1.0f;
-    if (decayPeriod >= 0.0f) {
-        f32 decayed = 0.0f;
-        {
-            const KZScopedLock lock(mLock);
-            mDecayTimer -= deltaTime;
-            if (mDecayTimer <= 0.0f) {
-                decayed = decayPeriod == 0.0f ? mStacks.load() : 1.0f - mDecayTimer / decayPeriod;
-                mDecayTimer = decayPeriod;
-            }
-        }
+    if (decayPeriod >= 0.0f && (mDecayTimer -= deltaTime) <= 0.0f) {
+        const f32 decayed = decayPeriod == 0.0f ? GetStacks() : 1.0f - mDecayTimer / decayPeriod;
+        mDecayTimer = decayPeriod;
         if (decayed > 0.0f) {
             Decay(decayed);
             *changed = true;
@@ -185,22 +171,24 @@ void KZAura::Update(f32 deltaTime, bool* changed) {
 }
 
 void KZAura::Decay(f32 amount) {
-    KZPost<MessageType::AuraDecayEvent>(GetHandle(), GetHandle(), amount);
+    if (!mDescription->mOnAuraDecay.empty())
+        KZPost<MessageType::AuraDecayEvent>(GetHandle(), GetHandle(), amount);
     RemoveStacks(amount);
 
-    if (!mDescription || mDescription->mParticleEffects.empty())
+    const auto isDue = [this](const KZAuraParticleEffectDescription& effect) {
+        return effect.mEventType == KZAuraParticleEvent::StacksDecayed ||
+               (effect.mEventType == KZAuraParticleEvent::LastStackDecayed && GetStacks() == 0.0f);
+    };
+    if (!mDescription || std::ranges::none_of(mDescription->mParticleEffects, isDue))
         return;
     KZGameObject3D* target = FindTarget(mTarget);
     if (!target || (IsShieldedFrom(*target) && mShieldPenetrationPercentage >= cPenetratingPercentage))
         return;
     const KZGrannyDrawable* model = target->GetModelInstance();
     const i32 bone = model ? model->FindBone("l_hiteffect") : 0;
-    for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects) {
-        KZParticleEffectData* data = FindEffect(effect);
-        if (data && (effect.mEventType == KZAuraParticleEvent::StacksDecayed ||
-                     (effect.mEventType == KZAuraParticleEvent::LastStackDecayed && GetStacks() == 0.0f)))
+    for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects)
+        if (KZParticleEffectData* data = isDue(effect) ? FindEffect(effect) : nullptr)
             target->PlayEffectOnBone(data, bone, false, KZVector3());
-    }
 }
 
 bool KZAura::IsShieldedFrom(KZGameObject3D& target) const {
@@ -209,28 +197,29 @@ bool KZAura::IsShieldedFrom(KZGameObject3D& target) const {
 }
 
 void KZAura::StartParticleEffects(bool restart, f32 addedStacks) {
-    if (!mDescription || mDescription->mParticleEffects.empty())
+    const bool isFresh = restart || std::abs(GetStacks() - addedStacks) <= cFreshStacks;
+    const auto isDue = [&](const KZAuraParticleEffectDescription& effect) {
+        return (isFresh && effect.mEventType <= KZAuraParticleEvent::ActiveToo) ||
+               (addedStacks > 0.0f && effect.mEventType == KZAuraParticleEvent::StacksAdded);
+    };
+    if (!mDescription || std::ranges::none_of(mDescription->mParticleEffects, isDue))
         return;
     KZGameObject3D* target = FindTarget(mTarget);
     if (!target || (IsShieldedFrom(*target) && mShieldPenetrationPercentage < cPenetratingPercentage))
         return;
 
-    const bool isFresh = restart || std::abs(GetStacks() - addedStacks) <= cFreshStacks;
     const i32 bone = target->GetEffectBoneIndex();
     for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects) {
-        KZParticleEffectData* data = FindEffect(effect);
+        KZParticleEffectData* data = isDue(effect) ? FindEffect(effect) : nullptr;
         if (!data)
             continue;
-        if (isFresh && effect.mEventType <= KZAuraParticleEvent::ActiveToo) {
-            KZAttachedParticleInstance* instance = target->PlayEffectOnBone(data, bone, false, KZVector3());
-            if (KZ_ASSERT(instance, "Failed to create an instance of aura particle effect ( %s ).",
-                          effect.mParticleEffectAsset.GetUtf8Ptr())) {
-                const KZScopedLock lock(mLock);
-                mAttachedEffects.push_back(instance);
-            }
+        KZAttachedParticleInstance* instance = target->PlayEffectOnBone(data, bone, false, KZVector3());
+        if (effect.mEventType <= KZAuraParticleEvent::ActiveToo &&
+            KZ_ASSERT(instance, "Failed to create an instance of aura particle effect ( %s ).",
+                      effect.mParticleEffectAsset.GetUtf8Ptr())) {
+            const KZScopedLock lock(mLock);
+            mAttachedEffects.push_back(instance);
         }
-        if (addedStacks > 0.0f && effect.mEventType == KZAuraParticleEvent::StacksAdded)
-            target->PlayEffectOnBone(data, bone, false, KZVector3());
     }
 }
 

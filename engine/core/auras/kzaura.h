@@ -4,8 +4,8 @@
 // intervals and pass on further auras as the description says.
 //
 // The property bag of the object makes it, updates it in the object's fixed step and deletes it when its
-// stacks have run out. Stacks may be added and taken by any job; triggers run inside the call that sets them
-// off.
+// stacks have run out. Between two fixed steps, any job may add and take stacks. Triggers run inside the call that
+// sets them off.
 
 #include "engine/core/auras/kzauradescription.h"
 #include "engine/messages/kzmessagetarget.h"
@@ -34,7 +34,7 @@ public:
     void StartParticleEffects(bool restart, f32 addedStacks);
     void StopAttachedEffects();
 
-    KZSafePtr<KZAuraDescription> GetDescription() const { return mDescription; }
+    KZAuraDescription* GetDescription() const { return mDescription; }
     f32 GetStacks() const { return mStacks.load(std::memory_order_relaxed); }
     RuntimeHandle GetSource() const { return mSource; }
 

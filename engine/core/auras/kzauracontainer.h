@@ -15,6 +15,7 @@ public:
     static const std::list<KZAuraContainer*>& GetAll() { return sAll; }
 
     void FixedUpdate(f32 deltaTime) override;
+    bool HasIndependentUpdate() const override { return true; }
 
 private:
     static inline std::list<KZAuraContainer*> sAll;

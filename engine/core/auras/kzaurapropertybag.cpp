@@ -9,6 +9,7 @@
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace {
 
@@ -33,21 +34,24 @@ KZAuraPropertyBag::~KZAuraPropertyBag() {
             gpObjectManager->AddToDeleteList(aura);
 }
 
+bool KZAuraPropertyBag::Has(KZAuraProperty property) const {
+    const u32 index = static_cast<u32>(property);
+    return index < cNumProperties && (mPropertyMask >> index & 1);
+}
+
 void KZAuraPropertyBag::SetBaseValue(KZAuraProperty property, f32 value) {
-    const KZScopedLock lock(mLock);
-    Property& entry = mProperties[property];
-    entry.mBaseValue = value;
-    entry.mDirty = true;
+    const u32 index = static_cast<u32>(property);
+    if (index >= cNumProperties) // A damaged record may hold any number.
+        return;
+    mPropertyMask |= static_cast<u16>(1 << index);
+    mBaseValues[index] = value;
+    mValues[index].store({}, std::memory_order_relaxed);
 }
 
 bool KZAuraPropertyBag::GetBaseValue(KZAuraProperty property, f32* out) const {
-    {
-        const KZScopedLock lock(mLock);
-        const auto found = mProperties.find(property);
-        if (found != mProperties.end()) {
-            *out = found->second.mBaseValue;
-            return true;
-        }
+    if (Has(property)) {
+        *out = mBaseValues[static_cast<u32>(property)];
+        return true;
     }
     KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
                 "Tried to get base value for non-existant aura property \"%s\" on message target \"0x%08x\".",
@@ -60,17 +64,15 @@ bool KZAuraPropertyBag::GetValue(KZAuraProperty property, f32* out) {
               "Getting the value of the health property will be inaccurate if any auras modify this object's "
               "health.  "
               "Use GetBaseHealth isntead!");
-    {
-        const KZScopedLock lock(mLock);
-        const auto found = mProperties.find(property);
-        if (found != mProperties.end()) {
-            Property& entry = found->second;
-            if (entry.mDirty)
-                entry.mValue = GetModifiedValue(property, entry.mBaseValue);
-            entry.mDirty = false;
-            *out = entry.mValue;
-            return true;
+    if (Has(property)) {
+        const u32 index = static_cast<u32>(property), version = mVersion;
+        CachedValue cached = mValues[index].load(std::memory_order_relaxed);
+        if (cached.mVersion != version) {
+            cached = {GetModifiedValue(property, mBaseValues[index]), version};
+            mValues[index].store(cached, std::memory_order_relaxed);
         }
+        *out = cached.mValue;
+        return true;
     }
     KZLogPrintf(KZLogCategory::Aura, KZLogLevel::Warning,
                 "Tried to get value for non-existant aura property \"%s\" on message target \"0x%08x\".",
@@ -106,12 +108,6 @@ KZArray<KZSafePtr<KZAura>> KZAuraPropertyBag::GetAurasAffectingProperty(KZAuraPr
     return affecting;
 }
 
-void KZAuraPropertyBag::MarkDirty() {
-    const KZScopedLock lock(mLock);
-    for (auto& [property, entry] : mProperties)
-        entry.mDirty = true;
-}
-
 void KZAuraPropertyBag::ApplyAuraStack(KZMessage* message) {
     const auto* data = message ? KZRead<MessageType::AuraStack>(message) : nullptr;
     if (!data)
@@ -135,8 +131,9 @@ void KZAuraPropertyBag::ApplyAuraStack(KZMessage* message) {
             gpObjectManager->AddToDeleteList(aura);
             return;
         }
-        const KZScopedLock lock(mLock);
+        const KZScopedLock lock(mNewAurasLock);
         mNewAuras.push_back(aura);
+        mHasNewAuras = true;
     }
     KZLogPrintf(
         KZLogCategory::Aura, KZLogLevel::Verbose,
@@ -147,13 +144,14 @@ void KZAuraPropertyBag::ApplyAuraStack(KZMessage* message) {
 }
 
 void KZAuraPropertyBag::ProcessNewAuras() {
+    if (!mHasNewAuras)
+        return;
     KZArray<KZSafePtr<KZAura>> arrived;
     {
-        const KZScopedLock lock(mLock);
+        const KZScopedLock lock(mNewAurasLock);
         arrived.swap(mNewAuras);
+        mHasNewAuras = false;
     }
-    if (arrived.empty())
-        return;
     for (KZAura* aura : arrived) {
         const KZAuraDescription* description = aura ? aura->GetDescription() : nullptr;
         if (!aura)
@@ -228,6 +226,14 @@ bool KZAuraPropertyBag::HasStacks() const {
                        [](const KZAura* aura) { return aura && aura->GetStacks() != 0.0f; });
 }
 
+void KZAuraPropertyBag::Prefetch(u32 depth) const {
+    if (depth == 1)
+        KZPrefetch(mAuras.data(), static_cast<u32>(mAuras.size() * sizeof mAuras[0]));
+    if (depth == 2)
+        for (const KZSafePtr<KZAura>& aura : mAuras)
+            aura.Prefetch(sizeof(KZMessageTarget) + 32); // up to the timers
+}
+
 bool KZAuraPropertyBag::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     const auto serialize = [&](auto* value) { return KZSerialize(context, stream, isWriting, value); };
     u32 version = 3;
@@ -257,13 +263,13 @@ bool KZAuraPropertyBag::Serialize(KZSerializeContext* context, KZStream* stream,
     if (version == 1)
         return true;
 
-    u32 count = static_cast<u32>(mProperties.size());
+    u32 count = static_cast<u32>(std::popcount(mPropertyMask));
     if (!serialize(&count))
         return false;
-    auto entry = mProperties.begin();
-    for (u32 i = 0; i < count; ++i) {
-        KZAuraProperty property = isWriting ? entry->first : KZAuraProperty();
-        f32 baseValue = isWriting ? (entry++)->second.mBaseValue : 0.0f;
+    for (u32 i = 0, unwritten = mPropertyMask; i < count; ++i, unwritten &= unwritten - 1) {
+        const i32 index = isWriting ? std::countr_zero(unwritten) : 0;
+        auto property = static_cast<KZAuraProperty>(index);
+        f32 baseValue = mBaseValues[index];
         if (!serialize(&property) || !serialize(&baseValue))
             return false;
         if (!isWriting)

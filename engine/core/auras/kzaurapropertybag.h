@@ -6,8 +6,8 @@
 //     ...
 //     bag.GetValue(KZAuraProperty::Speed, &speed);
 //
-// Auras arrive by message, from any job, and join at the next fixed step. Values are computed when read, and
-// only after a change.
+// Auras arrive by message and join at the next fixed step. Values are computed when read, and only after a change.
+// Any number of jobs may read values and add stacks side by side, but not beside SetBaseValue or the fixed step.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/auras/kzauradescription.h"
@@ -36,6 +36,8 @@ public:
     // One fixed step of every aura.
     void Update(f32 deltaTime);
     bool HasStacks() const;
+    // See KZGameObject::PrefetchFixedUpdate.
+    void Prefetch(u32 depth) const;
 
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
@@ -43,21 +45,26 @@ public:
     KZAuraFlags mTargetMask{}; // which auras may land on the object
 
 private:
-    struct Property {
-        f32 mBaseValue = 0.0f;
-        f32 mValue = 0.0f;
-        bool mDirty = true;
+    static constexpr u32 cNumProperties = static_cast<u32>(KZAuraProperty::Detection) + 1;
+
+    struct alignas(8) CachedValue {
+        f32 mValue;
+        u32 mVersion; // The value is valid while the bag has this version.
     };
 
+    bool Has(KZAuraProperty property) const;
     void ProcessNewAuras();
-    void MarkDirty();
+    void MarkDirty() { ++mVersion; }
 
     KZArray<KZSafePtr<KZAura>> mAuras; // changed in the owner's fixed step only
+    std::atomic<u32> mVersion = 1;
+    u16 mPropertyMask = 0; // a bit for each property that has a base value
+    std::atomic<bool> mHasNewAuras = false;
+    f32 mBaseValues[cNumProperties] = {};
+    std::atomic<CachedValue> mValues[cNumProperties] = {};
 
-    // Guards what follows, which jobs read and change side by side. Nothing is called under it.
-    mutable KZCriticalSection mLock{"KZAuraPropertyBag"};
+    KZCriticalSection mNewAurasLock{"KZAuraPropertyBag"};
     KZArray<KZSafePtr<KZAura>> mNewAuras; // join mAuras in the next fixed step
-    KZMap<KZAuraProperty, Property> mProperties;
 
     KZ_CLASS(KZAuraPropertyBag, KZSerializable)
 };

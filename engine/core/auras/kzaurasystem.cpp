@@ -8,6 +8,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/threads/kzjobqueue.h"
+#include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 
 #include <algorithm>
@@ -24,6 +25,18 @@ KZSpatialPartition MakePartition() {
     KZRect bounds;
     bounds.Set(-cHalfWorldSize, -cHalfWorldSize, 2.0f * cHalfWorldSize, 2.0f * cHalfWorldSize);
     return {bounds, cBucketSize, cMaxDepth};
+}
+
+// The aura system's own reference keeps the asset.
+KZSerializedDataAsset* FindLoadedAsset(const KZString& name) {
+    KZSerializedDataAsset* asset = nullptr;
+    if (gpAssetManager->GetLoadedAsset(name, &asset, true))
+        gpAssetManager->ReleaseAsset(asset->GetRadId());
+    return asset;
+}
+
+KZAuraDescription* GetDescription(const KZSerializedDataAsset* asset) {
+    return asset ? KZCheckedCast<KZAuraDescription>(asset->GetObject()) : nullptr;
 }
 
 } // namespace
@@ -77,13 +90,18 @@ KZAsset* KZAuraSystem::FindDescriptionAsset(const KZAuraDescription* description
 }
 
 void KZAuraSystem::QueueAsyncUpdate() {
-    mPositions.clear();
-    for (const KZGameObject* object : gpObjectManager->GetGameObjects())
-        if (object->IsA(KZGameObject3D::cTypeHash)) {
-            const KZVector3& position =
-                static_cast<const KZGameObject3D*>(object)->GetWorldPlacement().mPosition;
-            mPositions.push_back({position.x, position.y, position.z, object->GetHandle()});
-        }
+    const KZArray<KZGameObject*>& objects = gpObjectManager->GetGameObjects();
+    mPositions.resize(objects.size());
+    const auto notePosition = [&](u32 index) {
+        const KZGameObject* object = objects[index];
+        // An object without a position is put outside the index's bounds.
+        const KZVector3 position =
+            object->IsA(KZGameObject3D::cTypeHash)
+                ? static_cast<const KZGameObject3D*>(object)->GetWorldPlacement().mPosition
+                : KZVector3(cMaxFloat, cMaxFloat, 0.0f);
+        mPositions[index] = {position.x, position.y, position.z, object->GetHandle()};
+    };
+    KZParallelFor(objects.size(), notePosition, cLightWorkSliceSize);
     gpJobQueue->AddJob(AsyncUpdateJob<KZAuraSystem>, this, nullptr);
 }
 
@@ -95,14 +113,25 @@ void KZAuraSystem::QueryRadius(const KZVector3& centre, f32 radius, KZArray<Runt
     mPartitions[gRenderBufferIndex].QueryRadius(centre, radius, out);
 }
 
-KZAuraDescription* GetAuraDescription(const KZString& name) {
+KZAuraDescription* KZAuraSystem::FindDescription(const KZString& name) {
     KZSerializedDataAsset* asset = nullptr;
-    if (!gpAssetManager->GetLoadedAsset(name, &asset, true))
-        return nullptr;
-    // The aura system's own reference keeps the description.
-    KZAuraDescription* description = KZCheckedCast<KZAuraDescription>(asset->GetObject());
-    gpAssetManager->ReleaseAsset(asset->GetRadId());
-    return description;
+    {
+        const KZScopedLock lock(mAssetsByNameLock);
+        if (const auto found = mAssetsByName.find(name); found != mAssetsByName.end())
+            asset = found->second;
+    }
+    if (!asset || !asset->IsLoaded()) {
+        asset = FindLoadedAsset(name);
+        if (!asset)
+            return nullptr;
+        const KZScopedLock lock(mAssetsByNameLock);
+        mAssetsByName[name] = asset;
+    }
+    return GetDescription(asset);
+}
+
+KZAuraDescription* GetAuraDescription(const KZString& name) {
+    return gpAuraSystem ? gpAuraSystem->FindDescription(name) : GetDescription(FindLoadedAsset(name));
 }
 
 void SendAuraStackMessage(RuntimeHandle destination, const KZString& auraName, f32 stacks,

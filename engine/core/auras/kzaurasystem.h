@@ -5,9 +5,11 @@
 
 #include "engine/assets/kzassetloader.h"
 #include "engine/core/auras/kzspatialpartition.h"
+#include "engine/utilities/kzcriticalsection.h"
 
 class KZAsset;
 class KZAuraDescription;
+class KZSerializedDataAsset;
 
 // What an aura's damage does to shields.
 struct KZAuraShieldValues {
@@ -25,6 +27,8 @@ public:
     void StartUp();
     void Shutdown();
 
+    // Thread-safe. See GetAuraDescription.
+    KZAuraDescription* FindDescription(const KZString& name);
     // The loaded asset that holds the description, or null.
     KZAsset* FindDescriptionAsset(const KZAuraDescription* description) const;
 
@@ -32,7 +36,8 @@ public:
     // that builds the next frame's index of it.
     void QueueAsyncUpdate();
     void AsyncUpdate(f32 deltaTime);
-    // Appends the handles of the positioned objects that stood within the radius in the last frame.
+    // Appends the handles of the positioned objects that stood within the radius in the last frame. Particle
+    // effects do not count, as they must not change the game.
     void QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const;
 
     void RegisterMessages() override;
@@ -41,6 +46,8 @@ public:
 
 private:
     KZArray<KZAsset*> mDescriptionAssets; // each holds a reference taken for the system
+    KZCriticalSection mAssetsByNameLock{"KZAuraSystem"};
+    KZHashMap<KZString, KZSafePtr<KZSerializedDataAsset>> mAssetsByName; // as callers have spelt it
     KZArray<KZSpatialPartition::Entry> mPositions;
     KZSpatialPartition mPartitions[2]; // one is read while the other is built
 

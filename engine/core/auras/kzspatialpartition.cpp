@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 KZSpatialPartition::KZSpatialPartition(const KZRect& bounds, u32 bucketSize, u32 maxDepth)
     : mBounds(bounds), mBucketSize(bucketSize), mMaxDepth(std::min(maxDepth, cDeepest)), mNodes(1) {}
@@ -31,44 +32,55 @@ void KZSpatialPartition::Split(u32 node, const KZRect& bounds, u32 depth) {
                                 {{middle.x, min.y}, {max.x, middle.y}},
                                 {min, middle}};
     mUnsorted.assign(mEntries.begin() + next, mEntries.begin() + end);
-    for (const KZRect& quadrant : quadrants) {
-        const u32 begin = next;
-        for (const Entry& entry : mUnsorted)
-            if (quadrant.Contains(entry.x, entry.y))
-                mEntries[next++] = entry;
-        mNodes.push_back({begin, next});
+    const auto getQuadrant = [&](const Entry& entry) {
+        const u32 back = entry.y < middle.y;
+        return 2 * back + (back ^ (entry.x >= middle.x));
+    };
+    u32 places[4] = {}; // first the size of each quadrant, and then where its next entry goes
+    for (const Entry& entry : mUnsorted)
+        ++places[getQuadrant(entry)];
+    for (u32& place : places) {
+        mNodes.push_back({next, next + place});
+        next += std::exchange(place, next);
     }
+    for (const Entry& entry : mUnsorted)
+        mEntries[places[getQuadrant(entry)]++] = entry;
     for (u32 child = 0; child < 4; ++child)
         Split(firstChild + child, quadrants[child], depth + 1);
 }
 
-// Children and handles are written before it is known whether they count: a branch for each would be guessed
-// wrong too often.
 void KZSpatialPartition::QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const {
-    u32 open[3 * cDeepest + 5] = {0}; // nodes to visit, the next one last
-    u32 numOpen = 1;
-    size_t numFound = out.size();
-    while (numOpen > 0) {
-        const Node& node = mNodes[open[--numOpen]];
-        if (node.mFirstChild) {
+    ForEachInRadius(centre, radius, [&](const Entry& entry) { out.push_back(entry.mHandle); });
+}
+
+// Children and entries are written before it is known whether they count: a branch for each would be guessed
+// wrong too often.
+u32 KZSpatialPartition::Continue(Query* query, const Entry** found) const {
+    const KZVector3 centre = query->mCentre;
+    const f32 radius = query->mRadius;
+    u32 numFound = 0;
+    while (numFound < cBatchSize && (query->mNext < query->mEnd || query->mNumOpen > 0)) {
+        if (query->mNext < query->mEnd) {
+            const u32 end = std::min(query->mEnd, query->mNext + cBatchSize - numFound);
+            for (u32 i = std::exchange(query->mNext, end); i < end; ++i) {
+                const Entry& entry = mEntries[i];
+                const f32 x = entry.x - centre.x, y = entry.y - centre.y, z = entry.z - centre.z;
+                found[numFound] = &entry;
+                numFound += x * x + y * y + z * z <= radius * radius;
+            }
+        } else if (const Node& node = mNodes[query->mOpen[--query->mNumOpen]]; node.mFirstChild) {
             // The square around the circle touches a child when it reaches over the middle to its side.
             const u32 left = node.mMiddle.x >= centre.x - radius, right = node.mMiddle.x <= centre.x + radius;
             const u32 back = node.mMiddle.y >= centre.y - radius, front = node.mMiddle.y <= centre.y + radius;
             const u32 touches[] = {front & left, front & right, back & right, back & left};
             for (u32 child = 4; child-- > 0;) {
-                open[numOpen] = node.mFirstChild + child;
-                numOpen += touches[child];
+                query->mOpen[query->mNumOpen] = node.mFirstChild + child;
+                query->mNumOpen += touches[child];
             }
-            continue;
-        }
-        if (out.size() < numFound + node.mEnd - node.mBegin)
-            out.resize(2 * (numFound + node.mEnd - node.mBegin));
-        for (u32 i = node.mBegin; i < node.mEnd; ++i) {
-            const Entry& entry = mEntries[i];
-            const f32 x = entry.x - centre.x, y = entry.y - centre.y, z = entry.z - centre.z;
-            out[numFound] = entry.mHandle;
-            numFound += x * x + y * y + z * z <= radius * radius;
+        } else {
+            query->mNext = node.mBegin;
+            query->mEnd = node.mEnd;
         }
     }
-    out.resize(numFound);
+    return numFound;
 }

@@ -24,6 +24,15 @@ public:
     void Build(const KZArray<Entry>& entries);
     // Appends the handles at most radius away.
     void QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const;
+    // Calls the function with the entry of each of these, in the same order.
+    template <class Function>
+    void ForEachInRadius(const KZVector3& centre, f32 radius, Function&& function) const {
+        Query query = {centre, radius};
+        const Entry* found[cBatchSize];
+        while (const u32 count = Continue(&query, found))
+            for (u32 i = 0; i < count; ++i)
+                function(*found[i]);
+    }
 
 private:
     struct Node {
@@ -32,6 +41,20 @@ private:
         KZVector2 mMiddle = {};
     };
 
+    struct Query {
+        Query(const KZVector3& centre, f32 radius) : mCentre(centre), mRadius(radius) { mOpen[0] = 0; }
+
+        KZVector3 mCentre;
+        f32 mRadius;
+        u32 mNext = 0, mEnd = 0; // the entries of the present cell that have not been tested
+        u32 mNumOpen = 1;
+        u32 mOpen[3 * cDeepest + 5]; // the nodes to visit, the next one last
+    };
+
+    static constexpr u32 cBatchSize = 256;
+
+    // Finds the next entries, at most a batch. Returns 0 when there are no more.
+    u32 Continue(Query* query, const Entry** found) const;
     void Split(u32 node, const KZRect& bounds, u32 depth);
 
     const KZRect mBounds;

@@ -1,5 +1,6 @@
 #include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
 
+#include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
 
 KZPositionedParticleInstance::~KZPositionedParticleInstance() {
@@ -28,6 +29,11 @@ void KZPositionedParticleInstance::Release(bool immediate) {
     }
 }
 
+void KZPositionedParticleInstance::DeleteWhenEnded() {
+    Release(false);
+    mDeletesItself = true;
+}
+
 void KZPositionedParticleInstance::StopEffect() {
     FadeOut(0.0f);
 }
@@ -44,6 +50,11 @@ void KZPositionedParticleInstance::Hide() {
         mEffect->Hide();
 }
 
+void KZPositionedParticleInstance::SetEffectVisible(bool visible) {
+    if (mEffect)
+        mEffect->SetVisible(visible);
+}
+
 void KZPositionedParticleInstance::SetPosition(const KZVector3& position) {
     if (mEffect)
         mEffect->SetPosition(position);
@@ -54,12 +65,14 @@ void KZPositionedParticleInstance::UpdatePlacement(f32 /*deltaTime*/) {
     mEffect->SetPosition(GetWorldPlacement().mPosition);
 }
 
-void KZPositionedParticleInstance::Update(f32 deltaTime) {
-    KZGameObject3D::Update(deltaTime);
-    if (!mEffect)
+void KZPositionedParticleInstance::AsyncUpdate(f32 deltaTime) {
+    if (!ShouldUpdate())
         return;
-    if (mIsStopping && !mEffect->IsActive()) {
+    if (mEffect && mIsStopping && !mEffect->IsActive())
         Release(true);
+    if (!mEffect) {
+        if (std::exchange(mDeletesItself, false))
+            gpObjectManager->AddToDeleteList(this);
         return;
     }
     UpdatePlacement(deltaTime);
@@ -78,8 +91,8 @@ void KZAttachedParticleInstance::Create(KZParticleEffectData* effect, KZGameObje
 void KZAttachedParticleInstance::UpdatePlacement(f32 /*deltaTime*/) {
     if (!GetParent())
         return;
-    UpdateWorldPlacementFromLocalPlacement();
-    const KZPlacement& placement = GetWorldPlacement();
+    KZPlacement& placement = GetWorldPlacement();
+    placement.SetFromMatrix(GetParentMatrix() * GetLocalPlacement().mMatrix);
     KZVector3 position = placement.mPosition;
     if (const KZParticleView& view = gpParticleSystem->GetView(0); view.mHasCamera && mPullDistance != 0.0f)
         position += (view.mPosition - position).GetNormalized() * mPullDistance;

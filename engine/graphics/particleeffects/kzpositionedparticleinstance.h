@@ -1,8 +1,8 @@
 #pragma once
 
 // Game objects that carry a particle effect: in one place, on a bone of another object, or flying. The effect
-// starts at the object's first update. KZGameObject3D::PlayEffectOnBone and its siblings make these objects, and
-// delete them when their effects have ended.
+// starts at the object's first update. KZGameObject3D::PlayEffectOnBone and its siblings make these objects, which
+// then delete themselves when their effects have ended. They are updated in a parallel-for, after all other objects.
 
 #include "engine/core/kzgameobject3d.h"
 #include "engine/graphics/particleeffects/kzparticleeffectinstance.h"
@@ -18,15 +18,19 @@ public:
 
     // Lets go of the effect, at once or when it has run out.
     void Release(bool immediate);
+    void DeleteWhenEnded();
     // Ends the emission; the particles live on.
     void StopEffect();
     void FadeOut(f32 seconds);
     // Makes the effect invisible and freezes it.
     void Hide();
+    void SetEffectVisible(bool visible);
 
     void SetPosition(const KZVector3& position) override;
-    void Update(f32 deltaTime) override;
-    bool WantsAsyncUpdate() override { return false; }
+    void RegisterMessages() override {
+    } // It has no model, and so no use for the broadcasts to positioned objects.
+    void AsyncUpdate(f32 deltaTime) override;
+    KZAsyncPhase GetAsyncPhase() const override { return KZAsyncPhase::Effects; }
 
 protected:
     // Moves the object and its effect. It is called just before the effect starts, and in every update after.
@@ -40,6 +44,7 @@ private:
     std::atomic<bool> mIsCancelled = false;
     bool mIsStarted = false;
     bool mWarmUp = false;
+    bool mDeletesItself = false;
 
     KZ_CLASS(KZPositionedParticleInstance, KZGameObject3D)
 };

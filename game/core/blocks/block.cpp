@@ -241,15 +241,12 @@ bool Block::HasSeparateDrawMeshes() const {
 bool Block::RayTest(KZRayPickResult& ray) {
     if (!mDrawable || !GetModelDescription() || !IsVisible() || !mDrawable->IsEnabled())
         return false;
-    // The model may not have been drawn since the block was placed or moved.
-    KZPlacement placement;
-    placement.SetFromMatrix(GetModelMatrix());
-    mDrawable->SetPlacement(placement);
-    const KZSphere sphere = GetModelDescription()->GetBoundingSphere();
-    if (!RayIntersectsSphere(ray.mOrigin, ray.mDirection, placement.mMatrix.TransformPoint(sphere.mCenter),
-                             placement.GetScaledDistance(sphere.mRadius), ray.mDistance) ||
-        !mDrawable->HitTest(ray))
+    // The drawable's own placement may be out of date, and several towers may be testing at once.
+    const KZMatrix44 toWorld = GetModelMatrix();
+    KZRayPickResult local = ray.ToLocal(XMMatrixInverse(toWorld));
+    if (!GetModelDescription()->HitTest(local, true))
         return false;
+    ray.FromLocal(local, toWorld);
     ray.mObjectHit = this;
     return true;
 }

@@ -176,6 +176,7 @@ f32 Mob::PlayAnimation(const KZString& name) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Failed to find animation: %s", name.GetUtf8Ptr());
         return 0.0f;
     }
+    mAnimatedSpeed = -1.0f;
     if (std::exchange(mAnimation, animation) != animation || !animations->IsAnimationPlaying(animation))
         animations->PlayAnimationByHandle(animation);
     return animations->GetAnimationDuration(animation);
@@ -183,6 +184,8 @@ f32 Mob::PlayAnimation(const KZString& name) {
 
 // A mob that is faster than its base speed runs. Either way its feet keep pace with the ground.
 void Mob::FollowSpeed(f32 speed) {
+    if (std::exchange(mAnimatedSpeed, speed) == speed)
+        return;
     KZGrannyAnimationController* animations = GetAnimationController();
     f32 baseSpeed = 0.0f;
     if (!animations || !GetAuraPropertyBag().GetBaseValue(KZAuraProperty::Speed, &baseSpeed))
@@ -268,10 +271,11 @@ void Mob::FixedUpdate(f32 deltaTime) {
             mNetworkObject.Set(mNetworkObject.mSpawnEventName, KZString());
         }
         ChooseDestination();
-        if (mDrawable)
-            mDrawable->SetGlass(GetAuraPropertyBag().HasStacks() &&
-                                GetAuraPropertyValue(KZAuraProperty::Stealth) > 0.0f &&
-                                GetAuraPropertyValue(KZAuraProperty::Untargetable) <= 0.0f);
+        const bool isGlass = GetAuraPropertyValue(KZAuraProperty::Stealth) > 0.0f &&
+                             GetAuraPropertyValue(KZAuraProperty::Untargetable) <= 0.0f &&
+                             GetAuraPropertyBag().HasStacks();
+        if (std::exchange(mIsGlass, isGlass) != isGlass && mDrawable)
+            mDrawable->SetGlass(isGlass);
     }
     if (!mDead && !mDespawned) {
         UpdateSubSpawns(deltaTime);
@@ -296,16 +300,25 @@ void Mob::FixedUpdate(f32 deltaTime) {
     KZGameObject3D::FixedUpdate(deltaTime);
 }
 
+void Mob::PrefetchFixedUpdate(u32 depth) const {
+    KZGameObject3D::PrefetchFixedUpdate(depth);
+    if (depth == 0) {
+        KZPrefetch(&GetAuraPropertyBag(), 256);
+        __builtin_prefetch(&GetWorldPlacement());
+        KZPrefetch(&mInitialized, 128 + sizeof mNetworkObject);
+    } else if (depth == 1 && mMovementController) {
+        __builtin_prefetch(&mMovementController->GetDestination());
+        __builtin_prefetch(mNetworkObject.mTargetHousingName.GetView().data());
+    } else if (mMovementController) {
+        __builtin_prefetch(mMovementController->GetDestination().GetView().data());
+    }
+}
+
 void Mob::Update(f32 deltaTime) {
     KZGameObject3D::Update(deltaTime);
     if (mMovementController)
         mPathTimes = mMovementController->GetPathTimes(
             GetWorldPlacement().mPosition, mNetworkObject.mTargetHousingName, mNetworkObject.mExitSpawnName);
-}
-
-MobTargetPriorityInfo Mob::GetTargetPriorityInfo() const {
-    return {!mCarriedCores.empty(), static_cast<u16>(mCarriedCores.size()), mPathTimes.mToDestination,
-            mPathTimes.mToExit};
 }
 
 // The end.

@@ -60,7 +60,10 @@ public:
     // The player whose damage last reached the mob, or 0.
     u32 GetLastAttacker() const { return mLastAttacker; }
     // The times are computed once a frame, so this is cheap.
-    MobTargetPriorityInfo GetTargetPriorityInfo() const;
+    MobTargetPriorityInfo GetTargetPriorityInfo() const {
+        return {!mCarriedCores.empty(), static_cast<u16>(mCarriedCores.size()), mPathTimes.mToDestination,
+                mPathTimes.mToExit};
+    }
     const KZArray<KZSafePtr<PowerCore>>& GetCarriedCores() const { return mCarriedCores; }
     // The rewards of the mobs that it has yet to release periodically.
     f32 GetRemainingPeriodicSubSpawnScore() const;
@@ -87,7 +90,9 @@ public:
     void Reset() override;
     void AnimationTextEvent(const KZString& text) override;
     void FixedUpdate(f32 deltaTime) override;
+    void PrefetchFixedUpdate(u32 depth) const override;
     void Update(f32 deltaTime) override;
+    bool HasIndependentUpdate() const override { return true; }
     void SetPosition(const KZVector3& position) override;
     i32 GetEffectBoneIndex() override;
     KZGrannyDrawable* GetModelInstance() override;
@@ -137,41 +142,43 @@ private:
     bool SerializeAnimation(KZSerializeContext* context, KZStream* stream, bool isWriting);
     void FinishReading(MobState savedState);
 
-    MobNetworkObject mNetworkObject;
-    KZSafePtr<MobDescription> mDescription;
-    PathMovementController* mMovementController = nullptr;
-    KZArray<Behavior*> mBehaviors;
-
-    KZAssetReference<KZSerializedDataAsset> mModelAsset;
-    KZSafePtr<KZGrannyDrawable> mDrawable;
-    i32 mAnimation = -1; // the handle of the one playing
-    i32 mWalkAnimation = -1, mRunAnimation = -1;
-    f32 mAppearLength = 0.0f, mDeathLength = 0.0f; // of the animations, in seconds
-
-    MobState mRequestedState = MobState::Inactive; // applied in the next fixed step
-    MobState mState = MobState::Inactive;
-    f32 mStateTime = 0.0f;
+    // What every step reads stands together, up to mNetworkObject.
     bool mInitialized = false;
     bool mDead = false;
     bool mDespawned = false;
     bool mHeadingToExit = false;
-    u32 mWaveId = 0;
+    bool mIsGlass = false;
     PathTimes mPathTimes;
-
-    f32 mMaximumHealth = 0.0f;
-    f32 mHealthMultiplier = 1.0f; // what the items made of the description's health
-    f32 mSpawnHealthScale = 1.0f;
-    f32 mDecayTimer = 0.0f; // while positive it counts down to the mob's death
-    u32 mLastAttacker = 0;
-
-    KZString mHousingName; // of the housing last reached
     KZArray<KZSafePtr<PowerCore>> mCarriedCores;
+    KZSafePtr<MobDescription> mDescription;
+    PathMovementController* mMovementController = nullptr;
 
-    KZArray<MobSubSpawnInfo> mOnDeathSubSpawns, mPeriodicSubSpawns;
+    MobState mRequestedState = MobState::Inactive; // applied in the next fixed step
+    MobState mState = MobState::Inactive;
+    f32 mStateTime = 0.0f;
+    f32 mAppearLength = 0.0f, mDeathLength = 0.0f; // of the animations, in seconds
+    f32 mAnimatedSpeed = -1.0f;                    // that the animation has been set to; negative for none
+    f32 mDecayTimer = 0.0f;                        // while positive it counts down to the mob's death
+
     u32 mSubSpawnMode = 0;
     f32 mSubSpawnDelayTimer = 0.0f;
     f32 mSubSpawnIntervalTimer = 0.0f;
     f32 mSubSpawnInterval = 10.0f;
+
+    MobNetworkObject mNetworkObject;
+    KZArray<Behavior*> mBehaviors;
+    KZAssetReference<KZSerializedDataAsset> mModelAsset;
+    KZSafePtr<KZGrannyDrawable> mDrawable;
+    i32 mAnimation = -1; // the handle of the one playing
+    i32 mWalkAnimation = -1, mRunAnimation = -1;
+
+    u32 mWaveId = 0;
+    f32 mMaximumHealth = 0.0f;
+    f32 mHealthMultiplier = 1.0f; // what the items made of the description's health
+    f32 mSpawnHealthScale = 1.0f;
+    u32 mLastAttacker = 0;
+    KZString mHousingName; // of the housing last reached
+    KZArray<MobSubSpawnInfo> mOnDeathSubSpawns, mPeriodicSubSpawns;
 
     KZ_CLASS(Mob, KZGameObject3D)
 };

@@ -6,6 +6,7 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
+#include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/mobs/drawbeamcontainer.h"
 #include "game/core/powercores/descriptionassets.h"
@@ -114,14 +115,15 @@ void MobSystem::DespawnAllMobs() {
 void MobSystem::Update(f32 /*deltaTime*/) {
     if (IsPaused())
         return;
-    KZArray<Mob*> killed;
-    std::erase_if(mMobs, [&](Mob* mob) {
-        if (IsInPlay(mob) && mob->GetBaseHealth() <= 0.0f)
-            killed.push_back(mob);
-        return !mob;
-    });
+    std::erase(mMobs, nullptr);
     if (!IsAuthority())
         return;
+    KZArray<const Mob*> killed;
+    const auto checkHealth = [&](u32 index) {
+        if (const Mob* mob = mMobs[index]; IsInPlay(mob) && mob->GetBaseHealth() <= 0.0f)
+            KZRunAfterJoin([&killed, mob] { killed.push_back(mob); });
+    };
+    KZParallelFor(mMobs.size(), checkHealth, cLightWorkSliceSize);
 
     for (const Mob* mob : killed) {
         auto* died = KZCreate<KZMessageData_MobDied>();
@@ -146,20 +148,19 @@ void MobSystem::AsyncUpdate(f32 deltaTime) {
     if (mStepTime <= cMovementStep)
         return;
 
-    KZArray<PathMovementController*> movers;
-    movers.reserve(mMobs.size());
-    for (const Mob* mob : mMobs)
-        if (IsInPlay(mob) && !mob->IsPaused() && mob->GetMovementController())
-            movers.push_back(mob->GetMovementController());
-    for (; mStepTime > cMovementStep; mStepTime -= cMovementStep) {
-        mGrid.Build(movers);
-        for (PathMovementController* mover : movers)
-            mover->Step(cMovementStep, &mGrid);
-    }
+    KZArray<PathMovementController*> movers(mMobs.size());
+    const auto findMover = [&](u32 index) {
+        if (const Mob* mob = mMobs[index]; IsInPlay(mob) && !mob->IsPaused())
+            movers[index] = mob->GetMovementController();
+    };
+    KZParallelFor(mMobs.size(), findMover, cLightWorkSliceSize);
+    for (; mStepTime > cMovementStep; mStepTime -= cMovementStep)
+        mGrid.Step(movers, cMovementStep);
 
     mPartition.Clear();
-    for (const PathMovementController* mover : movers)
-        mPartition.Insert(static_cast<Mob*>(mover->GetOwner()), mover->GetState().mPosition);
+    for (u32 i = 0; i < movers.size(); ++i)
+        if (movers[i])
+            mPartition.Insert(mMobs[i], mGrid.GetPosition(i));
     mPartition.Build();
 }
 

@@ -102,7 +102,7 @@ void PathMovementController::FindNearestNode() {
     mState.mCurrentNode = mGraph->GetClosestNode(mState.mPosition, true);
 }
 
-void PathMovementController::Step(f32 deltaTime, const MoverGrid* neighbours) {
+void PathMovementController::Step(f32 deltaTime, MoverNeighbours neighbours) {
     if (mDestination.IsEmpty())
         return;
     if (mState.mPosition.LengthSquared() < 0.001f && GetMover())
@@ -128,7 +128,7 @@ void PathMovementController::Step(f32 deltaTime, const MoverGrid* neighbours) {
 
 // One step of a state whose current node is valid. It changes nothing else, so predictions use it too.
 PathMovementController::Arrivals PathMovementController::Advance(PathMovementState* state, f32 deltaTime,
-                                                                 const MoverGrid* neighbours) const {
+                                                                 MoverNeighbours neighbours) const {
     if (state->mArrived)
         return {};
     const Arrivals arrivals = PassNode(state);
@@ -139,8 +139,8 @@ PathMovementController::Arrivals PathMovementController::Advance(PathMovementSta
         return arrivals;
 
     KZVector3 desired = FollowRoute(state);
-    if (neighbours)
-        desired += cSeparationWeight * GetSeparation(*neighbours);
+    if (neighbours.mGrid)
+        desired += cSeparationWeight * GetSeparation(neighbours);
     const KZVector3 wanted = (1.0f - cSteeringShare) * state->mDirection + cSteeringShare * desired;
     state->mDirection = LimitTurn(state->mDirection, wanted, deltaTime);
     state->mPosition += state->mDirection * (state->mSpeed * deltaTime);
@@ -190,23 +190,23 @@ KZVector3 PathMovementController::FollowRoute(PathMovementState* state) const {
 }
 
 // Returns the mean sideways push of the neighbours, each at most of unit length.
-KZVector3 PathMovementController::GetSeparation(const MoverGrid& neighbours) const {
+KZVector3 PathMovementController::GetSeparation(MoverNeighbours neighbours) const {
     const KZVector3& direction = mState.mDirection;
     const KZVector3 side(direction.y, -direction.x, direction.z);
     f32 push = 0.0f;
     u32 count = 0;
-    neighbours.ForEachNear(mState.mPosition, [&](const PathMovementController& other) {
-        const KZVector3 away = mState.mPosition - other.mState.mPosition;
-        if (&other == this || std::abs(away.z) >= cSeparationHeight ||
-            other.mCollisionRadius < mCollisionRadius)
-            return;
-        if (direction.Dot(away) > 0.0f && direction.Dot(other.mState.mDirection) < 0.0f)
-            return; // the two have passed each other
-        const f32 gap = away.Length() - other.mCollisionRadius - mCollisionRadius;
-        const f32 strength = std::cos(KZClamp(gap / cSeparationRange, 0.0f, 1.0f) * 1.570795f);
-        push += side.Dot(away) < 0.0f ? -strength : strength;
-        ++count;
-    });
+    neighbours.mGrid->ForEachNear(
+        neighbours.mIndex, mState.mPosition, [&](const MoverGrid::Neighbour& other) {
+            const KZVector3 away = mState.mPosition - other.mPosition;
+            if (std::abs(away.z) >= cSeparationHeight || other.mCollisionRadius < mCollisionRadius)
+                return;
+            if (direction.Dot(away) > 0.0f && direction.Dot(other.mDirection) < 0.0f)
+                return; // the two have passed each other
+            const f32 gap = away.Length() - other.mCollisionRadius - mCollisionRadius;
+            const f32 strength = std::cos(KZClamp(gap / cSeparationRange, 0.0f, 1.0f) * 1.570795f);
+            push += side.Dot(away) < 0.0f ? -strength : strength;
+            ++count;
+        });
     return count > 0 ? side * (push / static_cast<f32>(count)) : KZVector3::cZero;
 }
 
@@ -231,13 +231,13 @@ bool PathMovementController::PredictPosition(f32 time, KZVector3* out) const {
             mPrediction.push_back(mPublishedState);
         while (mPrediction.size() <= wholeSteps) {
             state = mPrediction.back();
-            Advance(&state, step, nullptr);
+            Advance(&state, step);
             mPrediction.push_back(state);
         }
         state = mPrediction[wholeSteps];
     }
     if (const f32 rest = time - static_cast<f32>(wholeSteps) * step; rest > 0.0f)
-        Advance(&state, rest, nullptr);
+        Advance(&state, rest);
     *out = state.mPosition;
     return true;
 }
@@ -298,7 +298,7 @@ void PathMovementController::AsyncUpdate(f32 deltaTime) {
     if (!GetOwner() || GetOwner()->IsA(Mob::cTypeHash))
         return;
     for (mStepTime += deltaTime * gTimeScale; mStepTime > cMovementStep; mStepTime -= cMovementStep)
-        Step(cMovementStep, nullptr);
+        Step(cMovementStep);
 }
 
 bool PathMovementController::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {

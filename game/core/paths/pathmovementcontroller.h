@@ -38,6 +38,12 @@ struct PathTimes {
     f32 mToExit = cNoPathTime;
 };
 
+// A mover's place in a crowd. Without a grid there is no separation.
+struct MoverNeighbours {
+    const MoverGrid* mGrid = nullptr;
+    u32 mIndex = 0;
+};
+
 class PathMovementController : public KZComponent {
 public:
     // The name of the graph to follow.
@@ -54,8 +60,7 @@ public:
     void TakeOwnerPlacement();
     void Reset();
 
-    // Without neighbours there is no separation.
-    void Step(f32 deltaTime, const MoverGrid* neighbours);
+    void Step(f32 deltaTime, MoverNeighbours neighbours = {});
     // As of the last step. Towers must use the published state.
     const PathMovementState& GetState() const { return mState; }
 
@@ -89,17 +94,17 @@ private:
     bool HasValidNodes(const PathMovementState& state) const;
     void DropNodes();
     void FindNearestNode();
-    Arrivals Advance(PathMovementState* state, f32 deltaTime, const MoverGrid* neighbours) const;
+    Arrivals Advance(PathMovementState* state, f32 deltaTime, MoverNeighbours neighbours = {}) const;
     Arrivals PassNode(PathMovementState* state) const;
     KZVector3 FollowRoute(PathMovementState* state) const;
-    KZVector3 GetSeparation(const MoverGrid& neighbours) const;
+    KZVector3 GetSeparation(MoverNeighbours neighbours) const;
 
     PathMovementState mState;
     PathMovementState mPublishedState;
     KZString mDestination;
+    f32 mSpeed = 0.0f;
     KZSafePtr<PathGraph> mGraph;
     KZVector3 mNodeOffset;
-    f32 mSpeed = 0.0f;
     f32 mCollisionRadius = 0.0f;
     f32 mStepTime = 0.0f;
     bool mImmobile = false;

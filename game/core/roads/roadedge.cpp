@@ -126,6 +126,8 @@ void RoadEdge::BuildGeometry(RoadSegmentPicker& picker) {
         const f32 length = mPath.GetLength() / static_cast<f32>(count);
         const RoadPiece piece = {mPath, static_cast<f32>(i) * length, length};
         piece.LayHull(mHullMeshes.emplace_back(new RoadEdgeMesh).get());
+        for (const RoadEdgeVertex& vertex : mHullMeshes.back()->GetVertices())
+            mHullBounds.AddPoint(vertex.mPosition.Unpack());
 
         auto* mesh = KZCreate<RoadEdgeMesh>();
         piece.LayModel(picker.GetDescription().mRoadSegments[*segment].mModelAsset->GetGrannyModel(), picker,
@@ -142,6 +144,7 @@ void RoadEdge::BuildGeometry(RoadSegmentPicker& picker) {
 
 void RoadEdge::ClearMeshes() {
     mHullMeshes.clear();
+    mHullBounds = {};
     if (mDrawable)
         mDrawable->ClearMeshes();
 }
@@ -166,6 +169,11 @@ bool RoadEdge::RayTest(KZRayPickResult& ray, bool testVisibleSurface) {
     ray.mNormal = local.mNormal;
     ray.mObjectHit = this;
     return true;
+}
+
+KZBoundingBox RoadEdge::GetHullBounds() const {
+    const KZVector3 offset = mDrawable ? mDrawable->mOffset : KZVector3();
+    return {mHullBounds.mMin + offset, mHullBounds.mMax + offset};
 }
 
 void RoadEdge::Update(f32 deltaTime) {

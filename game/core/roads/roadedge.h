@@ -5,6 +5,7 @@
 // It belongs to the Update job.
 
 #include "engine/core/kzgameobject.h"
+#include "engine/math/kzshapes.h"
 #include "game/core/roads/roadpath.h"
 
 #include <memory>
@@ -46,6 +47,8 @@ public:
 
     // Tests the drawn triangles, or else a plain slab under the road. A hit shortens the ray.
     bool RayTest(KZRayPickResult& ray, bool testVisibleSurface);
+    // The box around that slab.
+    KZBoundingBox GetHullBounds() const;
 
     void Initialize() override;
     void Update(f32 deltaTime) override;
@@ -63,6 +66,7 @@ private:
     KZSafePtr<RoadBlock> mSecondBlock;
     KZSafePtr<RoadEdgeDrawable> mDrawable;
     KZArray<std::unique_ptr<RoadEdgeMesh>> mHullMeshes;
+    KZBoundingBox mHullBounds; // as built
     RoadPath mPath;
     KZVector3 mBuildPosition; // of the first block at the last rebuild
     bool mIsDirty = true;

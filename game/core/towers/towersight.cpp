@@ -82,7 +82,7 @@ struct SightTest {
         ray.mOrigin = shot.mFrom;
         ray.mDirection = shot.mDirection;
         ray.mDistance = shot.mLength;
-        return world->RayCast(ray, cRayCast_Roads | cRayCast_Terrain);
+        return world->IsBlockedByRoads(ray) || world->RayCast(ray, cRayCast_Terrain);
     }
 
     bool IsClear(const KZVector3& from, const KZVector3& to) const {

@@ -55,6 +55,7 @@ public:
     void Reset() override;
     void FixedUpdate(f32 deltaTime) override;
     void Update(f32 deltaTime) override;
+    bool HasIndependentUpdate() const override { return true; }
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
 private:

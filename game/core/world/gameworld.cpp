@@ -292,6 +292,7 @@ void GameWorld::Update(f32 deltaTime) {
             block->UpdateBlockTransformation(deltaTime);
         block->Update(deltaTime);
     }
+    UpdateRoadParts();
     UpdateEnvironment();
     mDirty = false;
     UpdateComponents(deltaTime);

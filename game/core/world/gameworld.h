@@ -109,6 +109,8 @@ public:
     // Shortens the ray to the nearest hit. A block must have one of the BlockAttributeFlags in the mask, unless
     // that is all ones. Unlike the other const functions, this one belongs to the Update job.
     bool RayCast(KZRayPickResult& ray, u32 flags, u32 blockTypeMask = ~0u) const;
+    // Whether RayCast would hit a road. It is much faster, but finds the roads as of the world's last update.
+    bool IsBlockedByRoads(KZRayPickResult ray) const;
     // The boxes that the block's model would fill at the position.
     static KZBoundingBox GetBlockBounds(const Block& block, const KZVector3& position);
     static KZArray<KZBoundingBox> GetBlockMeshBounds(const Block& block, const KZVector3& position);
@@ -201,6 +203,12 @@ private:
         KZArray<KZVector3Int<i32>> mCells;
     };
 
+    // A road block or a road edge.
+    struct RoadPart {
+        KZBoundingBox mBounds;
+        KZSafePtr<KZGameObject> mObject;
+    };
+
     // gameworld.cpp
     static void AssertInFrameJob(const char* operation);
     void AddToBlockLists(Block* block);
@@ -215,6 +223,7 @@ private:
     bool BelongsInGrid(const Block& block) const;
     void RemoveFromGrid(const Block& block);
     void DynamicBlockUpdate();
+    void UpdateRoadParts();
 
     // gameworldfile.cpp
     bool SerializeFields(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
@@ -249,6 +258,7 @@ private:
     std::unique_ptr<WorldGridPartition> mWorldGridPartition;
     KZArray<DynamicBlockEntry> mDynamicBlocks;
     std::size_t mDynamicBlockCursor = 0;
+    KZArray<RoadPart> mRoadParts;
 
     bool mInstancingEnabled = false;
     // By material index and block id. The world owns these and the five objects below.

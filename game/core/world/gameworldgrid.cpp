@@ -10,6 +10,7 @@
 #include "engine/terrainwrapper/terrainobject.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/roads/roadblock.h"
+#include "game/core/roads/roadedge.h"
 #include "game/core/world/worldgridpartition.h"
 
 #include <algorithm>
@@ -176,6 +177,41 @@ bool GameWorld::RayCast(KZRayPickResult& ray, u32 flags, u32 blockTypeMask) cons
             isHit |= block && block->RayTest(ray);
     }
     return isHit;
+}
+
+void GameWorld::UpdateRoadParts() {
+    mRoadParts.clear();
+    for (RoadBlock* block : mRoadBlocks) {
+        if (!block)
+            continue;
+        mRoadParts.push_back({GetBlockBounds(*block, block->GetPosition()), block});
+        for (RoadEdge* edge : block->GetRoadEdges()) {
+            if (edge && edge->GetFirstBlock() == block)
+                mRoadParts.push_back({edge->GetHullBounds(), edge});
+        }
+    }
+}
+
+bool GameWorld::IsBlockedByRoads(KZRayPickResult ray) const {
+    constexpr KZVector3 cMargin(0.1f, 0.1f, 0.1f); // for rounding
+    KZBoundingBox box;
+    box.AddPoint(ray.mOrigin);
+    box.AddPoint(ray.mOrigin + ray.mDirection * ray.mDistance);
+    const KZVector3 min = box.mMin - cMargin, max = box.mMax + cMargin;
+    return std::ranges::any_of(mRoadParts, [&](const RoadPart& part) {
+        const KZBoundingBox& bounds = part.mBounds;
+        if ((bounds.mMin.x > max.x) | (bounds.mMax.x < min.x) | (bounds.mMin.y > max.y) |
+                (bounds.mMax.y < min.y) ||
+            bounds.mMin.z > max.z || bounds.mMax.z < min.z || !part.mObject)
+            return false;
+        KZGameObject* object = part.mObject;
+        if (object->IsA(RoadEdge::cTypeHash))
+            return static_cast<RoadEdge*>(object)->RayTest(ray, false);
+        f32 distance;
+        return RayIntersectsBox(ray.mOrigin, ray.mDirection, bounds.mMin - cMargin, bounds.mMax + cMargin,
+                                ray.mDistance, &distance) &&
+               static_cast<Block*>(object)->Block::RayTest(ray);
+    });
 }
 
 void GameWorld::DrawGridPartitionDebug(KZDebugPrimitiveDrawable* drawable) const {

@@ -23,7 +23,7 @@ public:
         mEntries.clear();
         Build();
     }
-    void Insert(T* object, const KZVector3& position) {
+    void Insert(const KZSafePtr<T>& object, const KZVector3& position) {
         mEntries.push_back({position.x, position.y, position.z, static_cast<u32>(mObjects.size())});
         mObjects.emplace_back(object);
     }
@@ -32,7 +32,7 @@ public:
     // Replaces the contents by the objects of the list, at their world positions.
     void Rebuild(const KZArray<KZSafePtr<T>>& objects) {
         Clear();
-        for (T* object : objects)
+        for (const KZSafePtr<T>& object : objects)
             if (object)
                 Insert(object, object->GetWorldPlacement().mPosition);
         Build();
@@ -45,15 +45,13 @@ public:
 
     template <class List>
     void QueryRing(const KZVector3& centre, f32 innerRadius, f32 outerRadius, List& out) const {
-        KZArray<u32> found;
-        mPartition.QueryRadius(centre, outerRadius, found);
-        const auto isInHole = [&](const KZSpatialPartition::Entry& entry) {
+        mPartition.ForEachInRadius(centre, outerRadius, [&](const KZSpatialPartition::Entry& entry) {
             const f32 x = entry.x - centre.x, y = entry.y - centre.y, z = entry.z - centre.z;
-            return x * x + y * y + z * z < innerRadius * innerRadius;
-        };
-        for (const u32 index : found)
-            if (T* object = mObjects[index]; object && !(innerRadius > 0.0f && isInHole(mEntries[index])))
+            if (innerRadius > 0.0f && x * x + y * y + z * z < innerRadius * innerRadius)
+                return;
+            if (T* object = mObjects[entry.mHandle])
                 out.emplace_back(object);
+        });
     }
 
 private:

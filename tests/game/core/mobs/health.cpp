@@ -179,4 +179,14 @@ TEST_F(Health, AChargerRunsOnTheStraightAndWalksAfterATurn) {
     EXPECT_EQ(mob->GetAuraPropertyValue(KZAuraProperty::Speed), baseSpeed);
 }
 
+// An aura may pick its target at random, so the effects on show would otherwise change the game.
+TEST_F(Health, AurasFindNoParticleEffects) {
+    const Mob* mob = SpawnMobAt("warden", {-500, -500, 0});
+    RunFrames(3);
+    ASSERT_TRUE(mob->HasAttachedEffects());
+    KZArray<RuntimeHandle> found;
+    gpAuraSystem->QueryRadius(mob->GetWorldPlacement().mPosition, 100, found);
+    EXPECT_EQ(found, KZArray<RuntimeHandle>{mob->GetHandle()});
+}
+
 } // namespace

@@ -1,5 +1,7 @@
 #include "tests/game/core/mobs/mobtest.h"
 
+#include <set>
+
 namespace {
 
 class Movement : public MobTest {
@@ -21,7 +23,7 @@ protected:
         auto* mover = object->AddComponent<PathMovementController>();
         mover->TakeOwnerPlacement();
         mover->SetDestination(cHousingName);
-        mover->Step(cMovementStep, nullptr);
+        mover->Step(cMovementStep);
         return mover;
     }
 };
@@ -42,7 +44,7 @@ TEST_F(Movement, TurnsAreLimited) {
         const f32 angle = heading * cDegreesToRadians;
         const KZVector3 before(std::cos(angle), std::sin(angle), 0);
         PathMovementController* mover = AddMover({{100, 100, 0}, {900, 100, 0}}, before);
-        mover->Step(cMovementStep, nullptr);
+        mover->Step(cMovementStep);
         const KZVector3& after = mover->GetState().mDirection;
         EXPECT_NEAR(std::atan2(before.Cross(after).z, before.Dot(after)) / cDegreesToRadians, turn, 0.1f)
             << heading;
@@ -59,7 +61,7 @@ TEST_F(Movement, EveryBendIsPassedAtEverySpeed) {
             PathMovementController* mover = AddMover({{100, 100, 0}, corner, end}, KZVector3::cUnitX);
             mover->SetSpeed(speed);
             for (f32 walked = 0; walked < 250; walked += speed * cMovementStep)
-                mover->Step(cMovementStep, nullptr);
+                mover->Step(cMovementStep);
             EXPECT_TRUE(mover->GetState().mArrived) << degrees << " degrees at " << speed;
             EXPECT_LT((mover->GetState().mPosition - end).Length(), 30.0f) << "it stops there";
         }
@@ -259,5 +261,24 @@ TEST_P(RandomFight, EveryMobArrivesAndNoCoreGoesMissing) {
 }
 
 INSTANTIATE_TEST_SUITE_P(FrameTimes, RandomFight, testing::Values(1 / 240.0f, 1 / 60.0f, 0.03f, 0.1f, 0.25f));
+
+// The crowd is large enough to be stepped in parallel, and so dense that most mobs wait for a neighbour.
+TEST(Crowds, WalkTheSameOnAnyNumberOfThreads) {
+    const auto walk = [](const char* options) {
+        Simulation simulation(options);
+        simulation.BuildLevel();
+        for (u32 i = 0; i < 1200; ++i)
+            simulation.SpawnMobAt(i % 3 ? "drifter" : "skitter", {static_cast<f32>(i * 37 % 1201) - 800.0f,
+                                                                  static_cast<f32>(i % 7) * 40.0f, 0});
+        simulation.RunFor(1.5f);
+        std::vector<f32> course;
+        for (const Mob* mob : gMobSystem->GetMobs())
+            course.push_back(mob->GetWorldPlacement().mPosition.y);
+        return course;
+    };
+    const std::vector<f32> alone = walk("-numjobthreads 1");
+    EXPECT_GT(std::set(alone.begin(), alone.end()).size(), 1000u);
+    EXPECT_EQ(walk("-numjobthreads 8"), alone);
+}
 
 } // namespace
