@@ -1,6 +1,7 @@
 #include "game/gameplaymode/hudfeed.h"
 
 #include "engine/core/kzstatsmanager.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
 #include "game/core/descriptions/specialweapondescription.h"
@@ -34,6 +35,10 @@ void SetCoreStats(u32 playerId, f32 inHousing, f32 lost, f32 starting) {
 void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
     panel.SetWaveTime(mission.GetElapsedTime(), step);
     panel.SetPace(mission.IsWaitingForTowerBuild(), gTimeScale);
+    const KZViewport rival = gpGraphicsManager->GetScreenSegmentCount() > 1
+                                 ? gpGraphicsManager->GetScreenSegment(1)->GetViewport()
+                                 : KZViewport{0.0f, 0.0f, 0.0f, 0.0f};
+    panel.SetRivalView(rival.mX, rival.mY, rival.mWidth, rival.mHeight);
     const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
     if (!weapon || !weapon->GetDescription())
         return;

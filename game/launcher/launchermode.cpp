@@ -33,9 +33,12 @@ KZString MakeFileUrl(const char* fileName) {
 void AddSmallerResolutions(KZArray<KZDisplayMode>* modes) {
     const auto getSize = [](const KZDisplayMode& mode) { return std::pair(mode.mWidth, mode.mHeight); };
     const KZDisplayMode largest = std::ranges::max(*modes, {}, getSize);
-    for (const KZDisplayMode mode : {KZDisplayMode{960, 540}, {1280, 720}, {1600, 900}, {1920, 1080}}) {
-        if (mode.mWidth <= largest.mWidth && mode.mHeight <= largest.mHeight &&
-            !std::ranges::count(*modes, mode))
+    for (const u32 width : {960u, 1280u, 1600u, 1920u}) {
+        if (width >= largest.mWidth)
+            break;
+        // In the display's own shape, because a full screen is stretched.
+        const KZDisplayMode mode = {width, width * largest.mHeight / largest.mWidth};
+        if (!std::ranges::count(*modes, mode))
             modes->push_back(mode);
     }
     std::ranges::sort(*modes, {}, getSize);

@@ -3,9 +3,10 @@
 var box = this.Top.Waves;
 var weapon = this.Corner.Weapon;
 var pace = this.Top.Pace;
+var rival = this.Rival;
 var cardWidth = 124;
 var cardStep = 130;
-var waves, current, total, shownCountdown, shownShare, shownPace, shownWeapon;
+var waves, current, total, shownCountdown, shownShare, shownPace, shownRival, shownWeapon;
 
 function addCard(wave, place, isCurrent) {
     var x = place * cardStep;
@@ -76,6 +77,19 @@ this.SetPace = function (isWaitingForTower, gameSpeed) {
     pace.visible = text !== '';
     pace.resize(Math.ceil(pace.Text.textWidth) + 32, 36);
     pace.x = Math.round(640 - pace.width / 2);
+};
+
+// Frames the small picture of the rival's side. Its place is given in fractions of the window.
+this.SetRivalView = function (x, y, width, height) {
+    var state = [x, y, width, height, root.width, root.height].join();
+    if (state === shownRival)
+        return;
+    shownRival = state;
+    rival.visible = width > 0;
+    rival.x = x * root.width - screen.spareX;
+    rival.y = y * root.height - screen.spareY;
+    rival.Frame.draw([{rect: [-3, -22, width * root.width + 6, 22], fill: '#10161C'},
+        {rect: [-3, -3, width * root.width + 6, height * root.height + 6], stroke: '#10161C', strokeWidth: 4}]);
 };
 
 this.SetSpecialWeapon = function (icon) {

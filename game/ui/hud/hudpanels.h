@@ -37,6 +37,10 @@ public:
     void SetPace(bool isWaitingForTower, f32 gameSpeed) const {
         Invoke("SetPace", isWaitingForTower, gameSpeed);
     }
+    // In fractions of the window. The width is 0 while the picture of the rival's side is hidden.
+    void SetRivalView(f32 x, f32 y, f32 width, f32 height) const {
+        Invoke("SetRivalView", x, y, width, height);
+    }
     void SetSpecialWeapon(const KZString& icon) const { Invoke("SetSpecialWeapon", icon); }
     void SetSpecialWeaponStatus(bool isReady, f32 charge, const KZString& time) const {
         Invoke("SetSpecialWeaponStatus", isReady, charge, time);

@@ -254,22 +254,24 @@ INSTANTIATE_TEST_SUITE_P(, AtSize, testing::Values(720, 1080));
 
 TEST_P(AtSize, TheLoadoutTakesOneItemForEachTower) {
     Play([]() -> GameScript {
-        constexpr u32 cLongBarrels = 101, cThiefSights = 102, cTarTanks = 103, cLastItem = 110;
-        for (u32 id = cLongBarrels; id <= cLastItem; ++id)
+        constexpr u32 cFirstItem = 101, cLastItem = 110;
+        for (u32 id = cFirstItem; id <= cLastItem; ++id)
             gpOnlineManager->GetItems()->AwardInternalItem(id);
-        gpOnlineManager->GetItems()->AwardInternalItem(cTarTanks); // Play time can earn an item twice.
         co_await OpenMainMenu();
         co_await OpenLoadout(Device::Keys);
-        for (const char* item : {"$ITEM_LONG_BARRELS", "$ITEM_TAR_TANKS", "$ITEM_THIEF_SIGHTS"})
-            co_await Choose(Device::Mouse, item);
+        KZArray<ItemDescription*> forGuns, forInfernos;
+        gItemSystem->GetOwnedItemsForTowerType("gun", &forGuns);
+        gItemSystem->GetOwnedItemsForTowerType("inferno", &forInfernos);
+        const std::array pressed = {forGuns.at(0), forInfernos.at(0), forGuns.at(1)};
+        for (const ItemDescription* item : pressed)
+            co_await Choose(Device::Mouse, item->mNameLocalized.GetUtf8Ptr());
         co_await Check("Items");
         co_await Choose(Device::Keys, "$LAUNCH");
         co_await EnterMission(Device::Keys);
         KZArray<ItemDescription*> active;
         gItemSystem->GetActiveItemDescriptions(&active);
         std::erase_if(active, [](const ItemDescription* item) { return item->mPrivate; });
-        EXPECT_THAT(active, testing::UnorderedElementsAre(gItemSystem->FindItemById(cThiefSights),
-                                                          gItemSystem->FindItemById(cTarTanks)));
+        EXPECT_THAT(active, testing::UnorderedElementsAre(pressed[1], pressed[2]));
     });
 }
 
@@ -312,6 +314,20 @@ TEST_P(AtSize, TwoPlayersAtOneMachineEachHaveTheirPanels) {
         co_await UntilShown("MissionSummary");
         co_await Check("SummaryForTwo");
         EXPECT_THAT(GetShownTexts(), HasSubstr("Towers built\n1\n1\n"));
+    });
+}
+
+TEST_P(AtSize, TheRivalsPictureIsFramedWhileItShows) {
+    Play([]() -> GameScript {
+        GetLandfall().mMultiplayerMode = MultiplayerMode::TwoPlayers;
+        co_await StartMission(cLandfall);
+        KZPost<MessageType::Start>(cNoHandle, GetGameplayMode().GetHandle());
+        co_await UntilShown("HudReconPanel");
+        co_await Check("Rivals");
+        EXPECT_THAT(GetShownTexts(), HasSubstr("YOUR RIVAL"));
+        co_await Press(Keyboard_N);
+        co_await Frames(5);
+        EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("YOUR RIVAL")));
     });
 }
 
