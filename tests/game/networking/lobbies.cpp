@@ -222,29 +222,27 @@ TEST_F(Lobbies, PassInvitationsThroughAServerAndEndWithIt) {
 
 TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
     SKIP_WITHOUT_OWN_NETWORK();
-    Start(0,
-          [&]() -> GameScript {
-              gpGameUI->OpenMainMenu(true);
-              co_await UntilShown("MainMenu");
-              co_await StartMission(cLandfall);
-              co_await Frames(30);
-              EXPECT_EQ(CountSentPackets(), 0u);
+    Start(0, [&]() -> GameScript {
+        gpGameUI->OpenMainMenu(true);
+        co_await UntilShown("MainMenu");
+        co_await StartMission(cLandfall);
+        co_await Frames(30);
+        EXPECT_EQ(CountSentPackets(), 0u);
 
-              gpCommandLineArgs->SetValue(KZOption::MpCampaignId, "campaign_versus");
-              for (const bool isAccepted : {false, true}) {
-                  KZGetNetworkGame()->StartSearch(MakeSearchPasses("campaign_versus", cAnyId, "Rivals"), 0);
-                  co_await Soon("the lobby", [] { return GetNumLobbyMembers() == 1; });
-                  co_await mMachines.Meet();
-                  if (isAccepted)
-                      break;
-                  co_await ExpectLoss();
-                  EXPECT_TRUE(IsPlaying());
-              }
-              EXPECT_GT(CountSentPackets(), 0u);
-              co_await AcceptAndLaunch();
-              co_await BuildAndCompare();
-          },
-          {.mArguments = {"-noflythrough"}});
+        gpCommandLineArgs->SetValue(KZOption::MpCampaignId, "campaign_versus");
+        for (const bool isAccepted : {false, true}) {
+            KZGetNetworkGame()->StartSearch(MakeSearchPasses("campaign_versus", cAnyId, "Rivals"), 0);
+            co_await Soon("the lobby", [] { return GetNumLobbyMembers() == 1; });
+            co_await mMachines.Meet();
+            if (isAccepted)
+                break;
+            co_await ExpectLoss();
+            EXPECT_TRUE(IsPlaying());
+        }
+        EXPECT_GT(CountSentPackets(), 0u);
+        co_await AcceptAndLaunch();
+        co_await BuildAndCompare();
+    });
     Start(1, [&]() -> GameScript {
         co_await mMachines.Meet();
         co_await Queue();
