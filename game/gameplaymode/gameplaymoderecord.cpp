@@ -39,6 +39,16 @@ KZString GetResumeFileName(const MissionDescription* mission) {
     return {};
 }
 
+const MissionDescription* FindInCatalogue(const KZFileName& assetName) {
+    if (!gpGameUI)
+        return nullptr;
+    for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
+        if (KZFileName(gpGameUI->GetMissionAssetFileName(mission->mName)) == assetName)
+            return mission;
+    }
+    return nullptr;
+}
+
 bool SerializeAuraContainers(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     KZArray<KZAuraContainer*> containers;
     if (isWriting)
@@ -173,7 +183,12 @@ void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
 // The resume file.
 
 void GameplayMode::SaveResume() {
-    const KZString fileName = GetResumeFileName(GetMissionDescription());
+    if (!IsWorldReady() && mCheckpoints.IsEmpty()) // The mission is still loading.
+        return;
+    // There is no mission system while a checkpoint loads, and the player can pause and leave at that moment.
+    const MissionDescription* mission = GetMissionDescription();
+    const KZString fileName =
+        GetResumeFileName(mission ? mission : FindInCatalogue(mLoader.GetMissionAssetName()));
     if (fileName.IsEmpty())
         return;
     SaveCheckpoint();

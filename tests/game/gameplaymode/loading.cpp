@@ -194,6 +194,23 @@ std::string MakeResumeFile(std::span<const u8> checkpoint) {
     return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
 }
 
+TEST(ResumeFile, IsWrittenWhileACheckpointLoads) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        Build("gun", 0);
+        co_await Frames(100);
+        GetGameplayMode().SaveCheckpoint();
+        GetGameplayMode().GoBackCheckpoints(1, false);
+        GetGameplayMode().SaveResume();
+        co_await LeaveMission();
+
+        MissionChoice resumed = cLandfall;
+        resumed.mResume = true;
+        co_await StartMission(resumed);
+        EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f);
+    });
+}
+
 TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
     Play([]() -> GameScript {
         co_await StartMission(cLandfall);

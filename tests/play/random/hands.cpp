@@ -138,7 +138,7 @@ void Hands::Fidget() {
     if (choice < 35) {
         const u8 key = choice < 5 ? static_cast<u8>(mRandom.Next() % XboxGamepad_A)
                                   : mBoundKeys[mRandom.Next() % mBoundKeys.size()];
-        SetKey(key, std::ranges::count(cAvoidedKeys, key) == 0);
+        SetKey(key, true);
         if (isDown())
             SetKey(key, false);
     } else if (choice < 40) {
@@ -209,6 +209,8 @@ void Hands::LetGo() {
 }
 
 void Hands::SetKey(u8 scanCode, bool isDown) {
+    if (std::ranges::count(cAvoidedKeys, scanCode) > 0)
+        return;
     std::erase(mHeldKeys, scanCode);
     if (isDown)
         mHeldKeys.push_back(scanCode);
