@@ -300,7 +300,7 @@ constexpr Rule cRules[] = {
     {"", "", KZBinaryDataAsset::cTypeHash, &CopyBytes},
 };
 
-const Rule& FindRule(std::string source) {
+Rule FindRule(std::string source) {
     std::ranges::transform(source, source.begin(), [](unsigned char c) { return std::tolower(c); });
     return *std::find_if(std::begin(cRules), std::end(cRules),
                          [&](const Rule& rule) { return source.ends_with(rule.mEnding); });
@@ -309,7 +309,7 @@ const Rule& FindRule(std::string source) {
 } // namespace
 
 std::string GetAssetName(const std::string& source) {
-    const Rule& rule = FindRule(source);
+    const Rule rule = FindRule(source);
     if ((!rule.mCompile && !rule.mCompileInTree) || fs::path(source).filename().string().starts_with("."))
         return {};
     std::string name = source;
@@ -324,7 +324,7 @@ bool IsProgramFile(const std::string& source) {
 }
 
 CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& source) {
-    const Rule& rule = FindRule(source);
+    const Rule rule = FindRule(source);
     CompiledAsset asset;
     asset.mClassHash = rule.mClassHash;
     try {
