@@ -4,7 +4,8 @@
 
 #include <cstdio>
 
-BackgroundGame::BackgroundGame(const GameOptions& options) {
+BackgroundGame::BackgroundGame(GameOptions options) {
+    options.mArguments.insert(options.mArguments.end(), {"-noflythrough", "-numjobthreads", "2"});
     mThread = std::jthread([this, options] {
         bool isFinished = false;
         const int status = RunGame(options, [&]() -> GameScript {

@@ -10,7 +10,7 @@
 
 class BackgroundGame {
 public:
-    explicit BackgroundGame(const GameOptions& options);
+    explicit BackgroundGame(GameOptions options = {});
     ~BackgroundGame() { Run(nullptr); }
 
     // Returns when the script has ended. The program is aborted if the game ends first.

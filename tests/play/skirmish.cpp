@@ -3,9 +3,12 @@
 #include "engine/core/kzstatsmanager.h"
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kzpost.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "engine/networking/kzplayers.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/blocks/powercorehousingblock.h"
 #include "game/core/blocks/spawnblock.h"
+#include "game/core/mobs/mobsystem.h"
 #include "game/core/world/gamesession.h"
 #include "game/core/world/gameworld.h"
 #include "tests/play/planplayer.h"
@@ -16,7 +19,7 @@ namespace {
 
 using Kind = PlanAction::Kind;
 
-constexpr u32 cFramesToBuild = 120;
+constexpr u32 cFramesToSettle = 120;
 
 KZString FindSpawnName(bool SpawnBlock::*role, const KZVector3& near) {
     const SpawnBlock* best = nullptr;
@@ -60,16 +63,32 @@ GameScript StartSkirmish(u32 playerId) {
     u32 pad = 0;
     for (const char* tower : {"boost", "gun", "cannon", "inferno", "laser", "gun"})
         act(Kind::Build, pad++, tower);
-    co_await Frames(cFramesToBuild);
+    co_await Frames(cFramesToSettle);
     act(Kind::Build, 0, "gun");
     act(Kind::Upgrade, 1);
     act(Kind::Sell, 5);
     for (const char* mob : {"drifter", "warden", "brute", "mender"})
         SpawnMob(mob, center, 10.0f);
     SpawnMob("skitter", center, 0.01f);
-    co_await Frames(cFramesToBuild);
+    co_await Frames(cFramesToSettle);
     act(Kind::BoostAura, 0, "Auras/lookout.aura");
-    act(Kind::SpecialWeapon, 0);
     act(Kind::MasterKey, 0);
     co_await Frames(10);
+}
+
+GameScript FinishSkirmish(u32 playerId) {
+    auto* shot = KZCreate<KZMessageData_FireSpecialWeapon>();
+    shot->mPlayerId = playerId;
+    shot->mSpecialName = "SpecialWeapon";
+    KZPost<MessageType::RequestFireSpecialWeapon>(cNoHandle, cSubscribers, shot);
+    for (const Mob* mob : KZArray<KZSafePtr<Mob>>(gMobSystem->GetMobs())) {
+        if (!mob || !IsAuthority())
+            continue;
+        auto* hit = KZCreate<KZMessageData_MobDamaged>();
+        hit->mHandle = mob->GetHandle();
+        hit->mDamage = 1e6f;
+        hit->mPlayerId = playerId;
+        KZPost<MessageType::ApplyDamage>(cNoHandle, mob->GetHandle(), hit);
+    }
+    co_await Frames(cFramesToSettle);
 }

@@ -42,9 +42,7 @@ private:
             mode.SaveResume();
             const std::string file = ReadPlayersFile(GetFileName());
             seeds.push_back(file.substr(0, file.size() - cDigestSize)); // The digest is optional.
-            GameScript skirmish = StartSkirmish(1);
-            while (!skirmish.Step())
-                co_await Frames(1);
+            co_await StartSkirmish(1);
             mode.SaveCheckpoint();
             const std::span<const u8> last = mode.GetCheckpoints().Get(mode.GetCheckpoints().GetCount() - 1);
             seeds.emplace_back(last.begin(), last.end());
@@ -69,7 +67,7 @@ private:
         return isRestored;
     }
 
-    BackgroundGame mGame{{.mArguments = {"-noflythrough"}}};
+    BackgroundGame mGame;
 };
 
 } // namespace

@@ -9,6 +9,8 @@
 // now and then so that the mobs and cores that the seeds name still exist.
 
 #include "engine/core/kzgamemanager.h"
+#include "engine/core/kzstatsmanager.h"
+#include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kznetworkgame.h"
 #include "engine/networking/kznetworkmanager.h"
@@ -34,22 +36,28 @@ public:
                         mWasDropped = true;
                 },
                 KZLogLevel::Warning);
-            co_await Host();
-            mHostsPackets = mPeer.mPackets;
+            co_await Host(2);
+            mSkirmishPackets = mPeer.mPackets;
+            co_await FinishSkirmish(2);
+            KZPost<MessageType::MissionEnded>(cNoHandle, cSubscribers,
+                                              KZCreate<KZMessageData_MissionEnded>());
+            mSeedPackets = mPeer.mPackets;
             co_await Join();
-            mClientsPackets = mPeer.mPackets;
-            if (mIsHost)
-                co_await Host();
+            if (!mIsHost)
+                co_return;
+            co_await FinishSkirmish(2);
+            KZGetNetworkGame()->RequestRefresh();
+            mSeedPackets = mPeer.mPackets;
+            co_await Host(1);
         });
     }
 
-    // The last two packets of each type.
+    // The last few packets of each type.
     std::vector<std::string> MakeSeeds() override {
         std::map<MessageType, u32> counts;
         std::vector<std::string> seeds;
-        const std::vector<Packet>& packets = mIsHost ? mClientsPackets : mHostsPackets;
-        for (auto packet = packets.rbegin(); packet != packets.rend(); ++packet) {
-            if (++counts[packet->GetType()] <= 2)
+        for (auto packet = mSeedPackets.rbegin(); packet != mSeedPackets.rend(); ++packet) {
+            if (++counts[packet->GetType()] <= 6)
                 seeds.push_back("\xFF\xFF" + packet->mBytes);
         }
         return seeds;
@@ -74,7 +82,7 @@ public:
             mPeer.mPackets.clear();
             if (gFrameCounter < mLastFrame && IsPlaying() && KZGetNetworkGame()->GetNumConnections() > 0)
                 co_return;
-            GameScript restart = mIsHost ? Host() : Join();
+            GameScript restart = mIsHost ? Host(1) : Join();
             co_await restart;
         });
         return isAccepted;
@@ -139,28 +147,29 @@ private:
         game->OnConnect({KZNetworkEvent::EventType::Connect, &mPeer, 0, 0, 0, {}});
     }
 
-    GameScript Host() {
+    GameScript Host(u32 skirmishingPlayer) {
         co_await Connect(true);
         co_await mPeer.UntilSent(MessageType::NetGameSettings);
         auto* loaded = KZCreate<KZMessageData_NetworkGameLoaded>();
         loaded->mConnection = &mPeer;
         KZPost<MessageType::NetGameLoaded>(cNoHandle, cNetworkGameHandle, loaded);
         co_await Until(&IsPlaying);
-        co_await StartSkirmish(2);
+        co_await StartSkirmish(skirmishingPlayer);
+        gpStatsManager->SetStatValue(2, KZStat::Resources, 1e5f);
         mLastFrame = gFrameCounter + cFramesPerMatch;
     }
 
     GameScript Join() {
         co_await Connect(false);
-        auto packet = mHostsPackets.begin();
+        auto packet = mSkirmishPackets.begin();
         Receive(packet++->mBytes); // the settings
         co_await mPeer.UntilSent(MessageType::NetGameLoaded);
         // The client makes the same requests as the host did for it.
         GameScript requests = StartSkirmish(2);
-        for (u64 frame = packet->mFrame; packet != mHostsPackets.end(); ++frame) {
+        for (u64 frame = packet->mFrame; packet != mSkirmishPackets.end(); ++frame) {
             if (IsPlaying())
                 requests.Step();
-            for (; packet != mHostsPackets.end() && packet->mFrame == frame; ++packet)
+            for (; packet != mSkirmishPackets.end() && packet->mFrame == frame; ++packet)
                 Receive(packet->mBytes);
             co_await Frames(1);
         }
@@ -170,8 +179,9 @@ private:
 
     const bool mIsHost;
     Peer mPeer;
-    std::vector<Packet> mHostsPackets, mClientsPackets;
+    std::vector<Packet> mSkirmishPackets; // what the host has sent up to the end of StartSkirmish
+    std::vector<Packet> mSeedPackets;
     std::atomic<bool> mWasDropped = false;
     u64 mLastFrame = 0;
-    BackgroundGame mGame{{.mArguments = {"-noflythrough", "-mpmissionid", "Rivals"}}};
+    BackgroundGame mGame{{.mArguments = {"-mpmissionid", "Rivals"}}};
 };

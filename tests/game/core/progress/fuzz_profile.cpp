@@ -53,7 +53,7 @@ class Profiles : public FuzzTarget {
         return isAccepted;
     }
 
-    BackgroundGame mGame{{.mArguments = {"-noflythrough"}}};
+    BackgroundGame mGame;
 };
 
 } // namespace
