@@ -4,6 +4,9 @@
 // the program fuzz_NAME. ./fuzz.sh builds it with libFuzzer, which searches for inputs that do harm. In every other
 // build it is a test that runs its seeds and the files in the folder fuzz_NAME beside the source, which are inputs
 // that once failed.
+//
+// libFuzzer needs Clang, and Clang 14 cannot compile GCC 12's std::views or the range algorithms that return a
+// subrange. The game therefore does not use them.
 
 #include <filesystem>
 #include <memory>
