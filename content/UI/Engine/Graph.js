@@ -106,8 +106,8 @@ define('Graph', {
             var x = isOnX ? this.toX(mark.x) : mark.isRight ? this.width + gap : -6;
             var y = isOnX ? this.height + gap : this.toY(mark.y);
             if (mark.isLine && !mark.image) {
-                figures.push({rect: isOnX ? [x, 0, 1, this.height] : [0, y, this.width, 1],
-                    fill: withAlpha(mark.color, '66')});
+                figures.push({rect: isOnX ? [x - 1, 0, 2, this.height] : [0, y - 1, this.width, 2],
+                    fill: withAlpha(mark.color, '40')});
             }
             if (mark.image)
                 this.addPicture(mark.image, x, y);

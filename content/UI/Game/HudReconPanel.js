@@ -97,9 +97,11 @@ this.SetSpecialWeapon = function (icon) {
     weapon.Icon.source = textureSource(icon);
 };
 
-this.SetSpecialWeaponStatus = function (isReady, charge, time) {
+// A weapon that is idle may still be recharging.
+this.SetSpecialWeaponStatus = function (isIdle, charge, time) {
+    var isReady = isIdle && charge >= 1;
     var degrees = 6 * Math.round(charge * 60);
-    var state = isReady ? input.device : degrees + time;
+    var state = isReady ? input.device : [isIdle, degrees, time].join();
     if (state === shownWeapon)
         return;
     shownWeapon = state;
@@ -108,7 +110,7 @@ this.SetSpecialWeaponStatus = function (isReady, charge, time) {
         {arc: [0, 0, 26, 0, degrees], stroke: color, strokeWidth: 4}]);
     weapon.Icon.alpha = isReady ? 1 : 0.5;
     weapon.State.color = color;
-    weapon.State.text = isReady ? formatText('$HUD_READY', actionGlyph('special')) : time;
+    weapon.State.text = isReady ? formatText('$HUD_READY', actionGlyph('special')) : isIdle ? time : '$HUD_FIRING';
 };
 
 this.Reset();

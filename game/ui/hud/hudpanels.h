@@ -42,8 +42,8 @@ public:
         Invoke("SetRivalView", x, y, width, height);
     }
     void SetSpecialWeapon(const KZString& icon) const { Invoke("SetSpecialWeapon", icon); }
-    void SetSpecialWeaponStatus(bool isReady, f32 charge, const KZString& time) const {
-        Invoke("SetSpecialWeaponStatus", isReady, charge, time);
+    void SetSpecialWeaponStatus(bool isIdle, f32 charge, const KZString& time) const {
+        Invoke("SetSpecialWeaponStatus", isIdle, charge, time);
     }
 
     void RegisterCallbacks(const KZSceneParams& params) override;

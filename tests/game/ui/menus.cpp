@@ -331,6 +331,19 @@ TEST_P(AtSize, TheRivalsPictureIsFramedWhileItShows) {
     });
 }
 
+TEST(Screens, OfferTheSpecialWeaponOnlyWhileItIsCharged) {
+    PlayWithoutWarnings([]() -> GameScript {
+        const MissionChoice choice = {.mAssetName = cLandfall.mAssetName, .mCommander = "maren"};
+        co_await StartMission(choice);
+        co_await UntilShown("HudReconPanel");
+        const auto shows = [](const char* text) { return GetShownTexts().find(text) != std::string::npos; };
+        co_await Within(5, "the offer", [&] { return shows("WEAPON\nHold"); });
+        EXPECT_TRUE(TryAction({.mKind = PlanAction::Kind::SpecialWeapon, .mPlace = GetGoodPlace(0)}));
+        co_await Within(10, "the shot", [&] { return shows("WEAPON\nFiring"); });
+        co_await Within(30, "the countdown", [&] { return shows("WEAPON\n0"); });
+    });
+}
+
 TEST(Screens, NameTheMedalAndTheNextOne) {
     PlayWithoutWarnings([]() -> GameScript {
         GetLandfall().mBronzeScoreThreshold = 1.0f;
