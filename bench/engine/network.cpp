@@ -25,6 +25,7 @@ public:
     Engine() {
         for (const char* listener : {"Screen", "Debugger", "File"})
             gpLog->RemoveListener(listener);
+        gpMessageManager->SetPropagator(nullptr); // The network game drops what arrives outside a match.
         gpObjectManager->RegisterMessageTarget(&mListener, cGameWorldHandle);
         NetworkWorld::StartClient(&mClient, NetworkWorld::StartServer(&mServer));
         NetworkWorld::UpdateUntil([this] { return mClient.mConnection && mServer.mConnection; });

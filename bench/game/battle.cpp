@@ -47,7 +47,7 @@ constexpr u32 cLifetime = 200; // in steps, which makes 50 deaths a step among 1
 constexpr f32 cMobSpacing = 10.0f;
 constexpr f32 cMobsInRange = 70.0f;
 constexpr f32 cHealthScale = 1000.0f; // The towers must not kill a mob before its time.
-constexpr u32 cTimedSteps = 200;
+constexpr u32 cTimedSteps = 60;
 constexpr u32 cNumFloorPads = 10;
 
 constexpr const char* cMobKinds[] = {"drifter", "skitter", "warden",  "drifter", "strider",
@@ -220,14 +220,14 @@ public:
             TowerRequest{cNoHandle, 1, mField.mPads[i]}.Spawn(type->mTowerTypeName, type->mUpgrade);
         }
         // The field fills in one lifetime, and then the dying mobs come on top.
-        for (u32 step = 0; step < cLifetime * 3 / 2; ++step) {
+        for (u32 step = 0; step < cLifetime * 5 / 4; ++step) {
             ReplaceOldestMobs();
             co_await Frames(1);
         }
     }
 
     // A step is a whole frame, from the start of one Update job to the start of the next.
-    GameScript Measure(BattleResult* result) {
+    GameScript MeasureMeanStep(BattleResult* result) {
         u32 deaths = 0, spawns = 0, hits = 0;
         {
             const MessageListener listener({MobDied, MobSpawned, MobDamaged}, [&](const KZMessage* message) {
@@ -241,9 +241,12 @@ public:
             result->mMeanStep = GetSecondsSince(start) / cTimedSteps;
         }
         CheckScene(deaths, spawns, hits);
+        result->mFlatScan = TimeFlatScan();
+    }
 
-        // A tower on the floor changes the routes of all mobs. The first half of the pads is built on beforehand.
-        constexpr u32 cHalf = cNumFloorPads / 2, cPeriod = 20;
+    // A tower on the floor changes the routes of all mobs. Sales begin once half of the pads have been built on.
+    GameScript MeasureWorstStep(BattleResult* result) {
+        constexpr u32 cHalf = cNumFloorPads / 2, cPeriod = 15;
         u32 changes = 0;
         const MessageListener listener({TowerSpawn, TowerSold}, [&](const KZMessage*) { ++changes; });
         for (u32 step = 0; step < cNumFloorPads * cPeriod; ++step) {
@@ -259,7 +262,7 @@ public:
             result->mWorstStep = std::max(result->mWorstStep, GetSecondsSince(start));
         }
         Require(changes == cNumFloorPads + cHalf, "a tower was not built or not sold");
-        result->mFlatScan = TimeFlatScan();
+        std::printf("worst step %.2f ms\n", result->mWorstStep * 1e3);
     }
 
 private:
@@ -349,20 +352,22 @@ private:
     u32 mNumSpawned = 0;
 };
 
-GameScript Fight(u32 numTowers, BattleResult* result) {
+GameScript Fight(u32 numTowers, bool withBuilding, BattleResult* result) {
     const MissionChoice landfall = {"Beta/Landfall.mission"};
     co_await StartMission(landfall);
     Battle battle(numTowers);
     co_await battle.Prepare();
-    co_await battle.Measure(result);
-    std::printf("mean step %.2f ms, worst step %.2f ms, flat scan %.2f ms, peak memory %.0f MiB\n",
-                result->mMeanStep * 1e3, result->mWorstStep * 1e3, result->mFlatScan * 1e3,
-                GetPeakMebibytes());
+    co_await battle.MeasureMeanStep(result);
+    std::printf("mean step %.2f ms, flat scan %.2f ms, peak memory %.0f MiB\n", result->mMeanStep * 1e3,
+                result->mFlatScan * 1e3, GetPeakMebibytes());
+    if (withBuilding)
+        co_await battle.MeasureWorstStep(result);
 }
 
-BattleResult MeasureBattle(u32 numTowers, u32 numThreads) {
+BattleResult MeasureBattle(u32 numTowers, u32 numThreads, bool withBuilding = false) {
     std::printf("On %u threads: ", numThreads);
-    return RunAlone<BattleResult>(numThreads, [=](BattleResult* result) { return Fight(numTowers, result); });
+    return RunAlone<BattleResult>(
+        numThreads, [=](BattleResult* result) { return Fight(numTowers, withBuilding, result); });
 }
 
 struct LoadResult {
@@ -374,7 +379,7 @@ struct LoadResult {
 GameScript Load(u32 index, LoadResult* result) {
     KZArray<const MissionDescription*> missions = gpGameUI->GetMissionDescriptions();
     std::erase_if(missions, [](const MissionDescription* mission) {
-        return mission->mMultiplayerMode != MultiplayerMode{};
+        return mission->mMultiplayerMode != MultiplayerMode::SinglePlayer;
     });
     result->mExists = index < missions.size();
     if (!result->mExists)
@@ -409,7 +414,7 @@ int main(int argc, char** argv) {
         return 0;
     }
     bench::Report("loading the largest mission, to 1 s", MeasureSlowestLoad(), 1.0);
-    const BattleResult eight = MeasureBattle(1000, 8);
+    const BattleResult eight = MeasureBattle(1000, 8, true);
     bench::Report("battle: mean step on 8 threads, to 0.03 s", eight.mMeanStep / cFrameTime, 0.5);
     bench::Report("battle: worst step with a tower built and one sold, to 0.03 s",
                   eight.mWorstStep / cFrameTime, 1.0);

@@ -176,8 +176,11 @@ void KZObjectManager::ProcessDeleteList(bool untilEmpty) {
         objects.clear();
         mDeletedTypedClasses.Drain(&objects);
         // What the objects queue while they die waits for the next pass. One queued twice reads null by then.
-        for (KZSafePtr<KZTypedClass>& object : objects)
-            DeleteObject(object.Get());
+        for (size_t i = 0; i < objects.size(); ++i) {
+            if (i + cPrefetchStride < objects.size())
+                objects[i + cPrefetchStride].Prefetch(sizeof(KZGameObject));
+            DeleteObject(objects[i].Get());
+        }
     } while (untilEmpty && !objects.empty());
 }
 

@@ -3,6 +3,7 @@
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzassetmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/particleeffects/kzparticleemitterinstance.h"
 #include "engine/graphics/particleeffects/kzparticlerenderer.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzpost.h"
@@ -12,6 +13,7 @@
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
+#include <span>
 
 KZParticleSystem* gpParticleSystem = nullptr;
 
@@ -32,6 +34,22 @@ KZParticleEffectData* GetEffectData(const KZAsset* asset) {
     KZSerializable* object = static_cast<const KZSerializedDataAsset*>(asset)->GetObject();
     return object && object->IsA(KZParticleEffectData::cTypeHash) ? static_cast<KZParticleEffectData*>(object)
                                                                   : nullptr;
+}
+
+// Among thousands of effects, an update mostly waits for memory. This lets the waits of a slice overlap.
+void PrefetchInstances(std::span<const std::unique_ptr<KZParticleEffectInstance>> instances) {
+    for (const auto& instance : instances)
+        KZPrefetch(instance.get(), sizeof *instance);
+    for (const auto& instance : instances) {
+        const KZArray<KZParticleEmitterInstance>& emitters = instance->GetEmitters();
+        KZPrefetch(emitters.data(), static_cast<u32>(emitters.size() * sizeof emitters[0]));
+    }
+    for (const auto& instance : instances) {
+        for (const KZParticleEmitterInstance& emitter : instance->GetEmitters()) {
+            const KZParticleRing& ring = emitter.GetParticles();
+            KZPrefetch(std::to_address(ring.begin()), std::min(ring.GetCapacity(), 8u) * sizeof(KZParticle));
+        }
+    }
 }
 
 } // namespace
@@ -171,6 +189,7 @@ void KZParticleSystem::Update(f32 deltaTime, bool mayUpdate, bool mayDraw) {
 
     std::atomic<u32> liveCount = 0, drawnCount = 0;
     KZParallelForSlices(mActive.size(), cInstancesPerSlice, [&](u32 first, u32 end) {
+        PrefetchInstances({mActive.data() + first, end - first});
         u32 live = 0, drawn = 0;
         for (u32 i = first; i < end; ++i) {
             for (u32 update = 0; update < updateCount; ++update)

@@ -312,6 +312,7 @@ void TowerController::RefreshTargetLists() {
     const KZVector3 centre = GetPosition(mTower);
     const u32 player = mTower->mPlayerId;
 
+    KZPrefetch(mInRangeTargets.data(), static_cast<u32>(mInRangeTargets.size() * sizeof mInRangeTargets[0]));
     ListRewriter inRange(&mInRangeTargets), approaching(&mApproachingTargets);
     const auto add = [&](KZGameObject3D* target) {
         const f32 squaredDistance = (GetPosition(target) - centre).LengthSquared();
@@ -324,6 +325,13 @@ void TowerController::RefreshTargetLists() {
         KZArray<Mob*> mobs;
         mobs.reserve(mInRangeTargets.capacity() + mApproachingTargets.capacity());
         gMobSystem->GetMobsInRadius(centre, outerRange, mobs);
+        // The mobs lie scattered in memory. Asking for all at once lets the waits overlap.
+        for (const Mob* mob : mobs) {
+            __builtin_prefetch(mob);
+            __builtin_prefetch(&mob->mPlayerPermissions);
+            __builtin_prefetch(&GetPosition(mob));
+            __builtin_prefetch(&mob->GetCarriedCores());
+        }
         for (Mob* mob : mobs)
             if (IsAssociatedWith(mob, player))
                 add(mob);
