@@ -5,7 +5,7 @@
 #include <cstdio>
 
 BackgroundGame::BackgroundGame(GameOptions options) {
-    options.mArguments.insert(options.mArguments.end(), {"-noflythrough", "-numjobthreads", "2"});
+    options.mArguments.push_back("-noflythrough");
     mThread = std::jthread([this, options] {
         bool isFinished = false;
         const int status = RunGame(options, [&]() -> GameScript {
