@@ -46,7 +46,7 @@ void Delete(Systems*&... systems) {
 void InitializeGameSystems() {
     if (!gpCommandLineArgs->IsSpecified(KZOption::KioskMode) &&
         !gpCommandLineArgs->IsSpecified(KZOption::SkipLauncher) && LauncherMode::IsAvailable()) {
-        // The launcher needs no descriptions, and the game starts anew behind it.
+        // The launcher needs no descriptions, because the program restarts when the player leaves it.
         gpCommandLineArgs->SetValue(KZOption::VSync, "true");
         gpCommandLineArgs->SetSpecified(KZOption::IgnoreGameplayAssets, true);
         gpGameManager->SetPendingMode(KZApplicationModeId::Launcher);

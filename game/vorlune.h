@@ -1,6 +1,6 @@
 #pragma once
 
-// The game as the engine sees it.
+// The functions and settings through which the engine starts and runs this game.
 
 #include "engine/core/kzgamemanager.h"
 

@@ -2,7 +2,7 @@
 
 #include "engine/assets/kzassetmanager.h"
 
-// The engine's asset manager under the name that the game's data know it by.
+// The game's asset manager. It adds nothing to the engine's, but stored data refers to this class name.
 class GameAssetManager : public KZAssetManager {
     KZ_CLASS(GameAssetManager, KZAssetManager)
 };

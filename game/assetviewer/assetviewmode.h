@@ -59,7 +59,7 @@ private:
     ViewableNames mNames;
     KZString mLastParticleEffectName; // the one that the settings named last
 
-    KZArray<KZSafePtr<KZAsset>> mRequiredAssets; // each with a reference
+    KZArray<KZSafePtr<KZAsset>> mRequiredAssets; // each entry holds a reference
     KZSafePtr<AssetModeSettings> mSettings;
     KZAssetReference<KZTextureAsset> mSkyBoxTextureAsset, mReflectionMapAsset, mLUTAsset;
 

@@ -17,9 +17,9 @@ public:
     // Shows the model once it has loaded, with its first animation.
     void Update();
 
-    // Null while no model is shown.
+    // Returns null while no model is shown.
     KZGrannyDrawable* GetDrawable() const;
-    // Counts through all buckets of the description, and is -1 for none.
+    // Returns an index that counts through all animation buckets of the description, or -1 for none.
     i32 GetCurrentAnimation() const { return mCurrentAnimation; }
     // An index out of range stops all animations and returns false.
     bool PlayAnimation(i32 index);

@@ -11,7 +11,7 @@ class FlightSimCameraComponent : public KZComponent {
 public:
     bool mMouseEnabled = true;
     f32 mRotateSensitivity = 0.2f; // degrees for each unit of mouse movement
-    f32 mFlySpeed = 150.0f;        // units a second
+    f32 mFlySpeed = 150.0f;        // units per second
     f32 mYaw = 0.0f;
     f32 mPitch = 0.0f;
     f32 mRoll = 0.0f;

@@ -14,7 +14,8 @@ namespace {
 
 constexpr f32 cVoxelSize = 30.0f;
 constexpr f32 cZoomKeyStep = 0.5f;
-constexpr f32 cZoomJump = 500.0f; // as a zoom request: all the way out, or in when negative
+// A zoom request this large goes all the way out, or all the way in when it is negative.
+constexpr f32 cZoomJump = 500.0f;
 constexpr f32 cSmallestReportedZoom = 0.025f;
 constexpr KZVector3 cUp = KZVector3::cUnitZ;
 constexpr MessageType cGestures[] = {MessageType::TapGesture, MessageType::DoubleTapGesture,
@@ -24,7 +25,7 @@ bool IsDebugMenuOpen() {
     return gpDebugMenu && gpDebugMenu->IsOpen();
 }
 
-// Where a line meets the horizontal plane at the height.
+// Returns the point where a line meets the horizontal plane at the given height.
 KZVector3 IntersectGround(const KZVector3& point, const KZVector3& direction, f32 height) {
     if (direction.z == 0.0f) {
         KZLogPrintf(KZLogCategory::GameplayMode, KZLogLevel::Error,
@@ -34,7 +35,7 @@ KZVector3 IntersectGround(const KZVector3& point, const KZVector3& direction, f3
     return point + direction * ((height - point.z) / direction.z);
 }
 
-// How far two values must move together until one of them lies within the bounds.
+// Returns how far two values must move together until one of them lies within the bounds.
 f32 GetAxisCorrection(f32 a, f32 b, f32 min, f32 max) {
     return std::max(min - std::max(a, b), 0.0f) - std::max(std::min(a, b) - max, 0.0f);
 }
@@ -87,7 +88,7 @@ void GameplayModeCameraComponent::GoToStartPosition() {
     mYaw = mActionSettings.mRotateAngles.empty() ? 0.0f : mActionSettings.mRotateAngles[0];
     mLookAt.x = mActionSettings.mInitialCameraPosition.x * cVoxelSize;
     mLookAt.y = mActionSettings.mInitialCameraPosition.y * cVoxelSize;
-    mFocusPoint = {}; // which would pull the view back
+    mFocusPoint = {}; // otherwise it would pull the view back
     mInitialized = true;
 }
 

@@ -28,7 +28,7 @@ public:
 
     // Reads the devices for the next Update.
     void SampleInput();
-    // Update does this with the sampled input and the game's settings.
+    // Moves the camera by one frame. Update calls this with the sampled input and the game's settings.
     void Step(const Input& input, const GameCameraSettings& settings, f32 deltaTime);
 
     // Until a level is set the view has no bounds. The offset leads from the level to the second player's copy.
@@ -48,7 +48,7 @@ public:
     // Zooming in stops before the point leaves the screen. The point lives in the object and moves with it.
     void AddTrackedObject(KZGameObject* object, const KZVector3* position);
 
-    // The time for which the velocity holds in a frame. A slow frame must not carry the view farther than the
+    // Returns how long the pan velocity applies in a frame. A slow frame must not carry the view farther than the
     // mouse has moved.
     static f32 GetPanTime(f32 deltaTime) { return deltaTime == 0.0f ? 0.001f : std::min(deltaTime, 0.1f); }
     void MoveBy(f32 deltaTime, const KZVector3& velocity);

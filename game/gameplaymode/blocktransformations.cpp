@@ -45,7 +45,7 @@ void BlockTransformations::FixedUpdate(const List& transformations, f32 deltaTim
     }
 }
 
-// The first transformation is the blocks' home, so the test only waits it out.
+// The first transformation is the blocks' home position, so the test only waits for its duration.
 void BlockTransformations::UpdateTest(const List& transformations, f32 deltaTime, RuntimeHandle sender) {
     if (mTestIndex < transformations.size() && deltaTime > 0.0f) {
         const BlockTransformEditorData& transformation = transformations[mTestIndex];

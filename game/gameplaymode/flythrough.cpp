@@ -51,7 +51,7 @@ void Flythrough::Enter(Phase phase) {
     mTimer = 0.0f;
 }
 
-// A follower that stands still cannot tell at which end of its run it is.
+// The progress of a stopped follower does not tell at which end of the curve it is.
 f32 Flythrough::GetProgress() const {
     if (mPhase == Phase::StartWait)
         return 0.0f;

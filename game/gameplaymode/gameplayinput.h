@@ -35,7 +35,7 @@ private:
     void GoBackToCheckpoint();
 
     GameplayMode& mMode;
-    u32 mInputCode = 0; // of the event that is being handled
+    u32 mInputCode = 0; // the code of the event that is being handled
     KZSafePtr<KZGameObject3D> mTarget;
     bool mShowHealthBars = false;
     bool mShowGridPartition = false;

@@ -272,7 +272,7 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
 }
 
 void GameplayMode::Update(f32 deltaTime) {
-    // The loading screen takes all buttons, so the way back to the menu asks the devices themselves.
+    // The loading screen consumes all button events, so the key that returns to the menu is polled from the devices.
     if (!mGameWorldReady && !IsOnline() && gpInputBindingTable->WasPressed(KZBindingId::Pause))
         ReturnToMenu();
     if (!mLoader.Update())

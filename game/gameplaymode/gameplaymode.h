@@ -39,7 +39,7 @@ public:
     PlayerReticles* GetReticles() const { return mReticles.get(); }
     HeatMapDrawable* GetHeatMap() const { return mHeatMap; }
 
-    // For the loader and the input.
+    // These are called by MissionLoader and GameplayInput.
     MissionSystem* CreateMissionSystem();
     void EnterLevel();
     void EndFollowCurve();
@@ -59,7 +59,7 @@ public:
     bool LoadResume();
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
-    // GameSession.
+    // The implementation of GameSession.
 
     GameWorld* GetWorld() const override { return GetGameWorld(); }
     MissionSystem* GetMissionSystem() const override;
@@ -78,7 +78,7 @@ public:
     void RequestTowerSell(u32 player, RuntimeHandle pad, bool sellAll) override;
     void RequestBoostAuraSelect(u32 player, const KZString& auraName, RuntimeHandle pad) override;
 
-    // KZApplicationMode.
+    // The overrides of KZApplicationMode.
 
     void Initialize() override;
     void Activate() override;
@@ -104,7 +104,7 @@ protected:
     void OnWorldLoaded() override;
 
 private:
-    // gameplaymode.cpp
+    // Defined in gameplaymode.cpp.
     bool IsReadyForNetworkGame();
     bool IsWorldReady() const { return mGameWorldReady && GetWorld(); }
     bool HandleEditorCommand(const KZArray<KZString>& words);
@@ -114,7 +114,7 @@ private:
     void SubmitDrawables(f32 deltaTime);
     TowerRequest MakeTowerRequest(u32 player, RuntimeHandle pad) const;
 
-    // gameplaymodemessages.cpp
+    // Defined in gameplaymodemessages.cpp.
     void SubscribeToLoadRequests();
     void SetSubscribedToPlay(bool subscribe);
     void HandleLoadMessage(const KZMessage* message);
@@ -122,7 +122,7 @@ private:
     void HandleWorldMessage(const KZMessage* message, GameWorld* world);
     void OnMissionEnded(const KZMessageData_MissionEnded& result);
 
-    // gameplaymoderecord.cpp
+    // Defined in gameplaymoderecord.cpp.
     void BeginCheckpointLoad(u32 index, bool pause);
     void LoadCheckpoint(i32 index, bool pause);
     bool SerializeCheckpoint(KZStream* stream, bool isWriting);
@@ -143,7 +143,7 @@ private:
     GameLeaderboards* mLeaderboards = nullptr;
     HeatMapDrawable* mHeatMap = nullptr;
     KZDebugPrimitiveDrawable* mDebugPrimitives = nullptr;
-    KZArray<KZSafePtr<KZAsset>> mSettingsAssets; // each with a reference
+    KZArray<KZSafePtr<KZAsset>> mSettingsAssets; // each holds a reference
 
     bool mGameWorldReady = false;
     bool mBasePathGraphReady = false;

@@ -29,7 +29,7 @@ void Log(KZLogLevel level, const KZString& text) {
     KZLogPrintf(KZLogCategory::GameplayMode, level, "%s", text.GetUtf8Ptr());
 }
 
-// Empty, after an error in the log, when the menus or the mission are missing.
+// Returns an empty name, and logs an error, when the menus or the mission are missing.
 KZString GetResumeFileName(const MissionDescription* mission) {
     if (mission && gpGameMenus)
         return GameUI::MakeResumeFileName(mission->mName, gpGameMenus->GetSelectedGameType(),

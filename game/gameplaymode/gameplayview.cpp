@@ -13,7 +13,7 @@
 namespace {
 
 constexpr u32 cMainSegment = 0, cPipSegment = 1;
-constexpr f32 cPipMargin = 0.001f; // to the corner of the screen
+constexpr f32 cPipMargin = 0.001f; // the distance to the corner of the screen
 
 CurveFollower* AddDisabledFollower(KZGameCamera* camera) {
     auto* follower = camera->AddComponent<CurveFollower>();
@@ -104,7 +104,7 @@ void GameplayView::EndFlythrough() {
     gpGraphicsManager->RequestScreenSegmentCamera(cMainSegment, mMainCamera);
 }
 
-// The picture in the picture.
+// The picture-in-picture view.
 
 bool GameplayView::TogglePictureInPicture() {
     const bool show = gpGraphicsManager->GetScreenSegmentCount() <= 1;

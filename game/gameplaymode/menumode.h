@@ -16,7 +16,7 @@ private:
     bool StartKioskMission();
 
     bool mOpenMenuPending = false;
-    KZSafePtr<KZAsset> mSettingsAsset; // with a reference
+    KZSafePtr<KZAsset> mSettingsAsset; // holds a reference
 
     KZ_CLASS(MenuMode, KZApplicationMode)
 };

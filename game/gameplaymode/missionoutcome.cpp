@@ -42,7 +42,7 @@ bool IsFieldClear(const MissionSystem* mission) {
            std::ranges::none_of(gMobSystem->GetMobs(), [](const Mob* mob) { return mob != nullptr; });
 }
 
-// Nothing while the mission goes on.
+// Returns no value while the mission is still going on.
 std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
     const bool isVersus = session.IsDuplicatedLevel();
     for (u32 playerId = 1; playerId <= GetNumPlayers(); ++playerId) {

@@ -18,11 +18,12 @@ struct MissionOutcome {
     // Takes over the authority's scores, and returns whether this machine's player has won.
     static bool ReadResult(const KZMessageData_MissionEnded& result);
     static void AwardMedal(const GameSession& session, RuntimeHandle sender);
-    // Credits the threshold once more than that is due, or everything for a threshold of 0.
+    // Credits one threshold's worth of play time once more than that has accumulated. A threshold of 0 credits all of
+    // it.
     void AwardPlaytime(f32 missionTime, f32 threshold, RuntimeHandle sender);
 
     bool mMissionEnded = false;
-    f32 mMissionEndDelay = 5.0f; // between the end and its announcement
+    f32 mMissionEndDelay = 5.0f; // seconds between the end and its announcement
     f32 mTimeSinceStart = -1.0f; // It counts from the message Start on.
     f32 mCreditedPlaytime = 0.0f;
 };

@@ -25,7 +25,7 @@ namespace {
 // The part of the screen that a reticle may enter. The HUD covers the top.
 constexpr f32 cScreenEdge = 0.96f, cScreenTop = 0.78f;
 constexpr f32 cReportPeriod = 0.25f;
-constexpr f32 cSecondReticleOffset = 90.0f; // from the first, at the start
+constexpr f32 cSecondReticleOffset = 90.0f; // its distance from the first reticle at the start
 
 constexpr u32 cPickEverything = 0xFFFF;
 constexpr u32 cPickedBlocks = 0x207; // housings, floor, pads and pointer targets

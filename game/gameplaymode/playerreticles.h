@@ -53,6 +53,6 @@ private:
     const ReticleObject* mTargetingReticle = nullptr; // hidden while its player aims a special weapon
 
     KZVector3 mRemoteCursorTarget;
-    f32 mRemoteCursorTime = 0.0f; // left to reach the target
+    f32 mRemoteCursorTime = 0.0f; // seconds left to reach the target
     f32 mPlayerStateTimer = 0.0f;
 };

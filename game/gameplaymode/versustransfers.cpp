@@ -16,7 +16,7 @@ KZString ToggleSide(const KZString& name) {
     return name.StartsWith(cPrefix) ? name.Mid(cPrefix.size()) : KZString(cPrefix) + name;
 }
 
-// Null for a mob that may not be sent over.
+// Returns null for a mob that may not be sent over.
 Mob* FindTransferableMob(RuntimeHandle handle) {
     auto* mob = dynamic_cast<Mob*>(gpObjectManager->GetObjectByHandle(handle));
     if (!mob)

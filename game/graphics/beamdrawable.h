@@ -15,7 +15,7 @@ public:
     f32 mWidth = 1.0f;
     f32 mIntensity = 1.0f;
     f32 mTextureCycleDistance = 1.0f; // the length after which the texture repeats
-    f32 mScrollSpeed = 1.0f;          // in units a second
+    f32 mScrollSpeed = 1.0f;          // in units per second
 
     // Takes the five values from a description of a tower, a special weapon or a beam behaviour.
     template <class Description>

@@ -82,7 +82,7 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
     const bool isDeferred = mode != KZRenderMode::ForwardShading;
     const auto add = [&](KZPass id) { return AddPass(renderContext, id); };
 
-    // What is seen: its normals, or all of its material.
+    // The geometry passes write the normals, or the whole material.
     if (mode == KZRenderMode::DeferredLighting) {
         KZRenderPass* normals = add(KZPass::DepthNormal);
         normals->mColorTargets = {{KZTextureFormat::RGBA8}};
@@ -98,7 +98,7 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
         materials->mCopiesDepth = true;
     }
 
-    // Its light.
+    // The lighting passes.
     if (isDeferred && quality.mSsao != 0)
         AddPass(renderContext, new KZRenderPassSSAO);
     if (quality.mShadows != 0) {
@@ -119,7 +119,7 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
         solids->mClearFlags = isDeferred ? cClearColor : cClearAll;
     }
 
-    // What comes over it.
+    // The passes that are drawn over the lit scene.
     KZRenderPass* scene = renderContext->GetPass(
         mode == KZRenderMode::DeferredShading ? KZPass::GBufferAccumulation : KZPass::SolidGeometry);
     const auto addToScene = [&](KZPass id) {
@@ -137,7 +137,7 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
             ->mpParent = scene;
     }
     addToScene(KZPass::TranslucentGeometry)->mSortMode =
-        KZSortMode::Ascending; // values are negative distances
+        KZSortMode::Ascending; // the sort values are negative distances
     addToScene(KZPass::DebugDepthTest);
     addToScene(KZPass::ParticleEffectsColor);
     if (quality.mDistortion == 1) {
@@ -147,7 +147,7 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
         distortion->mClearColor = {0.5f, 0.5f, 0.5f, 0.0f};
     }
 
-    // The picture of the scene.
+    // The finished image of the scene.
     const KZRenderPass* picture = scene;
     KZRenderPassPostProcess* bloom = nullptr;
     if (isDeferred) {
@@ -181,7 +181,7 @@ void GameGraphicsManager::CreateRenderPasses(KZRenderContext* renderContext) {
     add(KZPass::UserInterface)->mRendersToBackBuffer = true;
 }
 
-// Everything straight into the back buffer.
+// The simple renderer draws everything directly into the back buffer.
 void GameGraphicsManager::CreateSimpleRenderPasses(KZRenderContext* renderContext) {
     AddPass(renderContext, new KZRenderPassForwardShading(KZPass::SolidGeometry))->mClearFlags = cClearAll;
     AddPass(renderContext, KZPass::SkyBox);

@@ -4,7 +4,7 @@
 
 class KZRenderPassShadows;
 
-// The game's picture: which render passes there are, in which order, and what each draws into.
+// Defines the game's render passes, their order and their render targets.
 class GameGraphicsManager : public KZGraphicsManager {
 public:
     GameGraphicsManager();

@@ -47,7 +47,7 @@ private:
     KZArray<Vertex> mStrip;
     bool mHasWarned = false;
     KZFrameSides<KZArray<Vertex>> mSubmitted;
-    KZRef<KZGraphicsBuffer> mVertexBuffer; // the render thread's
+    KZRef<KZGraphicsBuffer> mVertexBuffer; // used only by the render thread
 
     KZ_CLASS(LightningEffect, KZDrawable)
 };

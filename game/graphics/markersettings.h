@@ -1,6 +1,6 @@
 #pragma once
 
-// The looks of what the game draws over the world: health bars, reticles and the rings around towers.
+// The appearance of what the game draws over the world: health bars, reticles and the rings around towers.
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
@@ -39,14 +39,14 @@ struct ReticleSettings : KZSerializable {
     KZColor mLightBarColor = KZColor::FromARGB(0xFF0000FF);
     f32 mRotationSpeed1 = 0.0f, mRotationSpeed2 = 0.0f;
 
-    // Two layers for each state of the block under it.
+    // There are two texture layers for each state of the block under the reticle.
     KZString mTextureFilenameInactive1, mTextureFilenameInactive2;
     KZString mTextureFilenameBusy1, mTextureFilenameBusy2;
     KZString mTextureFilenamePathBlock1, mTextureFilenamePathBlock2;
     KZString mTextureFilenameUsableEmpty1, mTextureFilenameUsableEmpty2;
     KZString mTextureFilenameUsableOccupied1, mTextureFilenameUsableOccupied2;
 
-    // Layer 0 or 1. Null when it was not loaded before the settings.
+    // The layer is 0 or 1. Returns null if the texture was not loaded before the settings.
     KZTextureAsset* GetTexture(ReticleState state, u32 layer) const;
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;

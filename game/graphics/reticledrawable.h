@@ -31,7 +31,7 @@ public:
     f32 mRadius = 1.0f;
     f32 mHeight = 1.0f;
     f32 mFadeStartHeightRatio = 0.5f;
-    f32 mRotationSpeed1 = 0.0f; // in turns a second
+    f32 mRotationSpeed1 = 0.0f; // in turns per second
     f32 mRotationSpeed2 = 0.0f;
     bool mIsLocal = false; // the local player's reticle is drawn stronger
 

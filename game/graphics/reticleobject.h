@@ -34,11 +34,11 @@ public:
     // The camera's right direction on the ground, its pitch in degrees and its zoom.
     void SetCameraView(const KZVector3& right, f32 pitch, f32 zoom);
     void ReadInput();
-    // Update does this with the input that was read and the game's settings.
+    // Moves the reticle by one frame. Update calls this with the sampled input and the game's settings.
     void Move(const Input& input, const GameCameraSettings& settings, f32 deltaTime);
     const KZVector3& GetVelocity() const { return mVelocity; }
 
-    // The gameplay mode keeps these.
+    // The gameplay mode sets these.
     u32 mPlayerId = 0;
     u32 mPlayerPermissions = 0; // the player's bit
     KZSafePtr<KZGameObject> mPointedObject;

@@ -116,7 +116,7 @@ void LobbyFlow::HandleMessage(KZMessage* message) {
     using enum MessageType;
     const MessageType type = message->mType;
     if (!KZGetNetworkGame() || !gpGameUI || gpGameManager->IsShuttingDown()) {
-        // There is nothing to lead yet, or nothing any more.
+        // There is no session yet, or it has already ended.
     } else if (type == LobbyEntered) {
         OnLobbyEntered();
     } else if (type == LobbyDataChange) {
@@ -195,7 +195,7 @@ void LobbyFlow::OnReadyToPlayAgain() {
         Game().SendToPeer<MessageType::NetGameReadyForSettings>();
 }
 
-// The evaluation.
+// Deciding on the next step.
 
 bool LobbyFlow::IsReadyForSession() const {
     return gpGameManager->IsLoaded() && gpGameUI && gpGameUI->IsLoaded() && gpUIManager->HasRootMovie();

@@ -26,7 +26,7 @@ public:
     void RegisterMessages() override;
     void HandleMessage(KZMessage* message) override;
 
-    // KZSessionListener.
+    // The implementation of KZSessionListener.
     bool IsReadyForSession() const override;
     void UpdateSession() override;
     KZString GetMissionName() const override { return mMissionName; }

@@ -13,7 +13,7 @@ using enum MessageType;
 
 constexpr f32 cLongestWait = 10.0f; // A decision that makes no sense here must not hold up the others.
 
-// Null for a message that is about no pad.
+// Returns null for a message that is about no pad.
 const KZVector3* GetBuildPosition(const KZMessage& message) {
     if (const auto* spawn = KZRead<TowerSpawn, TowerUpgrade>(&message))
         return &spawn->mBuildPos;

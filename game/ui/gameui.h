@@ -142,7 +142,7 @@ public:
                                       const KZString& missionId) const;
     KZString GetMissionAssetFileName(const KZString& missionId) const;
 
-    // GameMenus.
+    // The implementation of GameMenus.
     KZArray<const MissionDescription*> GetMissionDescriptions() const override { return mMissions; }
     KZString GetSelectedGameType() const override { return mSelections.mModeLoadoutId; }
     KZString GetSelectedDifficulty() const override { return mSelections.mDifficultyId; }
@@ -152,7 +152,7 @@ public:
         return SerializeSelections(context, stream, isWriting);
     }
 
-    // KZUIHub.
+    // The implementation of KZUIHub.
     void OnRootMovieCreated(const KZFlashValue& gameInterface) override;
     void Update(f32 deltaTime) override;
     void Destroy() override;
@@ -180,11 +180,11 @@ private:
     void WarnIfNotLoaded(const char* operation) const;
 
     KZFlashValue mGameInterface;
-    KZArray<KZAsset*> mAssets;           // each with a reference
-    KZArray<KZAsset*> mDownloadedAssets; // likewise, until they have loaded
+    KZArray<KZAsset*> mAssets;           // each holds a reference
+    KZArray<KZAsset*> mDownloadedAssets; // These hold a reference too, until they have loaded.
     KZAsset* mCursorTexture = nullptr;
 
-    bool mHasCatalogue = false; // GameMenus is const, and IsLoaded is not
+    bool mHasCatalogue = false; // The const functions of GameMenus read this, because IsLoaded is not const.
     KZArray<const CampaignDescription*> mCampaigns;
     KZArray<const ChapterDescription*> mChapters;
     KZArray<const MissionDescription*> mMissions;

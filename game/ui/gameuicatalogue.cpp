@@ -56,7 +56,7 @@ void AppendIf(const KZArray<const Description*>& list, KZArray<const Description
     std::ranges::copy_if(list, std::back_inserter(*out), condition);
 }
 
-// An id that was never given a text is no wildcard.
+// An id that was never assigned is not a wildcard.
 bool IsWildcard(const KZString& id) {
     return id == "";
 }

@@ -35,7 +35,7 @@ void VLUISceneScaleform::RequestClose() {
 }
 
 void VLUISceneScaleform::Unload() {
-    // A scene that is removed without closing still owes its pop.
+    // A scene that is removed without closing must still restore the cursor.
     PopCursor();
     mIsClosing = true;
     KZUISceneScaleform::Unload();

@@ -41,7 +41,7 @@ public:
 
 private:
     KZSafePtr<KZGameCamera> mFlyCamera;
-    KZSafePtr<KZAsset> mSettingsAsset; // with a reference
+    KZSafePtr<KZAsset> mSettingsAsset; // holds a reference
     KZSafePtr<CurveEditorSettings> mSettings;
 
     u32 mLookAtCount = 0;

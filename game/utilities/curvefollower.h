@@ -12,7 +12,7 @@ class CurveFollower : public KZVisualComponent {
 public:
     enum class State : u8 { Stopped, Forward, Backward };
 
-    // The curve stays the caller's.
+    // The caller keeps ownership of the curve.
     void SetCurve(const KZCurve<KZVector3>* curve) { mCurve = curve; }
     // The follower stops by itself at the end of the curve.
     void SetState(State state) { mState = state; }

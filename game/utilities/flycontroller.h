@@ -31,7 +31,7 @@ public:
     bool mRotationEnabled = true;
     bool mMovementEnabled = true;
     f32 mSensitivity = 0.0075f; // radians for each pixel
-    f32 mSpeed = 7.0f;          // units a second
+    f32 mSpeed = 7.0f;          // units per second
     Keys mKeys;
 
 private:

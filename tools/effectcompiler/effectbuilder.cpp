@@ -22,9 +22,9 @@ constexpr u32 cStageCount = 3;
 constexpr u16 cNoShader = 0xFFFF;
 
 struct Shader {
-    u32 line; // of a pass that has it
+    u32 line; // the line of one of the passes that use the shader
     std::string entryPoint;
-    std::string source; // complete: macros, then the text with all its includes
+    std::string source; // the macros, followed by the text with all its includes
     HlslShader compiled;
     std::string errors;
 };
@@ -80,11 +80,11 @@ private:
     }
 
     void AddError(const std::string& text) {
-        if (std::ranges::find(mErrors, text) == mErrors.end()) // variants mostly fail alike
+        if (std::ranges::find(mErrors, text) == mErrors.end()) // Variants usually fail with the same error.
             mErrors.push_back(text);
     }
 
-    // The compiler names files as the source's #line directives do, from the effect's folder on.
+    // The compiler names files as the source's #line directives do, relative to the effect's folder.
     void FailInShader(const Shader& shader, const std::string& error) {
         const std::string full = (mPath.parent_path() / error).string();
         const bool namesFile = std::ranges::any_of(
@@ -134,7 +134,8 @@ private:
         }
     }
 
-    // What the vertex buffers give, by the types that shaders must take it as. The count may differ.
+    // Returns the inputs that a vertex layout provides, with the types that a shader must declare. The number of
+    // components may differ.
     static std::vector<HlslValue> GetLayoutValues(const std::string& layout) {
         using host::graphics::ElementType;
         std::vector<HlslValue> values;
@@ -154,7 +155,7 @@ private:
         return values;
     }
 
-    // Every stage must find what it takes; a driver would tell at the first draw only.
+    // Checks that every stage's inputs are provided. A driver would report this only at the first draw.
     void CheckPass(const PassDescription& pass, const std::string& macros) {
         std::vector<HlslValue> given = GetLayoutValues(pass.layout);
         std::string giver = "the layout " + pass.layout;
@@ -182,7 +183,7 @@ private:
             Fail(pass.line, "nothing gives SV_Position");
     }
 
-    // The buffers and textures that the shaders use, each once. All shaders must agree on them.
+    // Collects the buffers and textures that the shaders use, each once. All shaders must agree on them.
     void CollectResources() {
         for (const auto& shaders : mShaders) {
             for (const Shader& shader : shaders) {
@@ -332,7 +333,7 @@ private:
     const EffectDescription& mDescription;
     std::vector<std::string>& mErrors;
     std::vector<Shader> mShaders[cStageCount];
-    // By entry point and macros.
+    // The key is the entry point and the macros.
     std::map<std::pair<std::string, std::string>, u16> mShaderIndices[cStageCount];
     std::vector<HlslConstantBuffer> mConstantBuffers;
     std::vector<HlslTexture> mTextures;

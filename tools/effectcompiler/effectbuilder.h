@@ -2,5 +2,5 @@
 
 #include "tools/effectcompiler/effectcompiler.h"
 
-// The work of CompileEffect, within this program.
+// Does the work of CompileEffect in the calling process.
 CompiledEffect BuildEffect(const std::filesystem::path& source);

@@ -14,7 +14,7 @@ CompiledEffect CompileEffect(const std::filesystem::path& source) {
                                 ", most likely over the latest change");
         return effect;
     }
-    // A line for each dependency and each error, an empty one, then the file.
+    // The output has a line for each dependency and each error, then an empty line, then the file.
     std::istringstream lines(result.output);
     for (std::string line; std::getline(lines, line) && !line.empty();) {
         if (line[0] == '+')

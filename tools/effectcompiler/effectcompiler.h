@@ -18,15 +18,15 @@
 //     #include "common.hlsl"
 //     ...
 //
-// Variants make a technique for every combination of values, named Glow_false_0 to Glow_true_4, and define
-// the names given as macros (0 and 1 for switches). A technique of several passes has "passes", a list of
-// objects with "name", "vertex", "pixel", "geometry", "layout" and "states". States are those of
-// KZRenderState and KZTargetState; "Target1.WriteMask" speaks of another target than the first. Samplers also
-// take "min", "mag", "mip", "u", "v", "w" and "mipBias".
+// Variants make a technique for every combination of values, named Glow_false_0 to Glow_true_4, and define the names
+// given as macros (0 and 1 for switches). A technique of several passes has "passes", a list of objects with "name",
+// "vertex", "pixel", "geometry", "layout" and "states". States are those of KZRenderState and KZTargetState;
+// "Target1.WriteMask" refers to a render target other than the first. Samplers also take "min", "mag", "mip", "u",
+// "v", "w" and "mipBias".
 //
-// Every constant buffer and texture needs a register, the same in all shaders; the texture in t3 is sampled
-// through s3. Matrices are declared row_major and come last: mul(position, gWorldMatrix). Each #include is
-// taken once.
+// Every constant buffer and texture needs a register, the same in all shaders; the texture in t3 is sampled through
+// s3. Matrices are declared row_major and are the second operand, as in mul(position, gWorldMatrix). Each file is
+// included only once.
 
 #include "host/types.h"
 
@@ -40,6 +40,6 @@ struct CompiledEffect {
     std::vector<std::string> errors;                 // "FILE:LINE: text"
 };
 
-// Uses all cores. Safe on any thread. The program "effectcompiler" does the work, since HLSL with mistakes in
-// it breaks its compiler now and then.
+// Uses all cores and is thread-safe. The work runs in the separate program "effectcompiler", because faulty HLSL
+// sometimes crashes the HLSL compiler.
 CompiledEffect CompileEffect(const std::filesystem::path& source);

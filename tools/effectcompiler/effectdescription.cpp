@@ -56,7 +56,7 @@ const Names cComparisons = {
 };
 const Names cCulls = {MakeName("None", Cull::None), MakeName("Front", Cull::Front),
                       MakeName("Back", Cull::Back)};
-// As effect files number them.
+// The numbers are those that effect files store.
 const Names cAddresses = {{"Wrap", 1}, {"Mirror", 2}, {"Clamp", 3}, {"Border", 4}, {"MirrorOnce", 6}};
 const Names cFilters = {{"Point", 1}, {"Linear", 2}};
 
@@ -73,7 +73,7 @@ const StateName cStates[] = {
     {"SolidFill", static_cast<u8>(KZRenderState::SolidFill), nullptr},
     {"Cull", static_cast<u8>(KZRenderState::Cull), &cCulls},
 };
-// Counted from the target's first state.
+// The numbers are relative to the render target's first state.
 const StateName cTargetStates[] = {
     {"Blend", static_cast<u8>(KZTargetState::BlendEnabled), nullptr},
     {"SourceFactor", static_cast<u8>(KZTargetState::SourceFactor), &cBlends},
@@ -168,7 +168,7 @@ private:
         std::string problems;
         std::istringstream stream(mJson);
         if (!Json::parseFromStream(builder, stream, &root, &problems)) {
-            // "* Line 3, Column 5\n  Text\n" for each
+            // The parser reports each mistake as "* Line 3, Column 5\n  Text\n".
             std::istringstream lines(problems);
             std::string place, problem;
             while (std::getline(lines, place) && std::getline(lines, problem)) {
@@ -192,7 +192,7 @@ private:
     }
     void Fail(const Json::Value& place, const std::string& text) { Fail(GetLine(place), text); }
 
-    // A member that holds others. Null, after a report, when it is of another kind.
+    // Returns a member that is an array or an object. Reports an error and returns null if it has another type.
     const Json::Value& GetParts(const Json::Value& object, const char* key, Json::ValueType type) {
         const Json::Value& value = object[key];
         if (value.isNull() || value.type() == type)
@@ -208,7 +208,7 @@ private:
         return value.isString() ? value.asString() : "";
     }
 
-    // False, after a report, when the value is none of the names.
+    // Reports an error and returns false if the value is none of the names.
     bool Find(const Names& names, const Json::Value& value, u8* code) {
         std::string known;
         for (const Name& name : names) {
@@ -312,7 +312,7 @@ private:
             AddVariants(GetParts(json, "variants", Json::arrayValue), 0, technique);
     }
 
-    // The technique once for each combination of the values from that switch on.
+    // Adds the technique once for each combination of the values of the switches from this index on.
     void AddVariants(const Json::Value& variants, Json::ArrayIndex index,
                      const TechniqueDescription& technique) {
         if (index == variants.size()) {
@@ -369,7 +369,8 @@ private:
         return pass;
     }
 
-    // An object, the name of one under "states", or a list of these; later ones win.
+    // The value is an object, the name of an object under "states", or a list of these. Later states override earlier
+    // ones.
     void ReadStates(const Json::Value& json, std::vector<std::pair<u8, u8>>* states) {
         if (json.isArray()) {
             for (const Json::Value& element : json)

@@ -1,7 +1,7 @@
 #pragma once
 
-// What an effect's source says besides its shaders, checked and spelled out: variants as techniques of their
-// own, names as the codes that effect files store.
+// The description at the head of an effect's source, checked and expanded: each variant becomes a technique, and
+// names become the codes that effect files store.
 
 #include "host/types.h"
 
@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-// The lines are those of the effect's own file.
+// Line numbers refer to the effect's own file.
 struct PassDescription {
     u32 line = 1;
     std::string name;
@@ -29,8 +29,8 @@ struct TechniqueDescription {
 
 struct EffectSampler {
     u32 line = 1;
-    // Minifying and magnifying filter, address modes of u, v and w, an unused one. Linear and wrapping at
-    // first.
+    // The bytes are the minification and magnification filters, the address modes for u, v and w, and an unused one.
+    // The default is linear filtering with wrapping.
     std::array<u8, 6> bytes = {6, 2, 1, 1, 1, 0};
     f32 mipBias = 0;
 };

@@ -23,7 +23,7 @@ struct Semantic {
     u32 index = 0;
 };
 
-// "TexCoord12" is TEXCOORD and 12.
+// Splits a semantic such as "TexCoord12" into TEXCOORD and 12.
 Semantic ParseSemantic(std::string text) {
     std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::toupper(c); });
     const std::size_t end = text.find_last_not_of("0123456789") + 1;
@@ -31,7 +31,7 @@ Semantic ParseSemantic(std::string text) {
     return {text.substr(0, end), index};
 }
 
-// Where a value lies between two stages; -1 for a semantic without a place.
+// Returns the location of a value that is passed between two stages, or -1 for a semantic that has none.
 i32 GetVaryingLocation(const Semantic& semantic) {
     static constexpr struct {
         const char* name;
@@ -45,10 +45,11 @@ i32 GetVaryingLocation(const Semantic& semantic) {
     return -1;
 }
 
-// Only a warning to glslang, but the shader would read zeros.
+// glslang only warns about this, but the shader would read zeros.
 constexpr std::string_view cIgnoredDefaults = "struct-member initializers ignored";
 
-// The errors of glslang's log, each "FILE:LINE: text". Only the first of a line: it brings others along.
+// Returns the errors of glslang's log, each as "FILE:LINE: text". Only the first error of a line is kept, since it
+// causes the others.
 std::string TidyLog(const std::string& log) {
     std::string errors, lastPlace;
     std::istringstream lines(log);
@@ -66,7 +67,7 @@ std::string TidyLog(const std::string& log) {
     return errors.empty() ? log : errors;
 }
 
-// "float4x4"
+// Returns the HLSL name of the type, such as "float4x4".
 std::string GetTypeName(const spirv_cross::SPIRType& type) {
     std::string name = type.basetype == spirv_cross::SPIRType::Int    ? "int"
                        : type.basetype == spirv_cross::SPIRType::UInt ? "uint"
@@ -125,7 +126,8 @@ private:
     void Place(const spirv_cross::Resource& resource, i32 location, std::vector<HlslValue>* values) {
         const Semantic semantic = GetSemantic(resource);
         const std::string text = semantic.name + std::to_string(semantic.index);
-        const std::string name = resource.name.substr(resource.name.rfind('.') + 1); // without its structure
+        // Without the name of its structure.
+        const std::string name = resource.name.substr(resource.name.rfind('.') + 1);
         if (semantic.name.empty())
             throw spirv_cross::CompilerError(name + " has no semantic");
         if (location < 0)
@@ -157,7 +159,7 @@ private:
             Place(output, GetVaryingLocation(GetSemantic(output)), &mShader->outputs);
     }
 
-    // HLSL packs vectors closer than GLSL can.
+    // HLSL packs vectors more tightly than GLSL can.
     static void CheckPlace(const HlslConstant& constant, const spirv_cross::SPIRType& type) {
         const bool isWide = !type.array.empty() || type.columns > 1 || type.vecsize > 2;
         const u32 boundary = isWide ? 16 : type.vecsize * 4;
@@ -211,7 +213,7 @@ private:
         }
     }
 
-    // Some HLSL passes the steps before and becomes what a driver would refuse at the first draw.
+    // Some HLSL passes the earlier steps but turns into GLSL that a driver would reject at the first draw.
     void CheckText(const std::string& glsl) const {
         glslang::TShader shader(cLanguages[static_cast<u32>(mStage)]);
         const char* text = glsl.c_str();
@@ -240,7 +242,7 @@ bool CompileHlsl(const std::string& source, const std::string& entryPoint, Shade
     glslang::TShader glslangShader(language);
     const char* text = source.c_str();
     glslangShader.setStrings(&text, 1);
-    // glslang's own takes the sign of the divisor.
+    // glslang's own fmod takes the sign of the divisor.
     glslangShader.setPreamble("#define fmod(x, y) ((x) - (y) * trunc((x) / (y)))\n");
     glslangShader.setEntryPoint(entryPoint.c_str());
     glslangShader.setSourceEntryPoint(entryPoint.c_str());
@@ -264,7 +266,7 @@ bool CompileHlsl(const std::string& source, const std::string& entryPoint, Shade
         return false;
     }
 
-    // Only glslang's own reflection knows bools from integers, and a missing register from register 0.
+    // Only glslang's own reflection distinguishes bools from integers, and a missing register from register 0.
     std::set<std::string> bools;
     program.buildReflection(EShReflectionAllBlockVariables);
     const auto checkRegister = [&](const glslang::TObjectReflection& object) {

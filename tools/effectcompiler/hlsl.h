@@ -1,6 +1,6 @@
 #pragma once
 
-// Turns one HLSL shader into code for a graphics device and tells what it uses. Any thread.
+// Compiles one HLSL shader for the graphics device and reports the resources that it uses. It is thread-safe.
 //
 // The device has one slot for a texture and its sampler: what is declared as t3 is sampled through s3.
 
@@ -35,7 +35,7 @@ struct HlslTexture {
     bool operator==(const HlslTexture&) const = default;
 };
 
-// What a stage takes from the one before it (the vertex shader from the vertex buffers), or hands to the next.
+// An input or output of a shader stage. The vertex shader's inputs come from the vertex buffers.
 struct HlslValue {
     i32 location = 0;     // one for each semantic
     std::string semantic; // "TEXCOORD0"
@@ -52,6 +52,6 @@ struct HlslShader {
     bool usesStructuredBuffers = false;
 };
 
-// The source's #line directives say where its errors are reported. False with one line for each error.
+// Errors are located by the source's #line directives. On failure it returns false, with one line for each error.
 bool CompileHlsl(const std::string& source, const std::string& entryPoint, host::graphics::ShaderStage stage,
                  HlslShader* shader, std::string* errors);

@@ -46,7 +46,7 @@ int main(int argumentCount, char** arguments) {
     const std::string_view option = argumentCount > 1 ? arguments[1] : "";
     if (option.starts_with("--")) {
         constexpr unsigned cMostSeconds = 120;
-        alarm(cMostSeconds); // somebody waits
+        alarm(cMostSeconds); // The caller is waiting, so the compiler must not hang.
     }
     if (option == "--shader" && argumentCount == 4)
         return CompileShader(arguments[2], arguments[3]);

@@ -26,7 +26,7 @@ bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string
     if (reader->parse(mText.data(), mText.data() + mText.size(), &mRoot, &messages))
         return true;
 
-    // The reader tells each mistake in two lines: "* Line 3, Column 5" and "  Missing ',' or '}'".
+    // The parser reports each mistake in two lines: "* Line 3, Column 5" and "  Missing ',' or '}'".
     std::istringstream lines(messages);
     for (std::string place, text; std::getline(lines, place) && std::getline(lines, text);) {
         unsigned line = 0;

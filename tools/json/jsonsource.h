@@ -1,6 +1,6 @@
 #pragma once
 
-// JSON sources whose mistakes are told by line.
+// A JSON source file whose mistakes are reported with their line numbers.
 
 #include "host/types.h"
 
@@ -12,14 +12,14 @@
 
 class JsonSource {
 public:
-    // False, with an error for each mistake, when the file is no JSON.
+    // Returns false, and adds an error for each mistake, if the file is not valid JSON.
     bool Read(const std::filesystem::path& path, std::vector<std::string>* errors, bool allowComments = true);
 
     const Json::Value& GetRoot() const { return mRoot; }
-    // Of a value by where it begins, which its getOffsetStart tells.
+    // Returns the line of a value. The offset comes from the value's getOffsetStart.
     u32 GetLine(std::ptrdiff_t offset) const;
     u32 GetLine(const Json::Value& value) const { return GetLine(value.getOffsetStart()); }
-    // "FILE:LINE: text"
+    // Returns "FILE:LINE: text".
     std::string MakeError(std::ptrdiff_t offset, const std::string& text) const;
     std::string MakeError(const Json::Value& value, const std::string& text) const {
         return MakeError(value.getOffsetStart(), text);

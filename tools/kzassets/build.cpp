@@ -25,7 +25,7 @@ namespace {
 
 constexpr const char* cRootSource = "Gameplay/settings.global.json";
 
-// One line for the work in hand, kept up to date where somebody is looking.
+// Shows a progress line that updates in place, if the output is a terminal.
 class Progress {
 public:
     explicit Progress(size_t total) : mTotal(total) {}
@@ -36,7 +36,8 @@ public:
         if (mIsShown)
             std::fprintf(stderr, "\r\x1b[K[%zu/%zu] %s", mDone, mTotal, name.c_str());
     }
-    // Once, though a mistake in a file that others include comes up with each of them.
+    // Prints each message only once, because a mistake in an included file is found again with every file that
+    // includes it.
     void Tell(const std::string& text) {
         const std::lock_guard lock(mMutex);
         if (mTold.insert(text).second)
@@ -165,7 +166,7 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
             asset.mInputs = {{sources / source, stamp}};
             for (const fs::path& input : compiled.mInputs) {
                 const FileStamp read = GetFileStamp(input);
-                // One that was saved meanwhile may have been read before: it counts as changed.
+                // A source that was saved during the build may have been read before that, so it counts as changed.
                 asset.mInputs.push_back({fs::absolute(input), read.mTime < beginTime ? read : FileStamp()});
             }
             asset.mInputs.push_back(
@@ -181,7 +182,7 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     const fs::path databasePath = programFolder / "rad.radbin";
     if (hasChanged || !fs::exists(databasePath))
         ok = WriteFile(databasePath, database.mFile) && WriteCache(cachePath, assets) && ok;
-    // Builds without packs may have left theirs behind.
+    // A build without packs may have left outdated packs behind.
     if (packs && GetFileStamp(programFolder / "data0000.kzz").mTime < GetFileStamp(databasePath).mTime)
         ok = WritePacks(programFolder, ReadCompiledAssets(compiledFolder, assets), false) && ok;
 
@@ -191,7 +192,7 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     if (gamePort != 0) {
         std::set<std::string> names;
         for (const BuiltAssets::value_type* entry : changed) {
-            if (!entry->second.mInputs.empty()) // without mistakes
+            if (!entry->second.mInputs.empty()) // The source compiled without mistakes.
                 names.insert(entry->second.mName);
         }
         ok = ReloadInGame(database, names, gamePort) && ok;

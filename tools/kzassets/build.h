@@ -9,12 +9,12 @@
 //
 // A source with mistakes is reported and keeps its last good asset; all others are built.
 //
-// With a port, the game that has its debug channel there loads what was built, at once.
+// If a port is given, the game whose debug channel listens there reloads the rebuilt assets at once.
 
 #include "host/types.h"
 
 #include <filesystem>
 
-// The program's exit code: 0 when every source could be compiled.
+// Returns the program's exit code, which is 0 if every source compiled.
 int BuildContent(const std::filesystem::path& contentFolder, const std::filesystem::path& programFolder,
                  bool packs, u16 gamePort = 0);

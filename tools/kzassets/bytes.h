@@ -1,7 +1,7 @@
 #pragma once
 
-// The stored forms that compiled files are put together from: plain numbers, texts after their length, and
-// the digest that ends a file.
+// Helpers for writing compiled files: plain numbers, strings preceded by their length, and the digest that ends a
+// file.
 
 #include "engine/math/kzdigest.h"
 

@@ -12,7 +12,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The first line. Another build of this program may compile the same source to something else.
+// Returns the cache's first line, which identifies this build of the program. Another build may compile the same
+// source differently.
 std::string GetCacheTitle() {
     const fs::path program = fs::read_symlink("/proc/self/exe");
     std::string title = "kzassets";
@@ -46,7 +47,7 @@ bool BuiltAsset::IsUpToDate(const fs::path& source) const {
                        [](const auto& input) { return GetFileStamp(input.first) == input.second; });
 }
 
-// Lines of fields between tabs: "asset", followed by its "input" and "reference" lines.
+// The cache has lines of tab-separated fields. Each "asset" line is followed by its "input" and "reference" lines.
 BuiltAssets ReadCache(const fs::path& path) {
     BuiltAssets assets;
     std::ifstream file(path);

@@ -1,7 +1,6 @@
 #pragma once
 
-// What the last build left: for each source its last good asset, so that the next build knows what has
-// changed.
+// The build cache. It remembers the last good asset of each source, so that the next build knows what has changed.
 
 #include "tools/kzassets/compilers.h"
 
@@ -14,14 +13,15 @@ struct FileStamp {
     bool operator==(const FileStamp&) const = default;
 };
 
-// All zero for a missing file.
+// Returns zeros for a missing file.
 FileStamp GetFileStamp(const std::filesystem::path& path);
 
 struct BuiltAsset {
     std::string mName;
     u32 mClassHash = 0; // 0 until the source could be compiled once
     std::vector<AssetReference> mReferences;
-    // The source, the files it included and the output, as they were. Empty for an asset that must be built again.
+    // The stamps of the source, its includes and the output at the last build. It is empty for an asset that must be
+    // rebuilt.
     std::vector<std::pair<std::filesystem::path, FileStamp>> mInputs;
 
     bool IsUpToDate(const std::filesystem::path& source) const;

@@ -55,7 +55,7 @@ void FindFileNames(CompiledAsset* asset) {
          begin = text.find_first_of("'\"", begin + 1)) {
         const char ends[] = {text[begin], '\n', '\0'};
         const size_t end = text.find_first_of(ends, begin + 1);
-        if (end == std::string::npos || text[end] == '\n') // an apostrophe in a remark
+        if (end == std::string::npos || text[end] == '\n') // an apostrophe in a comment
             continue;
         const std::string name = text.substr(begin + 1, end - begin - 1);
         if (name.starts_with("img://"))
@@ -76,7 +76,7 @@ void CompileMovie(const fs::path& path, CompiledAsset* asset) {
     FindFileNames(asset);
 }
 
-// The game takes the script itself; here the interpreter only looks whether it can read it.
+// The game loads the script's source. Here the interpreter only checks its syntax.
 void CompileScript(const fs::path& path, CompiledAsset* asset) {
     CopyBytes(path, asset);
     FindFileNames(asset);
@@ -235,7 +235,7 @@ void CompileRecord(const fs::path& path, CompiledAsset* asset) {
     }
 }
 
-// The game reads DDS files itself. The first byte says that the processor needs no copy of the pixels.
+// The game reads DDS files itself. The first byte says that no copy of the pixels is kept in main memory.
 void CompileDds(const fs::path& path, CompiledAsset* asset) {
     CopyBytes(path, asset);
     if (!asset->mBytes.starts_with("DDS "))
@@ -252,12 +252,12 @@ struct Rule {
     std::string_view mAssetEnding;
     u32 mClassHash; // 0 for files that make no asset
     void (*mCompile)(const fs::path& path, CompiledAsset* asset);
-    // In place of mCompile, for sources that need others of the tree.
+    // Replaces mCompile for sources that need other files of the content tree.
     void (*mCompileInTree)(const fs::path& contentFolder, const fs::path& path,
                            CompiledAsset* asset) = nullptr;
 };
 
-// The first ending that fits decides, in upper or lower case.
+// The first rule whose suffix matches applies. Case is ignored.
 constexpr Rule cRules[] = {
     {".stringtable.json", ".stringtable", KZStringTableAsset::cTypeHash, &CompileStringTable},
     {".curve.json", ".curve", KZBinaryDataAsset::cTypeHash, &CompileCurve},
@@ -334,7 +334,8 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
             const std::unique_lock lock(sRecordMutex);
             rule.mCompileInTree(contentFolder, contentFolder / source, &asset);
         }
-    } catch (const std::exception& problem) { // of a library; one source must not end the build of the others
+        // A library has thrown. One source must not end the build of the others.
+    } catch (const std::exception& problem) {
         asset.mErrors.push_back((contentFolder / source).string() + ": " + problem.what());
     }
     for (AssetReference& reference : asset.mReferences) {

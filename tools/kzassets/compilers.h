@@ -26,7 +26,8 @@
 // A text in a source that may be the name of another asset.
 struct AssetReference {
     std::string mText;
-    std::string mPlace; // "12: mModelName"; empty where texts may be anything, so that none is missed
+    // For example "12: mModelName". It is empty where a string may be anything, so that no missing asset is reported.
+    std::string mPlace;
 
     bool operator==(const AssetReference&) const = default;
 };
@@ -36,14 +37,16 @@ struct CompiledAsset {
     std::string mBytes;
     std::vector<AssetReference> mReferences;
     std::vector<std::filesystem::path> mInputs; // files read besides the source
-    std::vector<std::string> mErrors;           // "FILE:LINE: text"; with any, the rest does not count
+    // Each is "FILE:LINE: text". If there are any, the other members are invalid.
+    std::vector<std::string> mErrors;
     std::vector<std::string> mWarnings;
 };
 
-// "Towers\laser.tower" for the source "Towers/laser.tower.json"; empty for files that make nothing.
+// Returns "Towers\laser.tower" for the source "Towers/laser.tower.json", and an empty name for a file that produces
+// no asset.
 std::string GetAssetName(const std::string& source);
 // Whether the source makes no asset but a file that the program opens by its name.
 bool IsProgramFile(const std::string& source);
 
-// Safe on any thread.
+// It is thread-safe.
 CompiledAsset CompileAsset(const std::filesystem::path& contentFolder, const std::string& source);

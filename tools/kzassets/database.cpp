@@ -69,7 +69,7 @@ Database MakeDatabase(const std::filesystem::path& contentFolder, const BuiltAss
         }
     }
 
-    // Assets that need each other would wait for each other for ever.
+    // Finds dependency cycles, because assets that depend on each other would never load.
     enum class Mark : u8 { New, Open, Done };
     std::vector<Mark> marks(entries.size(), Mark::New);
     const std::function<void(u32)> visit = [&](u32 id) {

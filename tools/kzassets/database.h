@@ -8,7 +8,7 @@
 struct DatabaseAsset {
     std::string mName;
     u32 mClassHash = 0;
-    std::vector<u32> mDependencies; // places in the database
+    std::vector<u32> mDependencies; // indices into the database
 };
 
 struct Database {

@@ -24,7 +24,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// The part of the engine that blocks need. It has no assets and no graphics.
+// Sets up the part of the engine that blocks need, without assets and graphics.
 class Workshop {
 public:
     Workshop() {

@@ -33,13 +33,13 @@ public:
         return static_cast<T*>(GetRecord(name, T::ClassType(), line));
     }
 
-    // The place of a bone in the block's model, at rest.
+    // Returns the position of a bone in the rest pose of the block's model.
     KZVector3 GetBonePosition(const BlockDescription* type, const std::string& bone);
     // The name may leave out ".materials".
     u32 GetMaterialIndex(const BlockDescription* type, const std::string& name);
 
 private:
-    // Empty when no source makes the asset.
+    // Returns an empty path if no source produces the asset.
     std::filesystem::path FindSource(std::string name) const;
     std::filesystem::path GetSource(const std::string& name) const;
     KZSerializable* GetRecord(const std::string& name, const KZClassType* type, u32 line);

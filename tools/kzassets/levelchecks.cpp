@@ -53,7 +53,7 @@ public:
     }
 
 private:
-    // "line 12", or "number 7" in a map file.
+    // Returns "line 12", or "number 7" for a block of a map file.
     std::string GetOrigin(const Block& block) const {
         const size_t index = block.mEditorIndex % mNumBlocks;
         return mBlockLines.empty() ? "number " + std::to_string(index)

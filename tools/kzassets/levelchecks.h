@@ -1,7 +1,8 @@
 #pragma once
 
-// What makes a level unplayable although each of its lines is right: blocks in the same place, a block in the way of
-// a road, spawn points of one name, and an entry from which mobs cannot reach a housing and then an exit.
+// Finds mistakes that make a level unplayable although each of its lines is valid: blocks in the same place, a block
+// in the way of a road, spawn points of one name, and an entry from which mobs cannot reach a housing and then an
+// exit.
 
 #include "host/types.h"
 

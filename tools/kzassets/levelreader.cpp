@@ -76,7 +76,7 @@ public:
             return;
         }
 
-        // If this line is wrong, the lines indented below it are passed over.
+        // If this line is wrong, the lines indented below it are skipped.
         mReadIndented = [](const std::string&, Line& rest) {
             while (!rest.IsAtEnd())
                 rest.Word("");
@@ -123,7 +123,7 @@ private:
         return shift * cVoxelSize;
     }
 
-    // What a line says about its blocks.
+    // Reading the options of a line.
 
     Pattern ReadPattern(Line& line) {
         Pattern pattern = MakePattern(line.Word("a block type"));
@@ -168,7 +168,7 @@ private:
         return true;
     }
 
-    // The words that every block takes.
+    // Reads an option that applies to every kind of block.
     bool ReadBlockOption(const std::string& word, Line& line, Pattern& pattern) {
         auto& settings = pattern.mSettings;
         if (word == "material") {
@@ -245,7 +245,7 @@ private:
         return static_cast<u16>(count);
     }
 
-    // The words of pads, spawn points, housings, lights and roads.
+    // Reads an option of a pad, spawn point, housing, light or road.
     bool ReadKindOption(const std::string& word, Line& line, Pattern& pattern) {
         using enum BlockAttributeFlags;
         if (word == "player" && pattern.Is(Buildable | Spawn)) {
@@ -276,7 +276,8 @@ private:
             const f32 voxels = line.Number("the fillet");
             if (voxels < 0.0f || voxels > 100.0f)
                 throw Mistake{"a fillet is from 0 to 100 voxels long"};
-            Set(pattern, &RoadBlock::mFilletDistance, voxels / 2); // which counts road widths
+            // The fillet distance is measured in road widths.
+            Set(pattern, &RoadBlock::mFilletDistance, voxels / 2);
         } else {
             return false;
         }

@@ -13,7 +13,7 @@ using modelmaker::Mistake;
 
 namespace {
 
-// A word of a line, and what reads the values behind it.
+// A keyword, and the function that reads the values after it.
 using Option = std::pair<std::string_view, std::function<void()>>;
 
 void ReadOptions(Line& line, std::initializer_list<Option> options) {

@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t cPackSize = 16 << 20; // a pack is closed once it is so large
 
-// Worth it only when it saves a tenth.
+// Compression is used only if it saves at least a tenth.
 std::string Compress(const std::string& bytes) {
     uLongf size = compressBound(bytes.size());
     std::string compressed(size, '\0');
@@ -65,7 +65,7 @@ bool WritePacks(const fs::path& folder, std::vector<PackedAsset> files, bool has
         ok = WriteFile(getPackPath(++numPacks), pack) && ok;
         Append(&records, numFiles);
         AppendText(&records, "data"); // a label that nobody reads
-        Append(&records, u8(0));      // nor is the pack to be loaded ahead
+        Append(&records, u8(0));      // The pack is not preloaded.
         Append(&records, static_cast<u32>(pack.size()));
         records += fileRecords;
     }

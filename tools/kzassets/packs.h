@@ -6,7 +6,7 @@ struct PackedAsset {
     std::string mName;
     std::string mBytes;
     u64 mTime = 0; // of two packs that hold the same asset, the game takes the newer one
-    // The database entry. A dependency must be in the game already, or stand earlier in the list.
+    // The database entry. A dependency must be in the game already, or come earlier in the list.
     u32 mClassHash = 0;
     std::vector<std::string> mDependencies;
 };

@@ -67,7 +67,7 @@ struct Enumerator {
     i64 mValue;
 };
 
-// From the text of an enumeration: "Red, Green = 4, Blue".
+// Parses the text of an enumeration, such as "Red, Green = 4, Blue".
 std::vector<Enumerator> GetEnumerators(std::string_view text) {
     std::vector<Enumerator> enumerators;
     i64 next = 0;
@@ -90,7 +90,7 @@ public:
            std::vector<AssetReference>* references)
         : mSource(source), mErrors(errors), mReferences(references) {}
 
-    // Makes the object that a pointer to the class holds; null for a mistake.
+    // Creates the object for a pointer of the declared class. Returns null after a mistake.
     KZTypedClass* ParseObject(const Json::Value& value, u32 declaredClass, const std::string& path) {
         if (value.isNull())
             return nullptr;
@@ -398,7 +398,7 @@ private:
         });
     }
 
-    // By one name where there is one, else by those of its bits. False when they do not cover it.
+    // Prints the value's name, or else the names of its bits. Returns false if the names do not cover the value.
     bool PrintEnumerators(const char* text, i64 value) {
         std::string names;
         i64 rest = value;

@@ -15,17 +15,17 @@
 #include "tools/json/jsonsource.h"
 #include "tools/kzassets/compilers.h"
 
-// Makes the game's classes known. Once, before all else.
+// Registers the game's classes. Call it once, before any other function here.
 void StartRecords();
 
-// The record of a source. Null, and an error for each mistake, when there is one. The references are all
-// texts in it. The caller hands it to DestroySerializableObject.
+// Parses a source into a record, which the caller frees with DestroySerializableObject. After a mistake it returns
+// null and adds an error for each. Every string in the record is added to the references.
 KZSerializable* ParseRecord(const JsonSource& source, std::vector<std::string>* errors,
                             std::vector<AssetReference>* references);
 
-// Its JSON, with every member.
+// Returns the record as JSON, with every member.
 std::string PrintRecord(KZSerializable* record);
 
-// The record's file, and the record of a file: null when the file is damaged.
+// These convert between a record and the bytes of its file. Reading returns null for a damaged file.
 std::string WriteRecordFile(KZSerializable* record);
 KZSerializable* ReadRecordFile(const std::string& name, const std::string& bytes);

@@ -5,7 +5,7 @@
 
 #include <cstdio>
 
-// Now, as the game counts the time of files: in units of 100 ns since 1601.
+// Returns the current time as the game measures file times, in units of 100 ns since 1601.
 static std::string GetFileTime() {
     using Units = std::chrono::duration<u64, std::ratio<1, 10000000>>;
     constexpr u64 cYear1970 = 116444736000000000;
@@ -23,7 +23,7 @@ bool ReloadInGame(const Database& database, const std::set<std::string>& names, 
         std::fprintf(stderr, "Nothing is reloaded: no game has its debug channel at port %u\n", port);
         return false;
     }
-    // What an asset depends on may be new too, so all are made known first.
+    // An asset's dependencies may be new too, so all assets are announced first.
     for (const DatabaseAsset& asset : database.mAssets) {
         if (!names.count(asset.mName))
             continue;

@@ -4,6 +4,6 @@
 
 #include <set>
 
-// Has the game whose debug channel is at this port load the assets of these names again, and learn of new
-// ones. False, after a line about it, when it does not.
+// Tells the game whose debug channel listens on the port to reload the named assets and to register new ones. Prints
+// the reason and returns false if that fails.
 bool ReloadInGame(const Database& database, const std::set<std::string>& names, u16 port);

@@ -13,7 +13,7 @@ namespace {
 
 using Field = std::vector<f32>;
 
-// Gradient noise from about -1 to 1, with one bump to a unit.
+// Gradient noise from about -1 to 1, with about one bump per unit.
 f32 GetNoise(f32 x, f32 y, u32 seed) {
     const f32 left = std::floor(x), front = std::floor(y);
     const auto getSlope = [&](f32 right, f32 back) {

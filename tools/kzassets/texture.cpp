@@ -24,7 +24,7 @@ struct Level {
     std::vector<u8> mPixels; // red, green, blue, alpha
 };
 
-// Half the size, never below 1. Colours count as much as they are opaque, so that edges do not darken.
+// Halves the size, down to 1. Colours are weighted by their opacity, so that edges do not darken.
 Level Halve(const Level& from) {
     Level to{std::max(1u, from.mWidth / 2), std::max(1u, from.mHeight / 2), {}};
     for (u32 y = 0; y < to.mHeight; ++y) {
@@ -49,7 +49,7 @@ Level Halve(const Level& from) {
     return to;
 }
 
-// The square number index of a row of squares.
+// Returns the square with this index from a row of squares.
 Level CutSquare(const Level& row, u32 index) {
     Level square{row.mHeight, row.mHeight, {}};
     for (u32 y = 0; y < row.mHeight; ++y) {
@@ -71,7 +71,8 @@ std::string MakeHeader(const Level& first, u32 numLevels, u32 depth, u32 capabil
     std::copy(std::begin(pixelFormat), std::end(pixelFormat), header + 18);
     header[26] = 0x401008; // a texture with mip levels
     header[27] = capabilities;
-    // No copy of the pixels for the processor, then a DDS file of plain 32-bit colours.
+    // The first byte says that no copy of the pixels is kept in main memory. A DDS file of plain 32-bit colours
+    // follows.
     std::string file(1, '\0');
     file += "DDS ";
     return file.append(reinterpret_cast<const char*>(header), sizeof header);

@@ -6,11 +6,11 @@
 #include <string>
 #include <vector>
 
-// The texture file of a picture, with its mip levels. Empty, with the reason, for a file that is no picture or does
-// not have the form that the kind asks for:
+// Compiles a picture into a texture file with mip levels. It returns an empty file and the reason if the picture
+// cannot be read or lacks the layout that its kind requires:
 //     a cube     six squares side by side: right, left, front, back, above, below, as seen from the middle
 //     a volume   as many squares side by side as each has rows; it has no mip levels
-// A cursor keeps a copy of its pixels for the processor.
+// A cursor keeps a copy of its pixels in main memory.
 std::string CompileTexture(const std::filesystem::path& picture, host::graphics::TextureKind kind,
                            std::string* error, bool keepsPixels = false);
 
@@ -20,5 +20,6 @@ struct GreyPicture {
     std::vector<u16> mValues; // the top row first; 65535 is white
 };
 
-// The brightness of a picture with 8 or 16 bits a channel. Empty, with the reason, for a file that is no picture.
+// Reads the brightness of a picture with 8 or 16 bits per channel. Returns an empty picture and the reason if the
+// file cannot be read.
 GreyPicture ReadGreyPicture(const std::filesystem::path& picture, std::string* error);

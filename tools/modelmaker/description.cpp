@@ -144,7 +144,7 @@ private:
         }
     }
 
-    // What hangs on the bone comes along. From leg_1 to leg_2, foot_1 becomes foot_2.
+    // The bone's children are copied too. Copying leg_1 to leg_2 turns foot_1 into foot_2.
     void CopyBones(const std::string& original, const std::string& name, i32 parent, Matrix moved) {
         const i32 top = FindBone(original);
         if (top < 0 || mDescription.bones[top].parent != parent) {

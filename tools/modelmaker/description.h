@@ -6,12 +6,12 @@
 #include <string>
 #include <vector>
 
-// What a .model file describes: bones, and solids that hang on them.
+// The contents of a .model file: bones, and solids that are attached to them.
 //
 //     bone turret at 0 0 30              a bone, placed relative to the one that it is indented below
 //         drum metal size 20 20 8        a solid on it, in a colour of the palette
 //
-// The first bone is the root. X is right, Y forward, Z up, whatever the bones do. Further words of a bone:
+// The first bone is the root. X is right, Y forward, Z up, whatever the bones do. A bone takes these options:
 //     aim                  x is down, y forward, z right here and below, as the game wants it for aiming
 //     like OTHER mirror x  a copy of that bone and all below it, on the other side of their parent
 //     like OTHER turn 90   the same, turned about their parent
@@ -21,7 +21,7 @@
 //     box, drum (round), prism (flat sides), ball, dome (half a ball)
 //     plate metal outline 0 0 10 0 10 5 size 1 1 4     corners, scaled by the size
 //     lathe metal profile 0 0 5 0 3 8 0 8 size 1 1 1   radius and height, scaled; from the axis to the axis
-// Their further words:
+// They take these options:
 //     at X Y Z, turn X Y Z (degrees), along x or y (grow that way instead of up)
 //     taper X Y (how much of the size is left at the top), lean X Y (how far the top is moved)
 //     sides N, hole SIZE (through a drum), bevel WIDTH (by default only large solids have one)
@@ -36,15 +36,15 @@ namespace modelmaker {
 struct Bone {
     std::string name;
     i32 parent;
-    Float4 place; // in the model
+    Float4 place; // the position in model space
     bool isAiming = false;
 };
 
 struct Solid {
     u32 mesh;
     i32 bone;
-    Float4 coordinates; // of its colour in the palette's picture
-    Surface surface;    // in the model
+    Float4 coordinates; // the texture coordinates of its colour in the palette
+    Surface surface;    // in model space
 };
 
 struct Description {
@@ -54,8 +54,8 @@ struct Description {
     bool isBackwards = false;
 };
 
-// The nearest folder from the model's upwards that has a palette.txt. It names the colours of the pictures
-// beside it, cell by cell.
+// Returns the nearest folder, from the model's own upwards, that has a palette.txt. That file names the colours of
+// the palette pictures beside it, cell by cell.
 std::filesystem::path FindPalette(const std::filesystem::path& model);
 
 Description ReadDescription(const std::filesystem::path& path, std::vector<std::string>& errors,

@@ -12,7 +12,7 @@ namespace {
 using namespace host::models;
 
 constexpr f32 cFramesPerSecond = 30;
-constexpr size_t cMaxBones = 40; // of a mesh, as the shaders have room for them
+constexpr size_t cMaxBones = 40; // the most bones per mesh that the shaders support
 
 // glTF has Y up, descriptions have Z.
 Float4 LayDown(Float4 v) {
@@ -31,7 +31,7 @@ void Append(std::vector<f32>& numbers, const Matrix& matrix) {
     }
 }
 
-// How the bone's own axes stand in the model.
+// Returns the bone's axes in model space.
 Matrix Axes(const Bone& bone) {
     return bone.isAiming ? Matrix{{-cZ, cY, cX, Float4{0, 0, 0, 1}}} : Matrix{};
 }
@@ -50,7 +50,7 @@ Place MakePlace(const Description& model, size_t index, const Key& key) {
     const Matrix turn = Inverse(heading) * Rotation(cX, key.turn[0]) * Rotation(cY, key.turn[1]) *
                         Rotation(cZ, key.turn[2]) * heading;
     const Float4 place = bone.place - parent.place + TransformDirection(key.move, heading);
-    // The size is told along the model's axes, and the bone's lie along the same lines.
+    // The size is given along the model's axes. The bone's axes are parallel to them, but may be in another order.
     const Float4 size = bone.isAiming ? Float4{key.size[2], key.size[1], key.size[0], 0} : key.size;
     return {LayDown(TransformDirection(place, parentAxes)),
             LayDown(RotationQuaternion(axes * turn * parentAxes)), Float4{size[0], size[2], size[1], 0}};
@@ -162,8 +162,8 @@ tinygltf::Model MakeDocument(const Movement& movement, const std::string& name) 
             Append(rotations, place.rotation, 4);
             Append(scales, place.scale, 3);
         }
-        // What stays at rest is left out. So an animation that only turns a bone serves every model that has
-        // it, wherever it is there.
+        // Channels that stay at rest are left out. An animation that only rotates a bone therefore works for every
+        // model that has the bone, wherever it is placed.
         const auto add = [&](const char* path, const std::vector<f32>& values, Float4 restValue, int type) {
             const size_t count = values.size() / times.size();
             bool isMoving = false;

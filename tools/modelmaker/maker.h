@@ -10,13 +10,13 @@
 namespace modelmaker {
 
 struct MakeResult {
-    std::string bytes;                         // of a .glb
-    std::vector<std::string> errors;           // "FILE:LINE: TEXT"; with any, the bytes do not count
-    std::vector<std::string> warnings;         // about what the game will not use
+    std::string bytes;                 // the contents of a .glb file
+    std::vector<std::string> errors;   // Each is "FILE:LINE: TEXT". If there are any, the bytes are invalid.
+    std::vector<std::string> warnings; // about what the game will not use
     std::vector<std::filesystem::path> inputs; // files read besides the source
 };
 
-// Safe on any thread.
+// It is thread-safe.
 MakeResult MakeModel(const std::filesystem::path& source);
 
 } // namespace modelmaker

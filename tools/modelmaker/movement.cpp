@@ -33,7 +33,7 @@ public:
             }
             const std::vector<std::pair<std::string, f32>> events = std::move(mMovement.events);
             mMovement = ReadMovement(other, mErrors, mInputs);
-            mMovement.events = events; // its own are of its own time
+            mMovement.events = events; // The other file's events are timed for playing forwards.
             mMovement.isReversed = !mMovement.isReversed;
             mTrack = nullptr;
         } else if (kind == "bone") {
@@ -128,7 +128,7 @@ private:
     std::vector<std::filesystem::path>& mInputs;
     Movement& mMovement;
     Track* mTrack = nullptr;
-    Track mSkipped; // takes the keys of a bone that there is not
+    Track mSkipped; // receives the keys of an unknown bone
 };
 
 } // namespace

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-// What an .animation file describes: how the bones of a model move.
+// The contents of an .animation file, which says how the bones of a model move.
 //
 //     model gun.model
 //     length 0.5
@@ -19,8 +19,8 @@
 //     bone barrel_2 like barrel_1 later 0.25   the same in turn; "mirror x" and "turn 90" suit a bone
 //                                              that the model mirrored or turned so
 //
-// A key's words: move X Y Z, turn X Y Z (degrees), size X Y Z, and evenly, to come there at an even speed;
-// otherwise a bone speeds up and slows down between its keys. What a key does not tell is at rest.
+// A key takes the options move X Y Z, turn X Y Z (degrees) and size X Y Z. With "evenly" the bone reaches the key at
+// constant speed; otherwise it eases in and out. Whatever a key does not mention is at rest.
 //
 // In place of length and bones, "reverse deploy.animation" plays another file backwards, without its events.
 
@@ -30,12 +30,12 @@ struct Key {
     f32 time;
     Float4 move = {}, turn = {}, size = {1, 1, 1, 0};
     bool isEven = false;
-    f32 heading = 0; // degrees to the left, by which all of it is turned; but sizes stay along X and Y
+    f32 heading = 0; // The whole track is turned left by this many degrees. Sizes still apply along X and Y.
 };
 
 struct Track {
     std::vector<Key> keys;
-    f32 delay = 0; // what runs out at the end goes on at the start
+    f32 delay = 0; // Keys that are delayed past the end wrap around to the start.
 };
 
 struct Movement {
@@ -49,7 +49,7 @@ struct Movement {
 Movement ReadMovement(const std::filesystem::path& path, std::vector<std::string>& errors,
                       std::vector<std::filesystem::path>& inputs);
 
-// Where the track has its bone at a time within the length.
+// Returns the pose of the track's bone at a time within the animation's length.
 Key Evaluate(const Movement& movement, const Track& track, f32 time);
 
 } // namespace modelmaker

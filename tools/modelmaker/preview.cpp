@@ -20,7 +20,7 @@ namespace {
 
 using namespace host::models;
 
-constexpr u32 cSamples = 3; // a pixel's side in samples
+constexpr u32 cSamples = 3; // samples along each side of a pixel
 constexpr u32 cSkyViews = 64;
 
 struct Corner {
@@ -29,10 +29,10 @@ struct Corner {
 
 struct Triangle {
     Corner corners[3];
-    Float4 colour; // and how much it glows
+    Float4 colour; // The fourth component is the glow.
 };
 
-// Seen from far away along one direction: x and y across the view, z towards the viewer.
+// An orthographic view along one direction, with x and y across the view and z towards the viewer.
 class View {
 public:
     View(Float4 towardsViewer, Float4 centre, u32 size, f32 samplesPerUnit)
@@ -102,7 +102,7 @@ public:
     explicit Palette(const std::filesystem::path& folder)
         : mColours(Load(folder / "palette.png")), mSurface(Load(folder / "palette_surface.png")) {}
 
-    // Linear, with the glow last.
+    // Returns a linear colour, with the glow as its fourth component.
     Float4 Read(f32 u, f32 v) const {
         const u8* colour = mColours.At(u, v);
         Float4 result = {0, 0, 0, static_cast<f32>(mSurface.At(u, v)[3]) / 255};
@@ -189,7 +189,7 @@ std::vector<Triangle> PoseModel(const GrannyModel& model, const GrannyAnimation*
     return triangles;
 }
 
-// The ground lies at the model's root. Blocks, whose root is below their origin, are let into it.
+// The ground lies at the model's root. Blocks, whose root is below their origin, are sunk into it.
 void AddGround(std::vector<Triangle>& triangles, f32 height) {
     constexpr f32 cReach = 400;
     f32 left = 0, right = 0, back = 0, front = 0;
@@ -250,7 +250,7 @@ Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32
     const Palette palette(paletteFolder);
     std::vector<Triangle> triangles = PoseModel(*model.info.models[0], animation, time, palette);
 
-    // Every time of an animation is seen from the same place, so the rest pose decides where that is.
+    // All frames of an animation share one view, which the rest pose determines.
     Float4 least = {0, 0, 0, 0}, most = {0, 0, 0, 0};
     for (const Triangle& triangle : PoseModel(*model.info.models[0], nullptr, 0, palette)) {
         for (const Corner& corner : triangle.corners) {

@@ -6,8 +6,8 @@
 #include <filesystem>
 #include <vector>
 
-// Pictures of models for those who make them: from the game's view, 45 degrees from above, in its colours,
-// with a sun and a soft sky.
+// Draws preview pictures of models for their authors. They are seen as in the game, 45 degrees from above, lit by a
+// sun and a soft sky.
 
 namespace modelmaker {
 

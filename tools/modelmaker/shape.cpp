@@ -9,7 +9,7 @@ namespace {
 
 using namespace host::models;
 
-// Ways in which a solid can be told, with what counts when nothing is said.
+// The options of a solid, with their defaults.
 struct Shape {
     std::string kind;
     std::vector<f32> numbers; // of an outline or profile
@@ -37,7 +37,7 @@ std::string ReadAxis(Line& line) {
     return axis;
 }
 
-// The words that only some solids heed.
+// Rejects an option that does not apply to this kind of solid.
 void CheckWord(const std::string& kind, const std::string& word) {
     constexpr std::pair<std::string_view, std::string_view> cKinds[] = {
         {"outline", "plate"},
@@ -53,7 +53,7 @@ void CheckWord(const std::string& kind, const std::string& word) {
     }
 }
 
-// Outlines and profiles may be told in either direction.
+// Outlines and profiles may be given in either direction.
 void MakeCounterClockwise(std::vector<f32>& pairs) {
     f32 area = 0;
     for (size_t i = 0; i < pairs.size(); i += 2) {
@@ -130,7 +130,7 @@ Shape ReadShape(const std::string& kind, Line& line) {
     return shape;
 }
 
-// An outline drawn up to the shape's height.
+// Extrudes an outline to the shape's height.
 Surface MakeExtruded(const Shape& shape, const std::vector<Float4>& outline, f32 bevel) {
     const auto count = static_cast<u32>(outline.size());
     std::vector<Float4> points = outline;
@@ -144,7 +144,7 @@ Surface MakeExtruded(const Shape& shape, const std::vector<Float4>& outline, f32
     return MakeSolid(points, faces, bevel);
 }
 
-// How many flat pieces look like a circle: fewer for small things, which are also many.
+// Returns the number of sides that approximate a circle. Small solids get fewer, because there are many of them.
 u32 CountSides(const Shape& shape, f32 radius) {
     return shape.sides ? shape.sides : std::clamp(5 + static_cast<u32>(radius * 0.8f), 6u, 20u);
 }

@@ -8,10 +8,10 @@ namespace modelmaker {
 // Throws when there is no such solid.
 void CheckSolid(const std::string& kind);
 
-// What a line tells after a solid's kind and colour (description.h), as it stands around its bone.
+// Reads the rest of a line after a solid's kind and colour (see description.h). The surface is relative to its bone.
 Surface ReadSolid(const std::string& kind, Line& line);
 
-// The axis after the word "mirror": what turns things to the other side.
+// Reads the axis after the word "mirror", and returns the matrix that mirrors along it.
 Matrix ReadMirror(Line& line);
 
 } // namespace modelmaker

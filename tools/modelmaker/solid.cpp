@@ -30,8 +30,7 @@ Matrix Rotation(Float4 axis, f32 degrees) {
 
 Surface MakeSolid(const std::vector<Float4>& points, const std::vector<std::vector<u32>>& faces, f32 bevel) {
     Surface surface;
-    // Each edge in the direction in which a face runs along it: that face's vertices at both ends, and its
-    // point after the edge.
+    // A directed edge of a face. It holds the face's vertices at both ends, and the face's next point after the edge.
     struct Edge {
         u32 start, end, nextPoint;
     };
@@ -67,7 +66,7 @@ Surface MakeSolid(const std::vector<Float4>& points, const std::vector<std::vect
             AddFan(surface, {edge.end, edge.start, opposite->second.end, opposite->second.start});
         }
     }
-    // The faces around a point leave a gap, with a corner at each of them.
+    // Bevelling leaves a gap around each point, with one corner for each face that meets there.
     for (u32 point = 0; point < points.size(); ++point) {
         std::vector<u32> gap;
         const auto first = edges.lower_bound({point, 0});

@@ -13,7 +13,7 @@ using host::models::Float4;
 
 using host::models::Matrix;
 
-// Counter-clockwise, seen from the axis's end.
+// The rotation is counter-clockwise when seen from the tip of the axis.
 Matrix Rotation(Float4 axis, f32 degrees);
 
 struct Surface {
@@ -24,7 +24,7 @@ struct Surface {
     std::vector<u32> triangles; // three vertices each, counter-clockwise from outside
 };
 
-// Flat faces all around a convex or nearly convex body, each a list of points, counter-clockwise from
+// Builds a convex or nearly convex solid from flat faces. Each face lists its points counter-clockwise as seen from
 // outside.
 Surface MakeSolid(const std::vector<Float4>& points, const std::vector<std::vector<u32>>& faces, f32 bevel);
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-// The text that models and animations are described in: one thing a line, words between blanks, what belongs
-// to a thing indented below it, and notes after #.
+// The text format of models and animations. Each line describes one thing in words separated by blanks, its details
+// are indented below it, and # starts a comment.
 
 namespace modelmaker {
 
@@ -39,8 +39,8 @@ private:
     size_t mNext = 0;
 };
 
-// Hands over the lines that say something. Mistakes are collected as "FILE:LINE: TEXT", and the reading goes
-// on.
+// Calls the function for each line that is not blank or a comment. Mistakes are collected as "FILE:LINE: TEXT", and
+// the reading goes on.
 void ReadLines(const std::filesystem::path& path, std::vector<std::string>& errors,
                const std::function<void(Line& line)>& read);
 

@@ -36,7 +36,7 @@ StoredSample FromPcm(const Pcm& pcm) {
     return sample;
 }
 
-// Any WAV file as 16-bit sound of the same rate.
+// Loads a WAV file as 16-bit sound, and keeps its sample rate.
 StoredSample LoadWave(const Json::Value& at, const std::string& path) {
     SDL_AudioSpec spec;
     Uint8* data = nullptr;

@@ -19,12 +19,12 @@
 namespace soundmaker {
 
 struct BankResult {
-    std::string bytes;               // of a .msscmp
-    std::vector<std::string> errors; // "FILE:LINE: TEXT"; with any, the bytes do not count
+    std::string bytes;               // the contents of a .msscmp file
+    std::vector<std::string> errors; // Each is "FILE:LINE: TEXT". If there are any, the bytes are invalid.
     std::vector<std::string> inputs; // files read besides the source
 };
 
-// Safe on any thread.
+// It is thread-safe.
 BankResult MakeBank(const std::string& source);
 
 } // namespace soundmaker

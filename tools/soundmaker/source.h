@@ -59,7 +59,7 @@ inline Json::Value::Members GetNames(const Json::Value& object, const char* name
     return value.getMemberNames();
 }
 
-// Empty when it is not there.
+// Returns an empty list if the member is missing.
 inline const Json::Value& GetList(const Json::Value& object, const char* name) {
     const Json::Value& value = object[name];
     if (!value.isNull() && !value.isArray())

@@ -16,7 +16,7 @@ constexpr f32 cTwoPi = 2.0f * std::numbers::pi_v<f32>;
 constexpr f32 cMaxTime = 10000.0f;
 constexpr f32 cSilence = 0.001f; // -60 dB, where a decay has ended
 
-// What a struck body rings with: frequency ratio, share of the decay time, gain.
+// One resonance of a struck body: its frequency ratio, its share of the decay time, and its gain.
 struct Mode {
     f32 ratio, decay, gain;
 };
@@ -158,7 +158,7 @@ f32 GetWave(std::string_view wave, f32 phase, Noise& noise) {
     return std::sin(cTwoPi * phase);
 }
 
-// One sounding of one pitch, from its start.
+// Synthesises one note of a part at the given pitch.
 std::vector<f32> Sound(const Part& part, f32 pitch, u32 seed) {
     const f32 seconds = part.GetSeconds();
     std::vector<f32> out(static_cast<size_t>(seconds * cRate) + 1);
@@ -175,7 +175,7 @@ std::vector<f32> Sound(const Part& part, f32 pitch, u32 seed) {
         if (body == cBodies.end()) {
             value = GetWave(part.wave, phase - std::floor(phase), noise) * part.GetVolume(time);
         } else {
-            // The blow itself is a touch of noise.
+            // The strike itself is a short burst of noise.
             value = noise.Next() * 0.4f * std::exp(-time * 700.0f);
             for (const Mode& mode : body->second)
                 if (pitch * mode.ratio < 0.45f * cRate)

@@ -90,7 +90,7 @@ public:
     void SetModelOffset(const KZVector3& translation, const KZVector3& rotation);
     u32 GetMaterialIndex() const { return mMaterialIndex; }
     void SetMaterialIndex(u32 index);
-    // Whether the model has a pose of its own, and so cannot be drawn in a batch with its likes.
+    // Whether the model has a pose of its own, and so cannot be drawn in a batch with other blocks of its type.
     bool HasSeparateDrawMeshes() const;
 
     // Animations, effects and events (blockanimation.cpp).
@@ -102,7 +102,7 @@ public:
     void PlayAnimationByIndex(i32 index);
     void PlayOnLoadAnimation();
     void StopAnimation();
-    // Null for a model without one.
+    // Returns null for a model without one.
     KZGrannyAnimationController* GetAnimationController() const;
     i32 GetAnimationIndex() const { return mAnimationIndex; }
     virtual bool IsAnimating() const { return mAnimationIndex >= 0; }
@@ -153,13 +153,13 @@ public:
     KZArray<KZStringPair> mAttachedParticleEffects; // The key is the bone, the value the effect.
     KZMatrix44 mParentTransform; // It moves the model, but neither the block nor its voxels.
     WalkableOverride mWalkableOverride = WalkableOverride::AsDescription;
-    u32 mEditorIndex = 0; // The place in the world's list by which groups name the block.
+    u32 mEditorIndex = 0; // The index in the world's block list. Groups refer to the block by it.
     bool mSelectable = true;
 
 protected:
     // For subclasses: checks the flag of their kind, calls Block::InitializeBlock and logs a failure.
     bool InitializeAs(BlockDescription* description, BlockAttributeFlags flag, const char* kind);
-    // The record of a SetGameObjectProperties message, or null.
+    // Returns the record of a SetGameObjectProperties message, or null.
     static GameObjectEditorProperties* ReadEditorProperties(const KZMessage* message);
     // Keeps the pose up to date wherever the camera looks. Needed when the game asks for the bones.
     void RequirePose();

@@ -15,7 +15,7 @@ public:
     void LoadAllBlockAssets();
     // Requires the named blocks and those of all boost towers. A name that is no block asset is logged and skipped.
     void LoadBlocksForWorld(const KZArray<KZString>& assetNames);
-    // Registers a description, which stays the caller's. Logs and returns false when its id is taken.
+    // Registers a description, which the caller keeps owning. Logs and returns false when its id is taken.
     bool AddDescription(BlockDescription* description, const KZString& assetName);
     // Forgets all descriptions and becomes idle.
     void Reset();

@@ -15,7 +15,7 @@ class PowerCoreHousingBlock;
 class RoadBlock;
 class SpawnBlock;
 
-// Stored as its base is.
+// It adds no members, so its stored form is that of the base class.
 struct RoadEdgeEditorProperties : GameObjectEditorProperties {
     void FillFromTarget(const KZMessageTarget* edge) { AddMessageTarget(edge); }
 
@@ -47,7 +47,7 @@ struct BlockEditorProperties : GameObjectEditorProperties {
 };
 
 struct BuildableBlockEditorProperties : BlockEditorProperties {
-    u32 mPlayerPermissions = 0; // one bit a player: who may build here
+    u32 mPlayerPermissions = 0; // one bit per player who may build here
 
     void FillFromTarget(const BuildableBlock* block, const KZVector3Int<i32>& gridCoordinates);
 
@@ -92,7 +92,7 @@ struct SpawnBlockEditorProperties : BlockEditorProperties {
     bool mIsEntry = true;
     bool mIsExit = true;
     KZString mName;
-    u32 mPlayerPermissions = 0; // one bit a player
+    u32 mPlayerPermissions = 0; // one bit per player
 
     void FillFromTarget(const SpawnBlock* block, const KZVector3Int<i32>& gridCoordinates);
 

@@ -1,4 +1,4 @@
-// The stored form of a block. Each version has added fields at the end, but for 11, which added one in front.
+// The stored form of a block. Each version has added fields at the end, except version 11, which added one in front.
 
 #include "game/core/blocks/block.h"
 

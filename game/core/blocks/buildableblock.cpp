@@ -129,7 +129,7 @@ void BuildableBlock::OnClosed() {
 
 // Animations.
 
-// Starts nothing while another one plays. Returns the one that is playing afterwards.
+// Starts nothing while another animation plays. Returns the animation that is playing afterwards.
 i8 BuildableBlock::StartPadAnimation(const char* name) {
     if (mPadAnimation != cNone)
         return mPadAnimation;
@@ -219,7 +219,7 @@ bool BuildableBlock::Serialize(KZSerializeContext* context, KZStream* stream, bo
     if (version == 1)
         return field(&mOccupantTower);
 
-    // Older versions stored the build bone here. The model knows it better.
+    // Older versions stored the build bone here. It now comes from the model.
     u32 unused = 6;
     if (!field(&mOccupantTower) || !field(&mOccupantBoostTower) || !field(&mCarryingBoostTower) ||
         (version != 7 && !field(&unused)))

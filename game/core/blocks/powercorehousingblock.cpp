@@ -82,7 +82,7 @@ void PowerCoreHousingBlock::HandleMessage(KZMessage* message) {
 
 bool PowerCoreHousingBlock::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     const auto field = [&](auto* member) { return KZSerialize(context, stream, isWriting, member); };
-    mSlotsPending = false; // Their number comes after the block's record.
+    mSlotsPending = false; // The number of slots follows the block's record.
     u32 version = 2;
     KZString name = GetName();
     const bool ok = Block::Serialize(context, stream, isWriting) && field(&version) &&

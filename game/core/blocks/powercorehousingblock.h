@@ -23,7 +23,7 @@ public:
 
     // The world position of the bone l_buildpos, around which mobs walk. Without that bone it is the world's origin.
     KZVector3 GetBuildPosition() const;
-    // Gives that bone's place in the model. Tools call it, since their blocks have no drawables.
+    // Sets the position of that bone within the model. Tools call it, since their blocks have no drawables.
     void SetBuildOffset(const KZVector3& offset);
 
     void Initialize() override { SetName(KZString()); }

@@ -67,7 +67,7 @@ private:
     bool mPulseActive = false;
     f32 mPulseRadius = 0.0f;
     f32 mPulseStepTimer = 0.0f;
-    Targets mTargetsHit; // By the present pulse.
+    Targets mTargetsHit; // the targets that the current pulse has hit
 
     KZ_CLASS(TemporalController, CircleTargetController)
 };

@@ -61,7 +61,8 @@ bool SingleTargetController::OnNoTargetAcquired() {
                IsValidTarget(target);
     });
     KZGameObject3D* approaching = found == mApproachingTargets.end() ? nullptr : found->Get();
-    // Telling the tower clears its aim, so it is told only of changes. An idle turret could never rest else.
+    // Notifying the tower clears its aim, so it is notified only of changes. Otherwise an idle turret could never
+    // rest.
     if (approaching != mPreAimTarget || mCurrentTarget)
         SetTargets(nullptr, approaching);
     return approaching != nullptr;

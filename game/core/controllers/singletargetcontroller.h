@@ -60,7 +60,7 @@ protected:
 
 private:
     f32 mConeAngle = 0.0f;
-    f32 mConeCosine = 1.0f; // Of half the angle.
+    f32 mConeCosine = 1.0f; // the cosine of half the cone's angle
 
     KZ_CLASS(ConeTargetController, SingleTargetController)
 };

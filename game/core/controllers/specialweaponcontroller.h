@@ -31,7 +31,7 @@ protected:
     // Acts on the targets that have just been gathered.
     virtual void Strike() { DamageTargets(); }
     void DamageTargets();
-    // The Initialize of a subclass. The title names the weapon in the log.
+    // Does the work of a subclass's Initialize. The title names the weapon in the log.
     bool InitializeAs(const KZClassType* expected, const char* title,
                       SpecialWeaponControllerDescription* description, SpecialWeapon* weapon);
 

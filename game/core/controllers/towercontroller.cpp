@@ -422,7 +422,7 @@ void TowerController::ApplyWeaponToTarget(RuntimeHandle target, f32 factor, bool
         hit.ApplyDamage(damage);
         return;
     }
-    // No damage is news too, for a pooled projectile still holds that of its last flight.
+    // Zero damage is sent too, because a pooled projectile still holds the damage of its last flight.
     KZMessageData_SetProjectileInfo info;
     hit.Describe(damage, &info);
     KZPost<MessageType::SetProjectileDamage>(hit.mSender, target, info);

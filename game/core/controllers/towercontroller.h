@@ -123,7 +123,7 @@ private:
     bool mStopRequested = false;
     bool mLoopingFire = false; // It fires without volleys.
     bool mFiring = false;
-    f32 mFiringTime = 0.0f; // Since the last firing run began.
+    f32 mFiringTime = 0.0f; // seconds since the last firing run began
     u32 mShotsLeft = 0;
     f32 mFirePeriodTimer = 0.0f;
     f32 mCoolDownTimer = 0.0f;

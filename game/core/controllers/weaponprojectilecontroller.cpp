@@ -33,7 +33,7 @@ void WeaponProjectileController::UpdateWeapon(f32 seconds) {
     SingleTargetController::UpdateWeapon(seconds);
     if (GetState() == TowerControllerState::Stopped)
         return;
-    // Whoever has survived all that was fired at it is a target again.
+    // A mob that has survived all shots fired at it becomes a target again.
     if (!mProjectiles.HasFlying())
         mDoomedMobs.clear();
     if (mDoomedAimTimer > 0.0f && (mDoomedAimTimer -= seconds) <= 0.0f)

@@ -31,7 +31,7 @@ private:
     ProjectilePool mProjectiles{this};
     bool mLockOnProjectiles = false;
     f32 mLeadTime = 0.0f;       // The projectiles' estimated flight time.
-    bool mShotFired = false;    // Since the volley began.
+    bool mShotFired = false;    // true once a shot of the current volley has been fired
     f32 mDoomedAimTimer = 0.0f; // While it is positive, the turret stays on its doomed target.
     // A slice may not launch projectiles, so its shots wait for the next Update. The two never overlap.
     u32 mPendingShots = 0;

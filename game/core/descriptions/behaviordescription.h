@@ -7,7 +7,7 @@
 #include "game/core/descriptions/describedclass.h"
 
 struct BehaviorDescription : KZSerializable {
-    // Of the component that is made for the description.
+    // Returns the class of the component that is created for this description.
     const KZClassType* GetComponentClassType() const { return FindDescribedClass(*this); }
 
     KZ_RECORD(BehaviorDescription, KZSerializable, 0, 0x15D7DE5B)

@@ -1,6 +1,6 @@
 #pragma once
 
-// Moving blocks: where each goes, and when; and named groups of blocks.
+// Records for moving blocks, which say where each block goes and when, and for named groups of blocks.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzvector.h"
@@ -18,7 +18,7 @@ struct BlockTransform : KZSerializable {
     KZString mName;
     KZVector3 mTargetPosition;
     f32 mDuration = 0.0f;          // seconds
-    bool mForceInKeyframe = false; // stays though it equals the home
+    bool mForceInKeyframe = false; // keeps the keyframe even if it equals the home keyframe
 
     KZ_PLAIN_RECORD(BlockTransform, KZSerializable, 2, mName, mTargetPosition, mDuration, mForceInKeyframe)
 };
@@ -44,8 +44,8 @@ struct BlockTransformEditorData : KZSerializable {
 
 struct BlockGroup : KZSerializable {
     KZString mName;
-    KZArray<u32> mBlockIndices; // in the world's list of blocks
-    bool mVisible = true;       // in the editor, as the next one
+    KZArray<u32> mBlockIndices; // indices into the world's block list
+    bool mVisible = true;       // This flag and the next apply only in the editor.
     bool mSelectable = true;
 
     KZ_PLAIN_RECORD(BlockGroup, KZSerializable, 1, mName, mBlockIndices, mVisible, mSelectable)

@@ -25,7 +25,7 @@ struct CameraActionSettings : KZSerializable {
 
     CameraZoomSettings mMaxZoomInSettings, mIntermediateZoomSettings, mMaxZoomOutSettings;
 
-    // The picture in picture of each player.
+    // The camera of each player's picture-in-picture view.
     KZVector3 mHostPIPCameraPosition;
     KZVector3 mHostPIPCameraForward{0.0f, 1.0f, 0.0f};
     KZVector3 mHostPIPCameraRight{1.0f, 0.0f, 0.0f};
@@ -57,7 +57,7 @@ struct GameCameraSettings : KZSerializable {
     f32 mZoomDragAdjust = 0.0f;
     f32 mZoomInterpolationSpeedMultiplier = 0.0f;
 
-    // The picture in picture.
+    // The rectangle of the picture-in-picture view.
     f32 mPIPX = 0.0f, mPIPY = 0.0f, mPIPWidth = 0.0f, mPIPHeight = 0.0f;
     f32 mPIPMinWidth = 0.0f, mPIPMinHeight = 0.0f, mPIPMaxWidth = 0.0f, mPIPMaxHeight = 0.0f;
     f32 mPIPSizeChangeTime = 0.0f;

@@ -3,5 +3,5 @@
 class KZSerializable;
 struct KZClassType;
 
-// The class that a description's class is named after: TowerController for a TowerControllerDescription.
+// Returns the class that a description describes, such as TowerController for a TowerControllerDescription.
 const KZClassType* FindDescribedClass(const KZSerializable& description);

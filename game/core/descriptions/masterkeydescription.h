@@ -8,7 +8,7 @@ struct MasterKeyEventDescription : KZSerializable {
     KZString mAfterIcon;
     KZString mBeforeIcon;
     f32 mCost = 0.0f;
-    KZString mEventName; // of the event that it triggers
+    KZString mEventName; // the named event that a purchase triggers
     KZString mNameLocalized;
 
     KZ_RECORD(MasterKeyEventDescription, KZSerializable, 1, 0x628AB82F, mAfterIcon, mBeforeIcon, mCost,

@@ -1,6 +1,6 @@
 #pragma once
 
-// A mission.
+// The description of a mission: its level, script, starting resources, medals and place in the menus.
 
 #include "engine/fileio/kzenum.h"
 #include "engine/assets/kzassetreference.h"
@@ -26,7 +26,7 @@ struct MissionDescription : KZSerializable {
     MissionCameraSettings mMissionCameraSettings;
     KZString mAmbientSoundName;
 
-    // What the players have.
+    // What the players start with.
     i32 mStartingResourceCount = 0;
     i32 mStartingPowerCoreCount = 0;
     KZArray<KZOwned<SelectableTowerType>> mTowerTypes;
@@ -37,7 +37,7 @@ struct MissionDescription : KZSerializable {
     KZArray<KZString> mItemAssets;
     u32 mItemIndex = 0;
 
-    // What must be scored.
+    // The scores that earn the medals.
     f32 mBronzeScoreThreshold = 0.0f, mSilverScoreThreshold = 0.0f, mGoldScoreThreshold = 0.0f;
 
     // Where the menus show it.
@@ -49,7 +49,7 @@ struct MissionDescription : KZSerializable {
     KZVector2 mUIMissionLocation;
     bool mUseAlienInfoText = false;
 
-    // Null when they were not loaded before the mission.
+    // Returns null if the settings were not loaded before the mission.
     ScoreSystemSettings* GetScoreSettings() const;
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;

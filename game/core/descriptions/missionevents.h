@@ -34,7 +34,7 @@ struct WaitMissionEvent : MissionScriptEvent {
 struct ImmediateMissionEvent : MissionScriptEvent {
     // The source is the object on whose behalf the event runs. A mission's script has none, and no results either.
     virtual void Execute(RuntimeHandle source, KZMessageData_MsgResults* results) const;
-    // For TriggerPositionEvent. Only sounds and particles have this form.
+    // Runs the event for TriggerPositionEvent. Only sound and particle events implement it.
     virtual void ExecuteAtPosition(RuntimeHandle source, const KZVector3& position) const;
 
     KZ_RECORD(ImmediateMissionEvent, MissionScriptEvent, 0, 0xD3607D6D)
@@ -42,7 +42,7 @@ struct ImmediateMissionEvent : MissionScriptEvent {
 
 struct WaitTimeMissionEvent : WaitMissionEvent {
     f32 mWaitTime = 0.0f;      // seconds
-    f32 mRemainingTime = 0.0f; // once it has begun
+    f32 mRemainingTime = 0.0f; // valid once the wait has begun
 
     bool PostSerialize(KZSerializeContext*, bool isWriting) override {
         if (!isWriting)

@@ -9,7 +9,7 @@
 
 struct MobNetworkObject : KZNetworkObject {
     bool mAtCorePickup = false;  // reached the place where it takes a core
-    KZString mTargetHousingName; // nearest to where it spawned
+    KZString mTargetHousingName; // the housing nearest to the mob's spawn point
     KZString mExitSpawnName;
     f32 mHealthScale = 1.0f;
     KZString mMobName;

@@ -10,7 +10,7 @@ class KZGrannyModelAsset;
 
 struct RoadSegment : KZSerializable {
     KZString mModelFileName;
-    f32 mWeight = 0.0f; // of a random choice
+    f32 mWeight = 0.0f; // the relative chance that this segment is chosen
 
     KZAssetReference<KZGrannyModelAsset> mModelAsset; // null when it was not loaded before the road
 
@@ -29,7 +29,7 @@ struct RoadDescription : KZSerializable {
     KZArray<RoadSegment> mRoadSegments;
     RoadSequenceMode mSequenceMode{};
 
-    // Null when it was not loaded before the road.
+    // Returns null if the material list was not loaded before the road.
     KZMaterialListDescription* GetMaterialList() const;
     // Whether the materials and the models of all segments are there.
     bool AreAssetsLoaded() const;

@@ -25,7 +25,7 @@ struct ScoreSystemSettings : KZSerializable {
     f32 mBoostValueConstant = 0.0f, mHousingCoreValueConstant = 0.0f, mLooseCoreValueConstant = 0.0f;
     u32 mBossBonusResourceAmount = 0;
 
-    // Resources that come with each tick: the offset, and the slope for every so many waves.
+    // The resources granted at each tick: a fixed offset, plus a slope for each interval of waves.
     u32 mResourceGrowthOffset = 0;
     f32 mResourceGrowthSlope = 0.0f;
     u32 mWaveStep = 0;

@@ -68,7 +68,7 @@ struct FormationScriptData : ImmediateMissionEvent {
     f32 mMobHealthScaleTypeA = 0.0f, mMobHealthScaleTypeB = 0.0f, mMobHealthScaleTypeC = 0.0f,
         mMobHealthScaleTypeD = 0.0f;
 
-    // The mobs that each type brings.
+    // The sub-spawns that each of the four types carries.
     KZArray<KZString> mSubMobTypesA, mSubMobTypesB, mSubMobTypesC, mSubMobTypesD;
     KZArray<u32> mSubMobCountsA, mSubMobCountsB, mSubMobCountsC, mSubMobCountsD;
     KZArray<f32> mSubMobHealthScalesA, mSubMobHealthScalesB, mSubMobHealthScalesC, mSubMobHealthScalesD;

@@ -16,7 +16,7 @@ struct SpecialWeaponControllerDescription : KZSerializable {
     KZArray<KZOwned<KZAuraReference>> mWeaponAuras;
     f32 mWeaponDamage = 0.0f;
 
-    // Of the component that is made for the description.
+    // Returns the class of the component that is created for this description.
     const KZClassType* GetComponentClassType() const { return FindDescribedClass(*this); }
 
     KZ_RECORD(SpecialWeaponControllerDescription, KZSerializable, 1, 0xA0673C5C, mEventMap, mMaximumRange,

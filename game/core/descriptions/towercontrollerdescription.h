@@ -8,12 +8,12 @@
 #include "game/core/descriptions/describedclass.h"
 #include "engine/math/kzcolor.h"
 
-// Which of the targets in range a weapon prefers. On an item 0 leaves the weapon's own choice alone.
+// Which of the targets in range a weapon prefers. On an item, Default keeps the weapon's own mode.
 KZ_ENUM(TargetingMode, u32, Default, CoreCarriers, MostCores, NearestToHousing, NearestToExit, Slowest,
         Fastest, Weakest, Strongest);
 KZ_FLAGS(TargetTypeFlags, u32, Mobs = 0x1, PowerCores = 0x2, Towers = 0x4);
 
-// The way that must be free between a weapon and its target.
+// The path that must be clear between a weapon and its target.
 KZ_ENUM(LineOfSight, u32, Straight = 0, ProjectileArc = 3);
 
 // The rhythm of a weapon. A cycle is one volley with its cool-down, or one shot of a weapon without volleys.
@@ -43,7 +43,7 @@ struct TowerControllerDescription : KZSerializable {
     KZArray<KZOwned<KZAuraReference>> mWeaponAuras;
     KZString mFireProjectileTypeName; // the ProjectileDescription that it fires
 
-    // Of the component that is made for the description.
+    // Returns the class of the component that is created for this description.
     const KZClassType* GetComponentClassType() const { return FindDescribedClass(*this); }
     // Includes the damage of the weapon's auras, as far as they are loaded.
     f32 GetDamagePerSecond() const;

@@ -18,7 +18,7 @@ struct TowerDescription : KZSerializable {
     KZArray<KZOwned<KZAuraReference>> mDefaultAuras;
     KZArray<KZStringPair> mEventMap;
 
-    // What players see of it before it stands.
+    // What the build menu shows of the tower.
     KZString mNameStringTableId, mTypeStringTableId;
     KZString mDescriptionStringTableId, mLongDescriptionStringTableId;
     KZString mUIIcon, mUISummaryIcon, mUITypeIcon;
@@ -42,7 +42,7 @@ struct TowerDescription : KZSerializable {
     f32 mIdleSeekMinTargetLockOnTime = 0.0f, mIdleSeekMaxTargetLockOnTime = 0.0f;
     f32 mIdleSeekRotationRateScale = 0.0f;
 
-    // What shows while it fires.
+    // The effects that are shown while it fires.
     FiringBeamType mFiringBeamType{};
     f32 mInternalBeamHeight = 0.0f;
     KZString mBeamTexture;
@@ -54,8 +54,8 @@ struct TowerDescription : KZSerializable {
     f32 mTracerMinDelayBetweenTracers = 0.0f, mTracerMaxDelayBetweenTracers = 0.0f;
     f32 mTracerMaxTargetOffsetXY = 0.0f, mTracerMaxTargetOffsetZ = 0.0f;
 
-    // Over all weapons. The last two return -1 for a tower without any. They are computed at each call, because
-    // a reload fills the same description again.
+    // These cover all of the tower's weapons. The last two return -1 for a tower without any. They are computed at
+    // each call, because a reload fills the same description again.
     f32 GetTotalDamagePerSecond() const;
     f32 GetAverageFiringCycleTime() const;
     f32 GetMaxRange() const;

@@ -83,7 +83,8 @@ void EventsSystem::OnAssetLoaded(KZAsset* asset, bool success) {
     TakeInLoadedAssets();
 }
 
-// Files are taken in the order of their requests, so that chance does not decide between two events of one name.
+// Files are merged in the order in which they were requested, so that load timing does not decide between two events
+// with the same name.
 void EventsSystem::TakeInLoadedAssets() {
     for (; mNumTakenIn < mEventAssets.size(); ++mNumTakenIn) {
         const KZAsset* asset = mEventAssets[mNumTakenIn];

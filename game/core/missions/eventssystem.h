@@ -17,9 +17,9 @@ class EventsSystem : public KZAssetLoader {
 public:
     ~EventsSystem() override;
 
-    // Of two events with one name, the first stays.
+    // If two events have the same name, the first one is kept.
     void LoadEventAsset(const KZFileName& fileName);
-    // The description stays the caller's.
+    // The caller keeps ownership of the description.
     void AddEventsDescription(EventsDescription* description);
     void Reset();
 
@@ -42,7 +42,7 @@ private:
     void AddEvents(const EventsDescription& description, const KZAsset* asset);
     const Event* FindEvent(const KZString& name) const;
 
-    KZArray<KZSafePtr<KZAsset>> mEventAssets; // each with a reference
+    KZArray<KZSafePtr<KZAsset>> mEventAssets; // each holds a reference
     size_t mNumTakenIn = 0;
     KZHashMap<KZString, KZSafePtr<Event>> mEvents;
 

@@ -191,7 +191,7 @@ void MissionSystem::Update(f32 deltaTime) {
         gpObjectManager->AddToDeleteList(wait);
         mCurrentWaitEvent = nullptr;
     }
-    // An event's message may make somebody reset this system.
+    // A handler of an event's message may reset this system.
     while (!mCurrentWaitEvent && mScriptDescription &&
            mNextEventIndex < mScriptDescription->mScriptEvents.size())
         RunScriptEvent(mScriptDescription->mScriptEvents[mNextEventIndex++]);
@@ -290,7 +290,7 @@ void MissionSystem::RequestMasterKeyEventActivation(u32 index) {
 
 void MissionSystem::HandleRequestMasterKeyEventActivation(
     const KZMessageData_MasterKeyEventActivation& request) {
-    // A request from another machine is player 2's, whatever it claims.
+    // A request from another machine always counts as player 2's, whatever player id it carries.
     const bool isOwnPlayer = request.mPlayerId == 2 || (request.mPlayerId == 1 && !request.mConnection);
     const MasterKeyEventDescription* event = FindInactiveMasterKeyEvent(request.mMasterKeyEventIndex);
     const u32 player = MapPlayerIdToLocal(request.mPlayerId);

@@ -92,7 +92,7 @@ private:
     void HandleRequestMasterKeyEventActivation(const KZMessageData_MasterKeyEventActivation& request);
     void HandleActivateMasterKeyEvent(const KZMessageData_MasterKeyEventActivation& activation);
 
-    KZArray<KZSafePtr<KZAsset>> mAssets; // each with a reference
+    KZArray<KZSafePtr<KZAsset>> mAssets; // each holds a reference
     KZSafePtr<KZAsset> mMissionAsset, mScriptAsset, mMasterKeyAsset;
     KZSafePtr<MissionDescription> mMissionDescription;
     KZSafePtr<MissionScriptDescription> mScriptDescription;
@@ -102,7 +102,7 @@ private:
     bool mIsPlaying = false;
     bool mScriptComplete = false;
     bool mScriptPrepared = false;
-    KZOwned<WaitMissionEvent> mCurrentWaitEvent; // a copy of the script's
+    KZOwned<WaitMissionEvent> mCurrentWaitEvent; // a copy of the script's event
     u32 mNextEventIndex = 0;
     u32 mWaveNumber = 0;
     f32 mElapsedTime = 0.0f;

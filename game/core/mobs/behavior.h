@@ -16,7 +16,7 @@ public:
     virtual bool Initialize(BehaviorDescription* description);
 
 protected:
-    // Null when the description is of another kind, or the owner has no place in the world.
+    // Returns null if the description is of another class, or if the owner is not a 3D object.
     template <class Description>
     const Description* GetDescription() const {
         return GetOwner3D() ? dynamic_cast<const Description*>(mBehaviorDescription.Get()) : nullptr;

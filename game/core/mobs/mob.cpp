@@ -89,7 +89,7 @@ bool Mob::Build(MobDescription* description, bool isRestoring) {
         bag.SetBaseValue(property, 0.0f);
     if (gItemSystem && !isRestoring) {
         gItemSystem->ApplyItemsToMob(this);
-        bag.Update(0.0f); // takes the new auras in
+        bag.Update(0.0f); // applies the new auras
     }
     mMaximumHealth = bag.GetModifiedValue(KZAuraProperty::Health, description->mHealth);
     mHealthMultiplier = description->mHealth > 0.0f ? mMaximumHealth / description->mHealth : 1.0f;

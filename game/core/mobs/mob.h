@@ -106,7 +106,7 @@ private:
         f32 mStrength;
     };
 
-    // mob.cpp
+    // Defined in mob.cpp.
     bool Build(MobDescription* description, bool isRestoring);
     bool CreateControllers();
     void StackAuras(const KZArray<KZOwned<KZAuraReference>>& auras, const KZGameObject& target);
@@ -119,12 +119,12 @@ private:
     void PostDeathEffect();
     void TriggerEventMapEvent(const KZString& name, f32 delay);
 
-    // mobhealth.cpp
+    // Defined in mobhealth.cpp.
     KZArray<KZSafePtr<KZAura>> GetShields() const;
     f32 AbsorbByShields(f32 amount, KZArray<Shield>* shields, bool isDryRun) const;
     void HandleHealthMessage(KZMessage* message);
 
-    // mobcargo.cpp
+    // Defined in mobcargo.cpp.
     bool CanTakeCore() const;
     void PickUpNearbyCores();
     void RequestCoreCapture(const PowerCore* core);
@@ -137,7 +137,7 @@ private:
     void TriggerSubSpawns(SubSpawnMode mode);
     void SpawnSubMob(const MobSubSpawnInfo& info, bool isOnDeath);
 
-    // mobrecord.cpp
+    // Defined in mobrecord.cpp.
     bool SerializeBehaviors(KZSerializeContext* context, KZStream* stream, bool isWriting);
     bool SerializeAnimation(KZSerializeContext* context, KZStream* stream, bool isWriting);
     void FinishReading(MobState savedState);

@@ -84,7 +84,7 @@ void Mob::OnReachedCoreHousing(const KZString& housingName) {
 }
 
 void Mob::OnArrivedAtDestination(const KZString& destination) {
-    // The message is a frame old. It may tell of the housing although the mob has turned to the exit since.
+    // The message is a frame old. It may refer to the housing although the mob has since turned towards the exit.
     if (!IsAuthority() || !mHeadingToExit || destination != mMovementController->GetDestination() || mDead ||
         mDespawned)
         return;

@@ -168,7 +168,8 @@ void Mob::HandleHealthMessage(KZMessage* message) {
             if (mDead || !aura || !DisablesShields(aura->GetDescription()) ||
                 !GetAuraPropertyBag().GetAurasAffectingProperty(KZAuraProperty::ShieldEMP).empty())
                 break;
-            hideShields(); // a shield that came meanwhile shows already, and must not show twice
+            // A shield that was added meanwhile is already visible, and must not be shown twice.
+            hideShields();
             for (KZAura* shield : GetShields())
                 shield->StartParticleEffects(true, 0.0f);
             break;

@@ -52,7 +52,8 @@ bool Mob::Serialize(KZSerializeContext* context, KZStream* stream, bool isWritin
     return true;
 }
 
-// A reader has made its behaviours from the description already. The stored ones only hand over their state.
+// When reading, the behaviours have already been created from the description. The stored ones only supply their
+// state.
 bool Mob::SerializeBehaviors(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     if (isWriting)
         return KZSerialize(context, stream, isWriting, &mBehaviors);

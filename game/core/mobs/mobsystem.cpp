@@ -103,7 +103,7 @@ bool MobSystem::InitializeMob(Mob* mob, const KZString& mobName) {
     return true;
 }
 
-// The list keeps its length, since a caller further up may be walking it.
+// The list keeps its length, since a caller further up the stack may be iterating over it.
 void MobSystem::DespawnAllMobs() {
     for (KZSafePtr<Mob>& mob : mMobs) {
         gpObjectManager->AddToDeleteList(mob);

@@ -19,14 +19,14 @@ public:
     ~MobSystem() override;
 
     void RequireAssets();
-    // By the exact mMobName; null for an unknown one.
+    // Looks a description up by its exact mMobName. Returns null for an unknown name.
     MobDescription* GetMobDescription(const KZString& name) const;
-    // In the order of loading.
+    // Returns them in the order in which they were loaded.
     const KZArray<MobDescription*>& GetMobDescriptions() const { return mDescriptions; }
 
     // Builds a new mob and lists it. One that cannot be built is logged and deleted.
     bool InitializeMob(Mob* mob, const KZString& mobName);
-    // In the order of spawning. It holds dying mobs, and may hold null entries.
+    // Returns the mobs in the order in which they spawned. The list includes dying mobs, and may hold null entries.
     const KZArray<KZSafePtr<Mob>>& GetMobs() const { return mMobs; }
     // These append to a list of plain or safe pointers, and use the positions of the last movement step. Mobs
     // that have died since then are found too.
@@ -75,7 +75,7 @@ private:
     void UpdateSpawnGroups(f32 deltaTime);
     bool IsWaveCleared(SpawnGroup* group) const;
 
-    KZArray<KZAsset*> mAssets; // each with a reference, as is the beam's
+    KZArray<KZAsset*> mAssets; // Each entry holds a reference, and so does the beam's asset.
     KZAsset* mBeamAsset = nullptr;
     DrawBeamBehaviorDescription* mBeamDescription = nullptr;
     KZArray<KZSafePtr<DrawBeamContainer>> mBeams;
@@ -86,7 +86,7 @@ private:
     ObjectQuadTree<Mob> mPartition;
     MoverGrid mGrid;
     KZArray<SpawnGroup> mSpawnGroups;
-    f32 mStepTime = 0.0f; // game time that no movement step has taken yet
+    f32 mStepTime = 0.0f; // game time that the movement steps have not used yet
     bool mMirrorSpawns = false;
 
     KZ_CLASS(MobSystem, KZAssetLoader)

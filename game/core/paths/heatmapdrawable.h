@@ -43,7 +43,7 @@ private:
         f32 mMinRange;
         f32 mMaxRange;
         KZSafePtr<const TowerDescription> mDescription;
-        KZSafePtr<const Tower> mTower; // on its pad
+        KZSafePtr<const Tower> mTower; // the tower that stands on the pad
     };
 
     void BuildRoadMesh();
@@ -57,7 +57,7 @@ private:
     KZAssetReference<KZTextureAsset> mMask;
     bool mIsVisible = false;
 
-    // The work waits until something is shown.
+    // Rebuilding is put off until the heat map or the ring is shown.
     bool mIsSurfaceStale = false;
     bool mIsDamageStale = false;
     HeatMapSurface mSurface;

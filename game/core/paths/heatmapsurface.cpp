@@ -25,7 +25,8 @@ void HeatMapSurface::AddGraph(const PathGraph& graph) {
             if (road && node->GetKind() == PathNodeKind::RoadEnd) {
                 for (RoadEdge* edge : road->GetEdgesAwayFrom(nullptr))
                     AddCurvedRoadPiece(*edge);
-            } else if (block && (!road || road->GetRoadEdges().empty())) { // else the road covers it
+                // Otherwise the road covers the block.
+            } else if (block && (!road || road->GetRoadEdges().empty())) {
                 AddStraightRoadPiece(*block);
             }
         }

@@ -25,7 +25,7 @@ struct PathEndpoint {
     enum class Kind : u32 { Exit = 1, Housing, HousingQuery };
 
     KZVector3 mPosition;
-    KZString mName; // of the graph
+    KZString mName; // the name of the graph
     Kind mKind = Kind::Exit;
 };
 
@@ -40,8 +40,8 @@ public:
     void CreatePathGraph(const KZArray<KZSafePtr<Block>>& blocks);
     // Gives each endpoint its copy of the base graph, with routes.
     void CreateEndpointGraphs();
-    // Creates the endpoint graphs and the drawables, charges the standing towers, and posts ClearPathNodes and
-    // PathGraphCreationComplete in the sender's name.
+    // Creates the endpoint graphs and the drawables, adds the path costs of the standing towers, and posts
+    // ClearPathNodes and PathGraphCreationComplete in the sender's name.
     void FinishPathGraphs(GameWorld* world, RuntimeHandle sender);
     // Forgets the endpoints and deletes the drawables. The graphs stay in the path system.
     void Clear();

@@ -17,10 +17,10 @@ public:
     ~MobPathDrawable() override;
 
     void SetGameWorld(GameWorld* world);
-    // Both are the names on the first player's side.
+    // Both names are those of the first player's side.
     void SetPathNames(const KZString& spawnName, const KZString& housingName);
 
-    // Points five units apart that trail along the waypoints, which rounds the corners.
+    // Returns points five units apart that trail behind the waypoints, which rounds the corners.
     static KZArray<KZVector4> SmoothPath(std::span<const KZVector3> waypoints);
 
     void RegisterMessages() override;

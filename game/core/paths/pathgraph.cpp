@@ -114,7 +114,8 @@ void PathGraph::CalculatePaths(bool silent) {
         node->mShortcutNode.store(nullptr, std::memory_order_relaxed);
     }
 
-    // An entry holds the distance above the search order. Floats that are not negative sort as their bits do.
+    // An entry holds the distance in its high bits and the search order in its low bits. Non-negative floats sort
+    // like their bit patterns.
     std::priority_queue<u64, KZArray<u64>, std::greater<>> open;
     KZArray<PathNode*> found;
     found.reserve(mNodes.size());
@@ -192,7 +193,7 @@ void PathGraph::ConnectNeighbours() {
     mEdges.clear();
 
     KZArray<PathNode*> queue;
-    KZArray<u32> places(mNodes.size(), cNotQueued); // in the queue
+    KZArray<u32> places(mNodes.size(), cNotQueued); // each node's index in the queue
     const auto enqueue = [&](PathNode* node) {
         if (places[node->mIndex] != cNotQueued)
             return;

@@ -22,9 +22,8 @@ public:
     // Changes whenever the routes do. No two graphs ever have the same revision, and it is never 0.
     u32 GetRevision() const { return mRevision; }
 
-    // The nearest node however far away it is, and the first in the list among equals. A search that finds
-    // nothing within nearEnough looks at every node. With needRoute, the destination and nodes without a route
-    // do not count.
+    // Returns the nearest node however far away it is. Ties go to the first in the list. A search that finds nothing
+    // within nearEnough looks at every node. With needRoute, the destination and nodes without a route do not count.
     PathNode* GetClosestNode(const KZVector3& position, bool needRoute, f32 nearEnough = cNearEnough) const;
     // The same, but null when no node lies within the radius.
     PathNode* GetClosestNodeWithin(const KZVector3& position, f32 radius, bool needRoute = false) const;

@@ -10,7 +10,7 @@
 namespace {
 
 struct Corner {
-    KZVector3Int<i32> mPoint; // of the lattice
+    KZVector3Int<i32> mPoint; // a point of the lattice
     Block* mBlock;
 };
 

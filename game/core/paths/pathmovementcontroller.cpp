@@ -18,8 +18,8 @@ constexpr f32 cPi = std::numbers::pi_v<f32>;
 constexpr f32 cNodeRadius = 5.0f; // a node this close counts as reached
 constexpr f32 cLookAhead = 35.0f;
 constexpr f32 cAdvanceDistance = 0.3f * cLookAhead; // along the route
-constexpr f32 cTurnRate = 3.14159f;                 // radians a second
-constexpr f32 cSteeringShare = 0.7f;                // of the new direction
+constexpr f32 cTurnRate = 3.14159f;                 // radians per second
+constexpr f32 cSteeringShare = 0.7f;                // the weight of the new direction
 constexpr f32 cSeparationWeight = 0.7f;
 constexpr f32 cSeparationRange = 90.0f;
 constexpr f32 cSeparationHeight = 60.0f;
@@ -126,7 +126,8 @@ void PathMovementController::Step(f32 deltaTime, MoverNeighbours neighbours) {
     }
 }
 
-// One step of a state whose current node is valid. It changes nothing else, so predictions use it too.
+// Advances a state, whose current node must be valid, by one step. It changes nothing else, so predictions use it
+// too.
 PathMovementController::Arrivals PathMovementController::Advance(PathMovementState* state, f32 deltaTime,
                                                                  MoverNeighbours neighbours) const {
     if (state->mArrived)

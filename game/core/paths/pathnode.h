@@ -26,7 +26,7 @@ public:
     // Does nothing when a node is null.
     void SetNodes(PathNode* a, PathNode* b);
 
-    // Null for a node that is not an end of this edge.
+    // Returns null for a node that is not an end of this edge.
     PathNode* GetOtherNode(const PathNode* node) const {
         return node == mNodeA ? mNodeB : node == mNodeB ? mNodeA : nullptr;
     }
@@ -50,7 +50,7 @@ public:
     // The cost of the route from here to the destination. It is 0 at the destination and where no route was
     // ever found.
     f32 GetDistance() const { return mDistance; }
-    // What routes pay for passing through this node.
+    // The extra cost of a route that passes through this node.
     f32 GetCost() const { return mCost; }
 
     bool HasRoute() const { return mNextNode; }
@@ -86,7 +86,7 @@ private:
 
     KZVector3 mPosition;
     PathNodeKind mKind = PathNodeKind::Walkable;
-    u32 mIndex = 0; // in the graph's list
+    u32 mIndex = 0; // the index in the graph's node list
     PathNode* mNextInCell = nullptr;
     KZArray<KZSafePtr<Block>> mBlocks;
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Owns the path graphs by name. It charges the nodes under each tower so that routes bend around towers, and
-// it tells whether a tower on the pad that a player points at would block the route.
+// Owns the path graphs by name. It raises the cost of the nodes under each tower so that routes bend around towers,
+// and it tells whether a tower on the pad that a player points at would block the route.
 //
 // Only the Update job changes it. A graph that is destroyed or replaced lives until the end of the frame.
 
@@ -12,7 +12,7 @@ class BuildableBlock;
 
 // The graph of the whole level. All others are copies of it.
 constexpr const char* cBasePathGraphName = "BasePathGraph";
-// Starts the names of the graphs whose routes avoid the previewed pads.
+// The name prefix of the graphs whose routes avoid the previewed pads.
 constexpr const char* cQueryGraphPrefix = "Query";
 
 class PathSystem : public KZMessageTarget {
@@ -22,7 +22,7 @@ public:
 
     ~PathSystem() override;
 
-    // Null for an unknown name. An empty name gives the graph whose name sorts first.
+    // Returns null for an unknown name. An empty name gives the graph whose name sorts first.
     PathGraph* GetPathGraph(const KZString& name) const;
     const KZMap<KZString, PathGraph*>& GetPathGraphs() const { return mGraphs; }
     // The node at which a mob that stands at the position enters the graph, or null when that part of the level
@@ -66,7 +66,7 @@ private:
     bool IsAnySpawnBlocked(const PathGraph& graph) const;
 
     KZMap<KZString, PathGraph*> mGraphs;
-    KZArray<KZSafePtr<Block>> mSpawnBlocks; // of the level that was built last
+    KZArray<KZSafePtr<Block>> mSpawnBlocks; // those of the level that was built last
     f32 mNodeSpacing = 30.0f;
     Preview mPreviews[cNumPreviewSlots];
     bool mArePreviewsStale = true;

@@ -1,6 +1,6 @@
 #pragma once
 
-// What mobs and power cores do alike with their descriptions.
+// Functions that mobs and power cores share for loading and using their descriptions.
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/assets/kzdataassets.h"

@@ -17,7 +17,7 @@ namespace {
 
 constexpr KZLogCategory cLog = KZLogCategory::PowerCoreSystem;
 
-// So many captures of one core within so many seconds make a frenzy.
+// A frenzy is this many captures of one core within this many seconds.
 constexpr u32 cFrenzyCaptures = 5;
 constexpr f32 cFrenzyTime = 20.0f;
 

@@ -55,7 +55,7 @@ public:
 private:
     void OnCoreExited(RuntimeHandle handle);
 
-    KZArray<KZAsset*> mAssets; // each with a reference
+    KZArray<KZAsset*> mAssets; // each holds a reference
     KZArray<PowerCoreDescription*> mDescriptions;
     KZArray<KZSafePtr<PowerCore>> mCores;
     ObjectQuadTree<PowerCore> mPartition;

@@ -19,7 +19,7 @@ struct SelectableMissionID : KZSerializable {
 struct CurrentMissionAchievementTask : KZAchievementTask {
     MissionCompletionLevel mGoalCompletionLevel{};
     KZArray<KZOwned<SelectableMissionID>> mMissionIds;
-    MissionPlayMode mMissionPlayMode{}; // counts when no missions are listed
+    MissionPlayMode mMissionPlayMode{}; // applies when no missions are listed
 
     bool Evaluate() const override;
 
@@ -100,7 +100,7 @@ struct TowerItemsAchievementTask : TowerBaseAchievementTask {
 struct GameStatAchievementTask : KZAchievementTask {
     CompareOperator mCompareOperator{};
     f32 mGoalValue = 0.0f;
-    KZArray<KZString> mStatNames; // whose values are added up
+    KZArray<KZString> mStatNames; // their values are added up
 
     bool Evaluate() const override;
     bool IsValid() const override;

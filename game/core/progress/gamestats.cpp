@@ -106,8 +106,8 @@ KZArray<SpecialWeaponDescription*> GetSpecialWeapons() {
     return gTowerSystem ? gTowerSystem->GetSpecialWeaponDescriptions() : KZArray<SpecialWeaponDescription*>();
 }
 
-// The start times of earlier missions' waves remain as zeros, and those of waves that a checkpoint has undone
-// remain as they were. Neither kind counts.
+// The start times of waves from earlier missions remain as zeros, and those of waves that a checkpoint has undone
+// keep their values. Neither kind is counted.
 u32 CountStartedWaves() {
     u32 count = 0;
     while (GetStat(1, MakeStatString(cMobWaveString, count + 1)) > 0.0f)

@@ -32,13 +32,13 @@ public:
     u32 GetCommandersForMission(const KZString& missionName, KZArray<CommanderDescription*>* out) const;
 
     bool IsOnlineItemOwned(u32 id) const;
-    // In the order of the ids.
+    // Appends them in the order of their ids.
     u32 GetOwnedItemsForTowerType(const KZString& towerTypeName, KZArray<ItemDescription*>* out) const;
 
     // An id without a description can be active, and has no effect.
     void SetItemActive(u32 id, bool active);
     void DeactivateAllItems();
-    // In the order of activation.
+    // Appends them in the order in which they were activated.
     u32 GetActiveItemDescriptions(KZArray<ItemDescription*>* out) const;
     u32 GetActiveItemsForTowerType(const KZString& towerTypeName, KZArray<ItemDescription*>* out) const;
     bool SerializeActiveItems(KZSerializeContext* context, KZStream* stream, bool isWriting);
@@ -68,7 +68,7 @@ private:
     void OnAssetAdded(const KZString& fileName);
     void ReadOwnedItems();
 
-    KZArray<KZAsset*> mItemAssets, mCommanderAssets, mSettingsAssets; // each with a reference
+    KZArray<KZAsset*> mItemAssets, mCommanderAssets, mSettingsAssets; // each holds a reference
     KZArray<ItemDescription*> mItemDescriptions;                      // also those with a duplicate id
     KZMap<u32, ItemDescription*> mItemsById;
     KZArray<CommanderDescription*> mCommanderDescriptions;

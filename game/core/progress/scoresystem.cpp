@@ -62,7 +62,7 @@ const ScoreSystemSettings* ScoreSystem::GetSettings() const {
 }
 
 void ScoreSystem::Update(f32 deltaTime) {
-    // The pause at the end of a match must not keep the last changes from the client.
+    // Keeps publishing during the pause at the end of a match, so that the client receives the last changes.
     if (IsOnline() && IsAuthority())
         Publish();
     if (IsPaused() || (gpGameManager && gpGameManager->IsEnginePaused()) || deltaTime <= 0.0f ||

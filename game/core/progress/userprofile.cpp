@@ -151,7 +151,7 @@ bool UserProfile::ReadBody(KZSerializeContext* context, KZStream* stream) {
     }
 
     if (version == 1) {
-        gpStatsManager->ClearStats(); // The statistics of that version meant something else.
+        gpStatsManager->ClearStats(); // In that version the statistics had other meanings.
     } else if (hasStats && !gpCommandLineArgs->IsSpecified(KZOption::ResetStats)) {
         stream->SetPosition(statsPosition);
         gpStatsManager->SerializeStats(context, stream, false, cStatSaveOption_Profile);

@@ -74,7 +74,7 @@ void RoadBlock::GetConnectedBlocks(KZArray<KZSafePtr<Block>>* blocks) const {
     }
 }
 
-// The walk also ends in a damaged level that has been read but not yet refused.
+// The walk also terminates for a damaged level that has been read but not yet rejected.
 KZArray<RoadEdge*> RoadBlock::GetEdgesAwayFrom(const RoadEdge* edge) {
     KZArray<RoadEdge*> edges;
     const RoadBlock* block = this;
@@ -168,7 +168,7 @@ void DisconnectRoadBlocks(RoadBlock* a, RoadBlock* b) {
 }
 
 bool ValidateRoads(const KZArray<KZSafePtr<Block>>& blocks) {
-    // All roads of a level together. Each 30 units cost a mesh and a node.
+    // The limit for all roads of a level together. Every 30 units of road cost a mesh and a path node.
     constexpr f32 cMaxTotalLength = 600000.0f;
     const auto refuse = [](const char* problem) {
         KZLogPrintf(KZLogCategory::Road, KZLogLevel::Error, "The level is damaged: %s.", problem);
@@ -258,7 +258,7 @@ void RoadBlock::ReleaseRoadDescription() {
 
 void RoadBlock::LoadRoadDescription() {
     mIsDescriptionRequested = true;
-    if (!gpAssetManager) // tools have none
+    if (!gpAssetManager) // Tools have no asset manager.
         return;
     ReleaseRoadDescription();
     const KZFileName name =

@@ -56,7 +56,7 @@ public:
 
     // Requests the description that mRoadDescriptionName names. The first update does it too.
     void LoadRoadDescription();
-    // Null until it has loaded.
+    // Returns null until it has loaded.
     RoadDescription* GetRoadDescription() const;
 
     // The middle of the road's surface at this block.
@@ -83,10 +83,10 @@ private:
     void ReleaseRoadDescription();
 
     KZArray<KZSafePtr<RoadEdge>> mRoadEdges;
-    KZSafePtr<KZAsset> mRoadDescriptionAsset; // with a reference
+    KZSafePtr<KZAsset> mRoadDescriptionAsset; // holds a reference
     bool mIsDescriptionRequested = false;
     bool mRoadEdgesNeedUpdate = false;
-    KZMatrix44 mCachedPlacement; // when the edges last followed it
+    KZMatrix44 mCachedPlacement; // the placement at which the edges were last updated
 
     KZ_CLASS(RoadBlock, Block)
 };

@@ -68,7 +68,7 @@ private:
     KZArray<std::unique_ptr<RoadEdgeMesh>> mHullMeshes;
     KZBoundingBox mHullBounds; // as built
     RoadPath mPath;
-    KZVector3 mBuildPosition; // of the first block at the last rebuild
+    KZVector3 mBuildPosition; // the first block's position at the last rebuild
     bool mIsDirty = true;
 
     KZ_CLASS(RoadEdge, KZGameObject)

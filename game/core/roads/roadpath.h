@@ -45,7 +45,7 @@ private:
 
     Arc mStart;
     Arc mEnd;
-    KZVector3 mDirection; // of the straight part, seen from above
+    KZVector3 mDirection; // the direction of the straight part, seen from above
     f32 mLevelLength = 0.0f;
     f32 mLength = 0.0f;
     f32 mStartHeight = 0.0f;

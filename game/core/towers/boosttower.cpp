@@ -84,7 +84,7 @@ void BoostTower::Reset() {
     gpObjectManager->AddToDeleteList(block);
 }
 
-// Its place.
+// The pad that it stands on.
 
 BuildableBlock* BoostTower::GetPadBlock() const {
     return mPadBlock;

@@ -219,7 +219,7 @@ void Tower::StopControllers() {
 // Deploying and retracting.
 
 void Tower::RequestDeploy() {
-    if (!IsRetracting()) // It may have been sold while its pad was opening.
+    if (!IsRetracting()) // The tower may have been sold while its pad was opening.
         mPendingState = TowerState::Deploying;
 }
 

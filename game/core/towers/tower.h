@@ -52,7 +52,7 @@ public:
     void BeginRetract();
     void StopControllers();
 
-    // These four reach every controller.
+    // These four functions are forwarded to every controller.
     void RequestTargetUpdate(bool update);
     void AddTargetFlags(TargetTypeFlags flags);
     void RemoveTargetFlags(TargetTypeFlags flags);
@@ -104,7 +104,8 @@ public:
     void HandleAnimationEvent(std::string_view text, RuntimeHandle object,
                               TowerEventKind kind = TowerEventKind::Default, const KZVector3& offset = {});
     LoopingEffectsController& GetHitLoop() { return mHitLoop; }
-    // From 0 to 1, out of the tower's own stream, so that the game does not depend on the threads.
+    // Returns a number from 0 to 1. It comes from the tower's own random stream, so that the game does not depend on
+    // the number of threads.
     f32 NextRandomFraction();
 
     void HandleMessage(KZMessage* message) override;
@@ -121,7 +122,7 @@ public:
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
 private:
-    // tower.cpp
+    // Defined in tower.cpp.
     bool CreateModel();
     void ShowOwnersColors();
     void CreateBeam();
@@ -132,11 +133,11 @@ private:
     void UpdateState(f32 seconds);
     void CompleteRetraction();
 
-    // towerrecord.cpp
+    // Defined in towerrecord.cpp.
     bool SerializeDescriptions(KZSerializeContext* context, KZStream* stream, bool isWriting);
     bool SerializeState(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
-    // toweraim.cpp
+    // Defined in toweraim.cpp.
     bool HasTurret() const { return mYawBone >= 0 || mPitchBone >= 0; }
     KZMatrix44 GetBoneWorldTransform(i32 bone) const;
     KZVector3 GetTargetBonePosition() const;
@@ -152,10 +153,10 @@ private:
     void CaptureRestAimPoint();
     void DrawIdleLockOnTime();
 
-    // towersight.cpp
+    // Defined in towersight.cpp.
     bool CanSee(const KZVector3& point);
 
-    // toweranimation.cpp
+    // Defined in toweranimation.cpp.
     KZGrannyAnimationController* GetAnimationController() const;
     i8 FindAnimation(const KZString& name) const;
     bool IsPlaying(i8 animation) const;
@@ -165,7 +166,7 @@ private:
     void UpdateIdle(f32 seconds);
     void EndIdle();
 
-    // towereffects.cpp
+    // Defined in towereffects.cpp.
     LoopingEffectsController* GetLoop(TowerEventKind kind);
     KZMessageData_MsgResults* GetResults(TowerEventKind kind);
     void OnSoundPlayed(u64 sound, const KZMessageData_MsgResults& results);
@@ -186,7 +187,7 @@ private:
     KZSafePtr<KZGrannyDrawable> mDrawable;
 
     TowerState mState = TowerState::Inactive;
-    TowerState mPendingState = TowerState::Inactive; // Taken as soon as no animation is in the way.
+    TowerState mPendingState = TowerState::Inactive; // It is entered as soon as no animation is in the way.
     f32 mStateTime = 0.0f;
     bool mControllersStopped = false;
     bool mSellBoostTower = false;
@@ -228,7 +229,8 @@ private:
     bool mFireLooping = false;
     f32 mFireTime = 0.0f, mIdleTime = 0.0f;
 
-    // Effects. Replies arrive after the slice that asked for them, so each kind has a sink of its own.
+    // Effects. Replies arrive after the parallel slice that asked for them, so each kind of effect has its own result
+    // record.
     KZArray<i32> mFirePointBones;
     u32 mFirePointIndex = 0;
     LoopingEffectsController mIdleLoop, mFireLoop, mHitLoop;

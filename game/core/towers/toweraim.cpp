@@ -14,7 +14,7 @@
 namespace {
 
 constexpr f32 cFullTurn = 2.0f * std::numbers::pi_v<f32>;
-constexpr f32 cPitchTolerance = 0.0035f; // on the sine of a limit
+constexpr f32 cPitchTolerance = 0.0035f; // applies to the sine of a pitch limit
 constexpr f32 cAimPointDistance = 500.0f;
 
 f32 GetPitchSine(f32 radians) {

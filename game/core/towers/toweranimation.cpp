@@ -1,4 +1,4 @@
-// The fire, reload and idle animations, and the loops of effects that hang on them.
+// The fire, reload and idle animations, and the looping effects that are tied to them.
 
 #include "game/core/towers/tower.h"
 

@@ -21,7 +21,8 @@ namespace {
 constexpr KZLogCategory cLog = KZLogCategory::TowerSystem;
 constexpr f32 cPiercingPercentage = 5.0f; // From here on, shots are shown going through shields.
 
-// Replies take a frame, so it is normal for one to find its loop ended. One for no loop at all is a fault.
+// A reply takes a frame, so it is normal for its loop to have ended. A reply for a loop that does not exist is an
+// error.
 KZLogLevel GetRefusalLevel(const LoopingEffectsController* loop) {
     return loop ? KZLogLevel::Verbose : KZLogLevel::Warning;
 }

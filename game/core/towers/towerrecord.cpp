@@ -47,7 +47,8 @@ bool Tower::Serialize(KZSerializeContext* context, KZStream* stream, bool isWrit
            KZGameObject3D::Serialize(context, stream, isWriting);
 }
 
-// Without its description a tower does not know how many controllers follow, so the record is lost.
+// Without its description a tower does not know how many controllers follow, so the rest of the record cannot be
+// read.
 bool Tower::SerializeDescriptions(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     TowerDescription* description = mTowerDescription;
     TowerDescription* upgrade = mUpgradeDescription;

@@ -51,7 +51,7 @@ void StandOn(T* occupant, BuildableBlock* pad) {
     occupant->UpdateWorldPlacementFromLocalPlacement();
 }
 
-// Only the present frame's updates may still reach these objects, and must not let them act.
+// These objects may still be updated in the current frame, but they must not act any more.
 template <class T>
 void DeleteAll(KZArray<KZSafePtr<T>>* list) {
     for (T* object : std::exchange(*list, {})) {

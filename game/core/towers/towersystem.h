@@ -44,8 +44,8 @@ public:
     const KZArray<SpecialWeaponDescription*>& GetSpecialWeaponDescriptions() const {
         return mSpecialWeaponDescriptions;
     }
-    // Adds a description of any of the four kinds, which stays the caller's. Logs and returns false when its
-    // key is taken.
+    // Adds a description of any of the four kinds, which the caller keeps owning. Logs and returns false when its key
+    // is taken.
     bool AddDescription(KZSerializable* description, const KZString& assetName);
 
     // The largest values among all towers, by which the HUD scales its bars.

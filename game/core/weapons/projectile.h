@@ -32,7 +32,7 @@ public:
     // Returns -1 without a description.
     f32 GetFlightTimeEstimate() const;
 
-    // The controller sets these before each launch. Anything but a mob clears the target.
+    // The controller sets these before each launch. A target that is not a mob is treated as none.
     void SetOwners(Tower* tower, TowerController* controller);
     void SetTarget(KZGameObject3D* target);
     void SetHeading(f32 radians) { mHeading = radians; }
@@ -74,7 +74,7 @@ private:
     void ResumeAfterLoad();
     bool SerializeFlight(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
-    // projectileflight.cpp
+    // Defined in projectileflight.cpp.
     void Launch();
     void LaunchLockOn();
     void LaunchAimed();

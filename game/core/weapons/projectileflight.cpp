@@ -15,7 +15,7 @@ namespace {
 constexpr f32 cMaxHomingTurn = 0.5235988f; // radians in one step
 constexpr f32 cArmingDistance = 30.0f;
 constexpr f32 cMaxHomingTime = 10.0f;
-constexpr f32 cSteeringRate = 1.570795f; // radians a second, for aimed shots on their way down
+constexpr f32 cSteeringRate = 1.570795f; // radians per second, for aimed shots on their way down
 constexpr f32 cTossDrop = 40.0f;         // A free flight ends about this far below its start.
 
 f32 DrawBetween(f32 minimum, f32 maximum) {

@@ -150,7 +150,7 @@ void SpecialWeapon::SetState(SpecialWeaponState state) {
         mFiringRemaining = GetFiringDuration();
         mCoolDownRemaining = mCoolDownTime;
     } else if (state == SpecialWeaponState::CoolingDown) {
-        mBeamRemaining = 0.0; // A late change of target may have left some.
+        mBeamRemaining = 0.0; // A late change of target may have left some beam time.
         TriggerObjectEvent("event_cooldown");
         TriggerObjectEvent("event_audio_cooldown");
     }

@@ -24,7 +24,7 @@ bool ForEachMappedEvent(const KZArray<KZStringPair>& eventMap, std::string_view 
     return isListed;
 }
 
-// The results, if given, hear of the sounds and particles that the event starts.
+// If results are given, they receive the sounds and particles that the event starts.
 void PostObjectEvent(RuntimeHandle object, const KZString& objectEvent,
                      KZMessageData_MsgResults* results = nullptr, const KZVector3& position = {});
 

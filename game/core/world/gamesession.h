@@ -97,7 +97,7 @@ public:
     }
 };
 
-// Null while the game has no user interface.
+// Returns null while the game has no user interface.
 extern GameMenus* gpGameMenus;
 
 // Whether the menu mode opens the main menu the next time it is activated. Each activation clears it, except

@@ -25,7 +25,8 @@ namespace {
 
 const KZVector3 cEndless(cMaxFloat, cMaxFloat, cMaxFloat);
 
-// The housing with the smallest distance, and the first among equals. The function returns cMaxFloat for none.
+// Returns the housing with the smallest distance, and the first one in a tie. The distance function returns cMaxFloat
+// to skip a housing.
 template <class GetDistance>
 PowerCoreHousingBlock* FindNearest(const KZArray<KZSafePtr<PowerCoreHousingBlock>>& housings,
                                    GetDistance getDistance) {

@@ -55,7 +55,7 @@ enum RayCastFlags : u32 {
 
 class GameWorld : public KZGameObject {
 public:
-    // Starts the names of the second player's spawn points and housings.
+    // The name prefix of the second player's spawn points and housings.
     static constexpr const char* cSecondPlayerPrefix = "p2_";
 
     GameWorld();
@@ -63,9 +63,10 @@ public:
 
     // Blocks (gameworld.cpp).
 
-    // The world deletes the blocks that it holds when it ends.
+    // The world takes ownership of the block.
     bool PlaceBlock(Block* block, BlockChangeMode mode = BlockChangeMode::Rebuild);
-    // Gives the block back to the caller, and moves later blocks down. Returns false for another world's block.
+    // Returns ownership of the block to the caller, and lowers the indices of later blocks. Returns false for another
+    // world's block.
     bool RemoveBlock(Block* block, BlockChangeMode mode = BlockChangeMode::Rebuild);
     // The same for many blocks in one pass. The caller ends with UpdateWorldBounds.
     void RemoveBlocks(const KZArray<KZSafePtr<Block>>& blocks);
@@ -104,7 +105,7 @@ public:
 
     // Rebuilds the grid and mWorldBounds.
     void UpdateWorldBounds();
-    // Null for a world without blocks.
+    // Returns null for a world without blocks.
     const WorldGridPartition* GetWorldGridPartition() const { return mWorldGridPartition.get(); }
     // Shortens the ray to the nearest hit. A block must have one of the BlockAttributeFlags in the mask, unless
     // that is all ones. Unlike the other const functions, this one belongs to the Update job.
@@ -170,7 +171,7 @@ public:
     KZArray<BlockGroup> mBlockGroups;
     KZArray<BlockTransformEditorData> mBlockTransformEditorData; // The first entry is the home keyframe's.
 
-    KZBoundingBox mWorldBounds; // of the blocks' voxels
+    KZBoundingBox mWorldBounds; // the bounds of the blocks' voxels
     KZVector3 mMinCameraExtent, mMaxCameraExtent;
     CameraActionSettings mCameraActionSettings;
     KZVector3 mMapDuplicatePoint;
@@ -218,25 +219,25 @@ private:
     void ExecuteBlockGroupParticleEffect(const KZMessageData_ExecuteBlockGroupParticleEffect& request);
     void AddBlockInstance(const Block& block);
 
-    // gameworldgrid.cpp
+    // Defined in gameworldgrid.cpp.
     KZBoundingBox CreateWorldGridPartition();
     bool BelongsInGrid(const Block& block) const;
     void RemoveFromGrid(const Block& block);
     void DynamicBlockUpdate();
     void UpdateRoadParts();
 
-    // gameworldfile.cpp
+    // Defined in gameworldfile.cpp.
     bool SerializeFields(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
     bool ReadCheckpointBlocks(KZSerializeContext* context, KZStream* stream, u32 version);
     void FinishReading();
     void DefaultCameraExtents();
 
-    // gameworldenvironment.cpp
+    // Defined in gameworldenvironment.cpp.
     void CreateEnvironment();
     void UpdateEnvironment();
     void DestroyEnvironment();
 
-    // gameworldrequests.cpp
+    // Defined in gameworldrequests.cpp.
     void HandleRequestTowerSpawn(KZMessage* message);
     void HandleRequestTowerUpgrade(KZMessage* message);
     void HandleRequestTowerSell(KZMessage* message);
@@ -247,7 +248,7 @@ private:
     void HandleTowerSell(KZMessage* message);
     void HandleBoostAuraSelect(KZMessage* message);
 
-    // gameworldspawns.cpp
+    // Defined in gameworldspawns.cpp.
     void HandleMobSpawn(KZMessage* message);
     void HandlePowerCoreSpawn(KZMessage* message);
 

@@ -10,7 +10,7 @@
 
 namespace {
 
-// In older files the world's version stands in its place.
+// Older files have the world's version number in place of this marker.
 constexpr u32 cMarker = 0x1001;
 
 } // namespace

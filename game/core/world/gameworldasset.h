@@ -10,7 +10,7 @@ class GameWorld;
 
 class GameWorldAsset : public KZAsset, public KZObjectFilter {
 public:
-    // Writes what stands before the world in its file, with the names that gBlockContent knows its blocks by.
+    // Writes the part of the file that precedes the world. Block assets are named as gBlockContent knows them.
     static bool WriteHeader(KZSerializeContext* context, KZStream* stream, const GameWorld& world);
 
     void Load(bool* loadComplete) override;

@@ -27,7 +27,7 @@ void RequestTexture(KZAssetReference<KZTextureAsset>& texture, const KZString& n
     texture.Request(isKnown ? name : KZString());
 }
 
-// Null until the texture has loaded, and for one of another type.
+// Returns null until the texture has loaded, and for one of another type.
 KZTexture* GetTexture(const KZAssetReference<KZTextureAsset>& texture,
                       KZTextureType type = KZTextureType::Flat) {
     return texture && texture->GetTextureType() == type ? texture->GetTexture() : nullptr;

@@ -142,7 +142,7 @@ void GameWorld::DynamicBlockUpdate() {
     AssertInFrameJob("GameWorld::DynamicBlockUpdate");
     const std::size_t end = std::min(mDynamicBlockCursor + cDynamicBlocksPerUpdate, mDynamicBlocks.size());
     for (std::size_t i = mDynamicBlockCursor; i < end; ++i) {
-        // The position is compared, since a block may start and end a movement between two of its turns.
+        // The position is compared, because a block may start and finish a movement between two checks.
         DynamicBlockEntry& entry = mDynamicBlocks[i];
         Block* block = entry.mBlock;
         if (!block || block->GetPosition() == entry.mFiledPosition)

@@ -53,8 +53,8 @@ protected:
     virtual bool OnSaveWorldComplete(bool ok) { return ok; }
     virtual void OnUnloadWorldBegin() {}
     virtual void OnUnloadWorldComplete() {}
-    // Follows a new world, a world from an asset, a checkpoint read, and every attempt to load from disk. After a
-    // failed attempt there is no world.
+    // Is called after a world has been created, loaded from an asset or read from a checkpoint, and after every
+    // attempt to load from disk. After a failed attempt there is no world.
     virtual void OnWorldLoaded() {}
 
     virtual bool SerializeWorld(KZSerializeContext* context, KZStream* stream, bool isWriting);
@@ -74,9 +74,10 @@ private:
 
     KZFileName mWorldFileName;
     LoadSource mLoadSource = LoadSource::None;
-    KZSafePtr<GameWorldAsset> mWorldAsset; // with a reference, or owned when it came from disk
+    // It holds a reference, or owns the asset if the world came from disk.
+    KZSafePtr<GameWorldAsset> mWorldAsset;
     bool mWorldAssetFromDisk = false;
-    KZSafePtr<GameWorldAsset> mBlockFileListAsset; // with a reference
+    KZSafePtr<GameWorldAsset> mBlockFileListAsset; // holds a reference
     KZSafePtr<GameWorld> mGameWorld;
     // Both are kept until the next world is in place, so that what the two worlds share stays loaded.
     KZSafePtr<GameWorld> mOldGameWorld;

@@ -20,7 +20,7 @@ namespace {
 constexpr u32 cAllMembers = ~0u;
 constexpr u32 cAllPlayers = ~0u;
 constexpr u32 cSnapshotSize = 10240;
-// Two numbers of cores that are no counts.
+// These two values of the core count have special meanings.
 constexpr u16 cInitialCores = 0x1000, cMaxCores = 0x2000;
 
 // Sends the object's first snapshot to every machine.
@@ -75,7 +75,7 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
     mob->SetSpawnHealthScale(request->mHealthScale);
 
     if (IsOnline())
-        Announce(*mob, cObjectManagerHandle); // which sets up the mob on this machine as well
+        Announce(*mob, cObjectManagerHandle); // This also sets up the mob on this machine.
     else
         mob->SetUpOnce(cAllMembers);
     if (mob->IsInitialized()) {

@@ -19,7 +19,7 @@ constexpr Medal cMedals[] = {
     {&MissionDescription::mGoldScoreThreshold, 0xFFDF00, "UI\\Game\\Images\\Awards\\gold.tga"},
 };
 
-// 1 for 7, and 100 for 250.
+// Returns the place value of the leading digit: 1 for 7, and 100 for 250.
 f64 GetLeadingPlace(f32 value) {
     return value < 1.0f ? 1.0 : std::pow(10.0, std::floor(std::log10(f64{value})));
 }

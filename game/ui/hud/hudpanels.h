@@ -64,7 +64,7 @@ public:
     }
     void SetPlayerScore0(const KZString& score) const { Invoke("SetPlayerScore0", score); }
     void SetPlayerScore1(const KZString& score) const { Invoke("SetPlayerScore1", score); }
-    // Null while the panel is not open.
+    // Returns null while the panel is not open.
     TimelineGraph* GetGraph() const { return mGraph; }
 
     void RegisterCallbacks(const KZSceneParams& params) override;

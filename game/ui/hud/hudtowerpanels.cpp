@@ -96,7 +96,7 @@ const TowerDescription* GetTowerOn(const BuildableBlock* pad) {
 
 } // namespace
 
-// What all three panels do.
+// The behaviour that all three panels share.
 
 void HudPurchasePanel::RegisterCallbacks(const KZSceneParams& params) {
     PlayerPanel::RegisterCallbacks(params);
@@ -143,7 +143,7 @@ void HudPurchasePanel::SetCursorRectangle(f32 left, f32 top, f32 right, f32 bott
     PushCursor(KZRectInt{origin.mX + from.mX, origin.mY + from.mY, origin.mX + to.mX, origin.mY + to.mY});
 }
 
-// What the panels of a pad do.
+// The behaviour that the build panel and the upgrade panel share.
 
 void HudTowerPanel::RegisterCallbacks(const KZSceneParams& params) {
     if (const auto* record = params.GetRecord<TowerUIParams>()) {

@@ -30,7 +30,7 @@ MissionSummary::Result GetResult(u32 playerId) {
             GetStat(playerId, KZStat::NumPowerCoresStarting) - GetStat(playerId, KZStat::NumPowerCoresLost)};
 }
 
-// One for each second of the mission.
+// Returns one score for each second of the mission.
 KZArray<f32> GetScores(u32 playerId) {
     return gpStatsManager->GetStatArray(MapPlayerIdToLocal(playerId), KZStat::ScoreOverTime);
 }

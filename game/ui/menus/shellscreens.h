@@ -1,6 +1,6 @@
 #pragma once
 
-// The screens to read, which open from the main menu or over a paused mission, and the picture behind all menus.
+// The information screens, which open from the main menu or over a paused mission, and the background of all menus.
 
 #include "game/ui/menus/menuscreen.h"
 
@@ -47,21 +47,21 @@ private:
     virtual KZFlashValue GetEntries() const = 0;
 };
 
-// {name, type, text, icon, levels: [{name, icon, cost, damage, range}]}
+// Its entries are {name, type, text, icon, levels: [{name, icon, cost, damage, range}]}.
 class TowerEncyclopedia : public ListScreen {
     KZFlashValue GetEntries() const override;
 
     KZ_CLASS(TowerEncyclopedia, VLUISceneScaleform)
 };
 
-// {name, type, text, icon, health, speed, cores, reward}
+// Its entries are {name, type, text, icon, health, speed, cores, reward}.
 class AlienEncyclopedia : public ListScreen {
     KZFlashValue GetEntries() const override;
 
     KZ_CLASS(AlienEncyclopedia, VLUISceneScaleform)
 };
 
-// {name, text, icon, achieved}
+// Its entries are {name, text, icon, achieved}.
 class Achievements : public ListScreen {
     KZFlashValue GetEntries() const override;
 

@@ -12,7 +12,8 @@ void PublishMissionWish(const char* prefix) {
 
 KZNetworkGame::FilterPasses MakeSearchPasses(const KZString& campaignId, const KZString& chapterId,
                                              const KZString& missionId) {
-    // An empty value is no filter. So "any" comes to match every lobby, and an id the lobbies that take any.
+    // An empty value means no filter. Relaxing "any" therefore matches every lobby, and relaxing an id matches the
+    // lobbies that accept any.
     const auto relax = [](const KZString& id) { return KZString(id == cAnyId ? "" : cAnyId); };
     KZNetworkGame::FilterPasses passes(3);
     for (u32 i = 0; i < passes.size(); ++i) {
