@@ -29,6 +29,7 @@
 #include "game/core/progress/scoresystem.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/gameworld.h"
+#include "game/core/world/simulationstep.h"
 #include "game/gameplaymode/gameplayview.h"
 #include "game/gameplaymode/musiccue.h"
 #include "game/gameplaymode/musicintensity.h"
@@ -252,10 +253,7 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     const f32 step = IsPaused() ? 0.0f : deltaTime * gTimeScale;
     if (mMissionSystem)
         mMissionSystem->Update(step);
-    gMobSystem->FixedUpdate(step);
-    gPowerCoreSystem->Update(step);
-    gTowerSystem->FixedUpdate(step);
-    gpObjectManager->FixedUpdateGameObjects(step);
+    FixedUpdateSimulation(step);
     if (mScoreSystem)
         mScoreSystem->Update(step);
     gGameStats->FixedUpdate(step);
@@ -286,7 +284,7 @@ void GameplayMode::Update(f32 deltaTime) {
     if (std::exchange(mBasePathGraphReady, false))
         mPaths.FinishPathGraphs(GetWorld(), GetHandle());
 
-    UpdateSystems(deltaTime);
+    UpdateSimulation(deltaTime);
     if (IsWorldReady()) {
         mReticles->Update(GetWorld(), deltaTime);
         if (IsOnline() && IsReadyForNetworkGame())
@@ -297,18 +295,6 @@ void GameplayMode::Update(f32 deltaTime) {
     SubmitDrawables(deltaTime);
     mOutcome.AwardPlaytime(GetMissionTime(), cPlaytimeCreditPeriod, GetHandle());
     GameWorldMode::Update(deltaTime);
-}
-
-// These take the frame's real time, and scale it themselves where they move in game time.
-void GameplayMode::UpdateSystems(f32 deltaTime) {
-    gMobSystem->Update(deltaTime);
-    gPowerCoreSystem->Update(deltaTime);
-    gTowerSystem->Update(deltaTime);
-    gpObjectManager->UpdateGameObjects(deltaTime);
-    gMobSystem->QueueAsyncUpdate();
-    gPowerCoreSystem->QueueAsyncUpdate();
-    gTowerSystem->QueueAsyncUpdate();
-    gpAuraSystem->QueueAsyncUpdate();
 }
 
 void GameplayMode::SubmitDrawables(f32 deltaTime) {

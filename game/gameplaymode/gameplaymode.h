@@ -70,7 +70,6 @@ public:
     PowerCoreHousingBlock* FindPowerCoreHousing(const KZString& name) const override;
     PowerCoreHousingBlock* FindNearestPowerCoreHousing(const KZVector3& position) const override;
     f32 GetMissionTime() const override;
-    bool IsGamePaused() const override { return IsPaused(); }
     void SetScoreSystem(ScoreSystem* scoreSystem) override;
     void StartFollowCurve(const FollowCurveEvent& event) override;
     void RequestTowerSpawn(u32 player, const KZString& towerName, u16 level, RuntimeHandle pad) override;
@@ -110,7 +109,6 @@ private:
     bool HandleEditorCommand(const KZArray<KZString>& words);
     void ResetRun();
     void ClearGameplayObjects();
-    void UpdateSystems(f32 deltaTime);
     void SubmitDrawables(f32 deltaTime);
     TowerRequest MakeTowerRequest(u32 player, RuntimeHandle pad) const;
 

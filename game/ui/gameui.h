@@ -95,7 +95,6 @@ public:
     HudTowerUpgradePanel* GetTowerUpgradePanel(i32 player) const;
     VLUISceneScaleform* GetPause() const { return mPause; }
     VLUISceneScaleform* GetMissionLoad() const { return mMissionLoad; }
-    VLUISceneScaleform* GetMissionLoadout() const { return mMissionLoadout; }
     VLUISceneScaleform* GetMissionSummary() const { return mMissionSummary; }
     VLUISceneScaleform* GetMultiplayerChat() const { return mMultiplayerChat; }
     VLUISceneScaleform* GetShellBackground() const { return mShellBackground; }

@@ -32,7 +32,6 @@ public:
     const KZArray<KZVector3>& GetSampledPoints() const { return mSampledPoints; }
     u32 GetLookAtCount() const { return mLookAtCount; }
     const KZVector3& GetLookAtPoint(u32 index) const { return mLookAtPoints[index]; }
-    KZGameCamera* GetFlyCamera() const { return mFlyCamera; }
 
     void Initialize() override;
     void OnLoadComplete() override;

@@ -29,7 +29,6 @@ public:
     // The number in the key file's name.
     u32 GetSlot() const { return mSlot; }
     UserId GetUserId() const { return GetUserIdOfKey(mPublicKey); }
-    const PublicKey& GetPublicKey() const { return mPublicKey; }
 
 private:
     friend class Session;

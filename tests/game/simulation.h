@@ -43,6 +43,7 @@
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/gamesession.h"
 #include "game/core/world/gameworld.h"
+#include "game/core/world/simulationstep.h"
 #include "game/gameclasses.h"
 
 #include <filesystem>
@@ -227,23 +228,8 @@ public:
     std::vector<std::string> mComplaints; // the errors and warnings in the log, which is not printed
 
 protected:
-    // The order of both is the gameplay mode's.
-    virtual void FixedUpdate(f32 deltaTime) {
-        gMobSystem->FixedUpdate(deltaTime);
-        gPowerCoreSystem->Update(deltaTime);
-        gTowerSystem->FixedUpdate(deltaTime);
-        gpObjectManager->FixedUpdateGameObjects(deltaTime);
-    }
-    virtual void Update(f32 deltaTime) {
-        gMobSystem->Update(deltaTime);
-        gPowerCoreSystem->Update(deltaTime);
-        gTowerSystem->Update(deltaTime);
-        gpObjectManager->UpdateGameObjects(deltaTime);
-        gMobSystem->QueueAsyncUpdate();
-        gPowerCoreSystem->QueueAsyncUpdate();
-        gTowerSystem->QueueAsyncUpdate();
-        gpAuraSystem->QueueAsyncUpdate();
-    }
+    virtual void FixedUpdate(f32 deltaTime) { FixedUpdateSimulation(deltaTime); }
+    virtual void Update(f32 deltaTime) { UpdateSimulation(deltaTime); }
 
     // Deletes a system while its global still names it, as its destructor may need the others.
     template <class T>

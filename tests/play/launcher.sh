@@ -2,12 +2,7 @@
 # launcher.sh PROGRAM: changes the choices in the launcher and presses Play, under a display of its own. The game must
 # start with those choices, also beside a commandline.txt, and reach the main menu. With KZ_PICTURES set to a folder,
 # it leaves a picture of the launcher there.
-set -euo pipefail
-work=$(mktemp -d)
-server= game=
-trap 'kill $game $server 2>/dev/null; rm -rf "$work"' EXIT
-unset WAYLAND_DISPLAY
-export XDG_DATA_HOME=$work/data XDG_CACHE_HOME=$work/cache ASAN_OPTIONS=detect_leaks=0 # the desktop's libraries leak
+source "$(dirname "$0")/common.bash"
 
 # The launcher writes beside the program, so this one gets a folder of its own. The blank in its name must do no harm.
 tools=$(dirname "$1")
@@ -19,20 +14,7 @@ ln -s "$tools/../../compiledassets" "$bin/../.."
 cd "$bin"
 printf %s "-nomusic -debugport $((21000 + $$ % 10000))" >commandline.txt
 
-wait_for() {
-  for _ in $(seq 3000); do
-    if "$@" >/dev/null 2>&1; then return; fi
-    sleep 0.1
-  done
-  echo "Nothing came of: $*"
-  cat "$work/log"
-  exit 1
-}
-
-Xvfb -displayfd 3 -noreset -screen 0 1024x768x24 3>"$work/display" 2>/dev/null &
-server=$!
-wait_for test -s "$work/display"
-export DISPLAY=:$(cat "$work/display")
+start_display 1024x768
 ./vorlune2 >"$work/log" 2>&1 &
 game=$!
 
@@ -54,7 +36,5 @@ wait_for xdotool search --onlyvisible --name '^Vorlune 2'
 menu_is_loaded() { sed -n '/-skiplauncher/,$p' "$work/log" | grep -q 'Mode loaded'; }
 wait_for menu_is_loaded
 test -s launcher.settings
-kill $game
-wait $game
-game=
+end_game
 ! grep ASSERT "$work/log"

@@ -1,34 +1,20 @@
 #!/usr/bin/env bash
 # makes_a_level.sh PROGRAM: follows docs/editor.md with a real mouse, real keys and kzdebug. It makes a level from nothing,
 # tries it, saves it, puts it into the guide's mission and wins that.
-set -euo pipefail
+source "$(dirname "$0")/common.bash"
 tools=$(dirname "$1")
-root=$(cd "$(dirname "${BASH_SOURCE[0]}")/../.." && pwd)
-work=$(mktemp -d)
+root=$(cd "$(dirname "$0")/../.." && pwd)
 port=$((21000 + $$ % 10000))
-server= game= session= asking=
-unset WAYLAND_DISPLAY
-export XDG_DATA_HOME=$work
-export ASAN_OPTIONS=detect_leaks=0 # The display's libraries have some.
+session= asking=
 
 end() {
-  local status=$?
-  [ $status -eq 0 ] || tail -n 40 "$work"/*.log
   # A message box is a child process of the game.
   [ -z "$game" ] || kill -KILL $(cat /proc/$game/task/*/children 2>/dev/null) $game 2>/dev/null || true
-  kill $asking $session $server 2>/dev/null || true
-  rm -rf "$work"
+  kill $asking $session 2>/dev/null || true
+  clean_up
 }
 trap end EXIT
 
-fail() { echo "FAILED: $*"; exit 1; }
-wait_for() {
-  local deadline=$((SECONDS + 100))
-  until "$@" >/dev/null 2>&1; do
-    [ $SECONDS -lt $deadline ] || fail "nothing came of: $*"
-    sleep 0.05
-  done
-}
 debug() { "$tools/kzdebug" --port $port "$@" </dev/null; }
 # kzdebug ends only after some frames, so the editor has seen the input by then.
 user() { xdotool "$@" && debug >/dev/null; }
@@ -57,11 +43,7 @@ cp "$1" "$tools/playthrough" build/bin
 cp -r "$root/content" .
 "$tools/kzassets" build content build/bin
 
-Xvfb -displayfd 3 -noreset -screen 0 800x600x24 3>display 2>/dev/null &
-server=$!
-wait_for test -s display
-DISPLAY=:$(cat display)
-export DISPLAY
+start_display 800x600
 build/bin/vorlune2 -skiplauncher -nosound -debugport $port -windowsize 640 360 -windowpos 0 0 -gfx_quality 0 \
   -mode EditorMode >game.log 2>&1 &
 game=$!
@@ -126,9 +108,7 @@ asking=
 [ "$(blocks)" = "$level" ] || fail "the block has been deleted"
 
 "$tools/kzdebug" --commands | grep -c 'editorcommand savelevel PATH\|switchtoeditormode' | grep -qx 2
-kill $game
-wait $game
-game=
+end_game
 ! grep ASSERT game.log || fail "the editor has asserted"
 
 # The mission is lost without towers, and won with them.

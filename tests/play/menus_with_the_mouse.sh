@@ -1,13 +1,8 @@
 #!/usr/bin/env bash
 # menus_with_the_mouse.sh PROGRAM: clicks through the running game's menus into a mission, builds a tower, pauses and
 # quits. The log tells which screens open.
-set -euo pipefail
+source "$(dirname "$0")/common.bash"
 program=$1
-work=$(mktemp -d)
-server= game=
-trap 'kill $game $server 2>/dev/null; rm -rf "$work"' EXIT
-unset WAYLAND_DISPLAY
-export XDG_DATA_HOME=$work ASAN_OPTIONS=detect_leaks=0 # the display's libraries have some
 
 # repeat_until PATTERN COMMAND...: the game may not be ready for the first try. Each gets $patience tenths of a second.
 patience=100
@@ -21,34 +16,27 @@ repeat_until() {
       sleep 0.1
     done
   done
-  echo "Nothing came of: $*"
-  cat "$work/log"
-  exit 1
+  fail "nothing came of: $*"
 }
-wait_for() { repeat_until "$1" true; }
 opens() { echo "Opening scene.*$1.gfx"; }
 # The window is a quarter as wide as the stage, in whose units the places are given.
 click() {
   xdotool mousemove $(($1 / 4 - 4)) $(($2 / 4)) sleep 0.3 mousemove $(($1 / 4)) $(($2 / 4)) sleep 0.3 click 1
 }
 
-Xvfb -displayfd 3 -noreset -screen 0 640x480x24 3>"$work/log" 2>/dev/null &
-server=$!
-wait_for "[0-9]"
-DISPLAY=:$(cat "$work/log")
-export DISPLAY
+start_display 640x480
 
 "$program" -skiplauncher -nosound -noflythrough -debugport 0 -windowsize 320 180 -windowpos 0 0 -gfx_quality 0 \
   >"$work/log" 2>&1 &
 game=$!
-wait_for "$(opens MainMenu)"
+wait_for grep "$(opens MainMenu)" "$work/log"
 xdotool search --onlyvisible --name "Vorlune 2" windowfocus --sync
 
 repeat_until "$(opens MissionSelect)" click 300 260
 repeat_until "$(opens MissionMode)" click 200 272
 repeat_until "$(opens MissionLoadout)" click 610 660
 repeat_until "$(opens MissionLoad)" click 610 660
-wait_for "$(opens HudStatusPanel)"
+wait_for grep "$(opens HudStatusPanel)" "$work/log"
 repeat_until "state = Playing" click 610 660
 
 # A pad lies to the left of where the reticle starts. Once a tower stands on it, a click offers its upgrade.

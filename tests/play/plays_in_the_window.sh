@@ -1,35 +1,15 @@
 #!/usr/bin/env bash
 # plays_in_the_window.sh PROGRAM: plays the start of Landfall with a real mouse and real keys. The first wave comes only
 # after a tower has been built, so the log shows whether pointing and the build panel work.
-set -euo pipefail
+source "$(dirname "$0")/common.bash"
 program=$1
-work=$(mktemp -d)
-server= game=
-trap 'kill $game $server 2>/dev/null; rm -rf "$work"' EXIT
-unset WAYLAND_DISPLAY
-export XDG_DATA_HOME=$work
-export ASAN_OPTIONS=detect_leaks=0 # The display's libraries have some.
 
-wait_for() {
-  local deadline=$((SECONDS + 300))
-  while [ $SECONDS -lt $deadline ]; do
-    if "$@" >/dev/null 2>&1; then return; fi
-    sleep 0.05
-  done
-  echo "Nothing came of: $*"
-  tail -n 50 "$work/log"
-  exit 1
-}
 logged() { [ "$(grep -c "$2" "$work/log")" -ge "$1" ]; }
 # Presses the key until the log has the line, because a screen that is still opening takes no keys.
 pressed() { logged "$2" "$3" || { xdotool key "$1"; sleep 1; false; }; }
 cursor_has_left() { [ "$(xdotool getmouselocation)" != "$1" ]; }
 
-Xvfb -displayfd 3 -noreset -screen 0 800x600x24 3>"$work/display" 2>/dev/null &
-server=$!
-wait_for test -s "$work/display"
-DISPLAY=:$(cat "$work/display")
-export DISPLAY
+start_display 800x600
 xdotool mousemove 320 180
 
 "$program" -skiplauncher -nosound -debugport 0 -windowsize 640 360 -windowpos 0 0 -gfx_quality 0 -noflythrough \
@@ -63,7 +43,5 @@ wait_for logged 2 "Checkpoint save successful"
 xdotool key BackSpace
 wait_for logged 2 "state = Playing"
 
-kill $game
-wait $game
-game=
+end_game
 ! grep ASSERT "$work/log"

@@ -42,7 +42,6 @@ public:
     enum Mark : u32 { cOwnPlayer, cOtherPlayer, cBlocksPath, cNumMarks };
 
     void UpdateBuildPlaces(GameWorld* world);
-    const BuildableSquaresMesh& GetSquares(Mark mark) const { return mSquares[mark]; }
 
     bool Submit() override;
     void Render(KZGraphicsDeviceContext* context, KZRenderPass* pass, u32 passCount,

@@ -80,10 +80,6 @@ MasterKeyDescription* MissionSystem::GetMasterKeyDescription() const {
     return mMasterKeyDescription;
 }
 
-const WaitMissionEvent* MissionSystem::GetCurrentWaitEvent() const {
-    return mCurrentWaitEvent;
-}
-
 // Loading.
 
 void MissionSystem::LoadMission(const KZFileName& missionAsset) {

@@ -40,7 +40,6 @@ public:
     // These are null until they are loaded, and if the mission has none.
     MissionDescription* GetMissionDescription() const;
     MasterKeyDescription* GetMasterKeyDescription() const;
-    const WaitMissionEvent* GetCurrentWaitEvent() const;
 
     bool IsPlaying() const { return mIsPlaying; }
     bool IsScriptComplete() const { return mScriptComplete; }

@@ -64,7 +64,6 @@ public:
     // As of the last step. Towers must use the published state.
     const PathMovementState& GetState() const { return mState; }
 
-    const PathMovementState& GetPublishedState() const { return mPublishedState; }
     const KZVector3& GetDirection() const { return mPublishedState.mDirection; }
     f32 GetSpeed() const { return mPublishedState.mSpeed; }
 

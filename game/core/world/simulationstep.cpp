@@ -1,0 +1,25 @@
+#include "game/core/world/simulationstep.h"
+
+#include "engine/core/auras/kzaurasystem.h"
+#include "engine/core/kzobjectmanager.h"
+#include "game/core/mobs/mobsystem.h"
+#include "game/core/powercores/powercoresystem.h"
+#include "game/core/towers/towersystem.h"
+
+void FixedUpdateSimulation(f32 step) {
+    gMobSystem->FixedUpdate(step);
+    gPowerCoreSystem->Update(step);
+    gTowerSystem->FixedUpdate(step);
+    gpObjectManager->FixedUpdateGameObjects(step);
+}
+
+void UpdateSimulation(f32 deltaTime) {
+    gMobSystem->Update(deltaTime);
+    gPowerCoreSystem->Update(deltaTime);
+    gTowerSystem->Update(deltaTime);
+    gpObjectManager->UpdateGameObjects(deltaTime);
+    gMobSystem->QueueAsyncUpdate();
+    gPowerCoreSystem->QueueAsyncUpdate();
+    gTowerSystem->QueueAsyncUpdate();
+    gpAuraSystem->QueueAsyncUpdate();
+}
