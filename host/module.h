@@ -1,7 +1,7 @@
 #pragma once
 
-// Large libraries are used through modules beside the program, which are loaded only when they are needed. The
-// game therefore starts without their cost, and runs without them.
+// Large libraries are used through modules next to the program, which are loaded on demand. The game
+// therefore does not pay for them at start-up, and can run without them.
 
 #include <filesystem>
 #include <string>
@@ -10,7 +10,8 @@
 
 namespace host {
 
-// Returns the module's function of that name, or null and the reason. The module is never unloaded.
+// Returns the module's function of that name. On failure, it returns null and sets `error`. The module is
+// never unloaded.
 template <class Function>
 Function* LoadModuleFunction(const char* fileName, const char* functionName, std::string* error) {
     std::error_code ignored;

@@ -1,6 +1,6 @@
 #pragma once
 
-// The number types that the whole system is written in.
+// The number types that all of the code uses.
 
 #include <cstddef>
 #include <cstdint>

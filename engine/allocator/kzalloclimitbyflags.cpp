@@ -19,7 +19,7 @@ void KZAllocLimitByFlags::Count(std::size_t size, u32 category, std::atomic<u64>
     }
     const u64 smallObjects = size <= KZAllocStreamflow::cLargestBlock;
     if (Counters* own = KZPerThread<Counters>::Get()) {
-        // Nobody else writes here, so this needs no locked instruction.
+        // Only this thread writes these counters, so no locked instruction is needed.
         auto add = [](std::atomic<u64>& sum, u64 value) {
             sum.store(sum.load(std::memory_order_relaxed) + value, std::memory_order_release);
         };

@@ -1,7 +1,7 @@
 #pragma once
 
-// Counts what each category holds. Every thread counts for itself, and only who asks for a sum pays for
-// adding up.
+// Counts the bytes that each category has allocated. Each thread has its own counters, which are only added
+// up when a total is requested.
 
 #include "engine/allocator/kzallocstreamflow.h"
 #include "engine/allocator/kzalloctoplevel.h"
@@ -13,14 +13,14 @@ public:
     void* Allocate(std::size_t size, u32 category);
     void Free(void* block, u32 category);
 
-    // A category that freed more than it allocated is reported, and starts again at 0.
+    // If a category has freed more than it allocated, this asserts and resets it to 0.
     u64 GetAllocatedBytes(u32 category);
-    // How many blocks of at most KZAllocStreamflow::cLargestBlock bytes there are.
+    // Returns the number of live blocks of at most KZAllocStreamflow::cLargestBlock bytes.
     u64 GetSmallObjectCount();
 
 private:
-    // Both sides only ever grow. The freed one is added up first: whatever is in it is in the allocated one
-    // too.
+    // Both counts only increase. The freed bytes are summed first, so that every one of them is also in the
+    // allocated sum.
     struct Counter {
         std::atomic<u64> mAllocated;
         std::atomic<u64> mFreed;
@@ -39,5 +39,5 @@ private:
     Sums AddUp(Select&& select);
 
     KZAllocStreamflow& mHeap;
-    Counters mShared{}; // by threads near their end
+    Counters mShared{}; // used by threads that are exiting
 };

@@ -25,7 +25,7 @@ void KZAllocStreamflow::SetUp(void* region, std::size_t size) {
     mpRegion = static_cast<char*>(region);
 }
 
-// Puts a batch with blocks in the place of the empty one: the spare, one from other threads, or freshly cut.
+// Replaces the empty batch with the spare one, one from another thread, or newly cut blocks.
 bool KZAllocStreamflow::Refill(Batches& own, u32 sizeClass) {
     if (own.mpSpare && own.mpSpare->mCount) {
         std::swap(own.mpCurrent, own.mpSpare);
@@ -44,7 +44,7 @@ bool KZAllocStreamflow::Refill(Batches& own, u32 sizeClass) {
     return own.mpCurrent && Cut(*own.mpCurrent, shared, sizeClass);
 }
 
-// Puts an empty batch in the place of the full one.
+// Replaces the full batch with an empty one.
 bool KZAllocStreamflow::MakeRoom(Batches& own, u32 sizeClass) {
     if (own.mpSpare && own.mpSpare->mCount == 0) {
         std::swap(own.mpCurrent, own.mpSpare);
@@ -72,7 +72,7 @@ KZAllocStreamflow::Batch* KZAllocStreamflow::TakeEmptyBatch(SizeClass& shared, u
     return batch;
 }
 
-// Fills the batch with new blocks; false when the region is full.
+// Fills the batch with new blocks. Returns false if the region is full.
 bool KZAllocStreamflow::Cut(Batch& batch, SizeClass& shared, u32 sizeClass) {
     const std::size_t blockSize = sizeClass * 16;
     if (shared.mpUncut + blockSize > shared.mpPageEnd) {

@@ -1,11 +1,11 @@
 #pragma once
 
-// The heap of small blocks. Each thread takes free blocks from batches of its own and puts them back there, and
-// trades whole batches with the other threads, so a block may be freed on any thread at the same small cost. A
-// batch lists its blocks: their own memory, which is often in another core's cache, is never touched.
+// The heap for small blocks. Each thread allocates from and frees into its own batches of free blocks, and
+// exchanges whole batches with other threads. Freeing is therefore equally cheap on any thread. A batch is an
+// array of pointers, so the blocks' own memory, which is often in another core's cache, is never touched.
 //
-// The region is cut into pages of one block size each, which a page keeps for good. Larger blocks, and all once the
-// region is full, come from the fallback.
+// The region is divided into pages, and each page permanently serves one block size. Larger blocks come from
+// the fallback allocator, as do all blocks once the region is full.
 
 #include "engine/allocator/kzperthread.h"
 #include "engine/utilities/kztypes.h"
@@ -18,12 +18,12 @@ public:
     using MallocFunction = void* (*)(std::size_t size);
     using FreeFunction = void (*)(void* block);
 
-    // Until SetUp every block comes from the fallback.
+    // Until SetUp is called, every block comes from the fallback allocator.
     constexpr KZAllocStreamflow(MallocFunction fallbackMalloc, FreeFunction fallbackFree)
         : mpMalloc(fallbackMalloc), mpFree(fallbackFree) {}
     void SetUp(void* region, std::size_t size);
 
-    // On a 16-byte boundary, or null.
+    // Returns a 16-byte aligned block, or null.
     void* Allocate(std::size_t size) {
         if (size > cLargestBlock || !mpRegion)
             return mpMalloc(size);
@@ -47,7 +47,7 @@ public:
         Put(block, mEndingThreads.mBatches[sizeClass], sizeClass);
     }
 
-    // The size of one of the heap's own blocks, 0 for a block of the fallback.
+    // Returns the size of a block from this heap, or 0 for a block from the fallback allocator.
     std::size_t GetBlockSize(const void* block) const { return GetSizeClass(block) * 16; }
 
 private:
@@ -60,8 +60,8 @@ private:
         u32 mLimit;
         void* mBlocks[62];
     };
-    // The spare batch is full or empty. It keeps a thread that allocates and frees at a batch's edge from trading
-    // at every turn.
+    // The spare batch is always either full or empty. It prevents an exchange on every call when a thread
+    // alternately allocates and frees at a batch boundary.
     struct Batches {
         Batch* mpCurrent;
         Batch* mpSpare;
@@ -69,7 +69,7 @@ private:
     struct ThreadHeap {
         Batches mBatches[cClassCount];
     };
-    // What the threads share of one block size.
+    // The state that all threads share for one block size.
     struct alignas(64) SizeClass {
         std::mutex mLock;
         Batch* mpFull = nullptr;
@@ -84,7 +84,7 @@ private:
     }
     void Put(void* block, Batches& own, u32 sizeClass) {
         if ((!own.mpCurrent || own.mpCurrent->mCount == own.mpCurrent->mLimit) && !MakeRoom(own, sizeClass))
-            return; // no memory is left to remember it
+            return; // without memory for a batch, the block is leaked
         own.mpCurrent->mBlocks[own.mpCurrent->mCount++] = block;
     }
     bool Refill(Batches& own, u32 sizeClass);

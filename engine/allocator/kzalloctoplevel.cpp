@@ -75,7 +75,7 @@ void KZAllocTopLevel::Start() {
     if (sStartCount++ > 0)
         return;
     sHasStopped = false;
-    // What was freed while the allocator was stopped still counts, and is no leak of this run.
+    // Memory that was freed while the allocator was stopped is still counted, but is not a leak of this run.
     for (u32 category = 0; category < cAllocationCategoryCount; ++category)
         sBytesAtStart[category] = GetAllocatedBytes(category);
     if (sHasStarted)
@@ -133,10 +133,10 @@ void KZAllocTopLevel::Free(void* block, u32 flags, const char* sourceFile, u32 l
     sLimits.Free(block, GetCategory(flags));
 }
 
-// The aligned block lies inside a larger one, whose address stands just before it.
+// The aligned block lies inside a larger one.
 void* KZAllocTopLevel::AllocateAligned(std::size_t size, std::size_t alignment, u32 flags,
                                        const char* sourceFile, u32 line) {
-    alignment = std::max(alignment, sizeof(void*)); // the block's own address is kept just before the result
+    alignment = std::max(alignment, sizeof(void*)); // leaves room for the larger block's address
     void* block = Allocate(size + alignment, flags, sourceFile, line);
     if (!block)
         return nullptr;
@@ -193,8 +193,8 @@ void* KZNewAligned(std::size_t size, std::size_t alignment, u32 flags, const cha
     return block;
 }
 
-// The array, sized and nothrow forms of the standard library end up in these, except where they would have to
-// catch what we do not throw.
+// The standard library's array, sized and nothrow forms all call these, except those that rely on catching an
+// exception, which we never throw.
 
 void* operator new(std::size_t size) {
     return KZNew(size, 0, "operator new", 0);

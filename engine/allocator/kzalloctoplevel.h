@@ -1,17 +1,18 @@
 #pragma once
 
-// The program's one source of memory. Every block names the category that pays for it and is freed under the
-// same one; the categories' bytes are counted, and what is left over at the end is reported as a leak.
+// The allocator for all of the program's memory. Every block is allocated under a category and must be freed
+// under the same one. The bytes of each category are counted, and any that remain at the end are reported as
+// a leak.
 //
-// Classes choose their category with KZ_MEMORY(Core) among their members, containers through kzcontainers.h,
-// and plain `new` counts under Default. All operations are safe on any thread and take no engine lock.
+// A class chooses its category with KZ_MEMORY(Core) in its body, and containers do so through kzcontainers.h.
+// Plain `new` counts as Default. All functions are thread-safe and take no engine lock.
 
 #include "engine/utilities/kztypes.h"
 
 #include <new>
 
 enum class KZAllocationCategory : u32 {
-    Default = 0, // global operator new, temporary buffers, strings, whatever static objects keep to the end
+    Default = 0, // global operator new, temporary buffers, strings and the memory of static objects
     STLOther = 1,
     STLMap = 2,
     STLVector = 3,
@@ -49,13 +50,13 @@ enum class KZAllocationCategory : u32 {
 };
 constexpr u32 cAllocationCategoryCount = 44;
 
-// Allocation flags: the category in the low 16 bits, and this.
+// Allocation flags hold the category in their low 16 bits, and may include this bit.
 constexpr u32 cAllocateZeroFilled = 1u << 29;
 
-// "Graphics", or "Category23" for a category without a name.
+// Returns a name such as "Graphics", or "Category23" for an unnamed category.
 const char* KZGetCategoryName(u32 category);
 
-// How many bytes of the block its owner may use: at least what was asked for.
+// Returns the usable size of the block, which is at least the requested size.
 std::size_t KZGetAllocationSize(const void* block, u32 flags);
 
 class KZAllocTopLevel {
@@ -65,40 +66,41 @@ public:
     using FreeHook = void (*)(void* block, std::size_t size, u32 category, const char* sourceFile, u32 line);
     using TextHook = void (*)(const char* text);
 
-    // Counted: the first start reserves the region of the small blocks, the last stop reports leaks. Memory
-    // is to be had before, between and after; what is freed after the last stop is left alone.
+    // Calls may be nested. The first Start reserves the region for small blocks, and the last Stop reports
+    // leaks. Allocation also works before Start and after Stop, but freeing does nothing after the last Stop.
     void Start();
     void Stop();
 
-    // A block on a 16-byte boundary, or null when memory is out.
+    // Returns a 16-byte aligned block, or null if memory has run out.
     void* Allocate(std::size_t size, u32 flags, const char* sourceFile, u32 line);
     void Free(void* block, u32 flags, const char* sourceFile, u32 line);
 
-    // The same for types with a greater alignment. Such a block must come back through FreeAligned.
+    // Allocates a block with a larger alignment. It must be freed with FreeAligned.
     void* AllocateAligned(std::size_t size, std::size_t alignment, u32 flags, const char* sourceFile,
                           u32 line);
     void FreeAligned(void* block, u32 flags, const char* sourceFile, u32 line);
 
-    // For a memory tracker. Null installs the empty function again.
+    // Installs the callbacks of a memory tracker. Passing null removes a callback.
     void SetHooks(AllocateHook onAllocate, FreeHook onFree, TextHook onText);
 
     u64 GetAllocatedBytes(u32 category) const;
-    // Blocks of at most 2048 bytes.
+    // Returns the number of live blocks of at most 2048 bytes.
     u64 GetSmallObjectCount() const;
 
-    // Logs every category but Default that holds more than at the first start; true when there is one.
+    // Logs every category except Default that holds more than it did at the first Start. Returns true if
+    // there is one.
     bool CheckForLeaks() const;
 };
 
 extern KZAllocTopLevel* const gpAllocTopLevel;
 
-// What `new` does: ends the program through the crash handler when memory is out, since it may not return
-// null.
+// These implement `new`. They may not return null, so they end the program through the crash handler if
+// memory runs out.
 void* KZNew(std::size_t size, u32 flags, const char* sourceFile, u32 line);
 void* KZNewAligned(std::size_t size, std::size_t alignment, u32 flags, const char* sourceFile, u32 line);
 
-// Among a class's members: its objects, and those of derived classes that do not say otherwise, are allocated
-// in this category.
+// Put this in a class body to allocate the class's objects in the category. Derived classes inherit it unless
+// they choose their own.
 #define KZ_MEMORY(Category) KZ_MEMORY_OF(KZAllocationCategory::Category)
 #define KZ_MEMORY_OF(category)                                                                               \
     static void* operator new(std::size_t size) {                                                            \

@@ -1,6 +1,7 @@
 #pragma once
 
-// The standard containers over the engine's memory, each under its category unless its owner names another:
+// The standard containers, using the engine's allocator. Each has a default memory category that its owner
+// can override:
 //     KZArray<u32> handles;
 //     KZArray<Tower*, KZAllocationCategory::AI> towers;
 

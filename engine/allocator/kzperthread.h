@@ -1,8 +1,7 @@
 #pragma once
 
-// One T for each running thread, so that each can write its own without a lock. A T outlives its thread with
-// what it holds and serves the next thread that starts, so their number is that of the threads that ran at
-// the same time. T must be good when filled with zeros.
+// Provides one T for each running thread, so that each thread can write to its own without a lock. When a
+// thread exits, its T keeps its contents and is reused by the next new thread. A zero-filled T must be valid.
 
 #include <atomic>
 #include <cstdlib>
@@ -10,7 +9,7 @@
 template <class T>
 class KZPerThread {
 public:
-    // Null when the thread is so near its end that its T has been given back.
+    // Returns null if the thread is exiting and has already given up its T.
     static T* Get() { return tpCurrent ? tpCurrent : Attach(); }
 
     template <class Function>

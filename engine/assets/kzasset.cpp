@@ -84,7 +84,7 @@ void KZAsset::LoadNow() {
         AssetLoadComplete();
 }
 
-// Takes the asset's bytes out of its pack. False when the pack does not hold them as its map says.
+// Extracts the asset's data from its pack. Returns false if the pack does not match its map.
 bool KZAsset::ReadPackedStream() {
     KZStream* pack = mPackFile->GetStream();
     if (mPackedSize == mUnpackedSize) {

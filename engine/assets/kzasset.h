@@ -1,11 +1,12 @@
 #pragma once
 
-// The base of every loadable asset: its name, its state, its references and the bytes it is read from.
+// Base class for all loadable assets. It holds the name, the state, the reference count and the stream to
+// read from.
 //
-// The asset manager makes one object for each database entry in use and moves it through the states; each
-// state is left by one stage only, so the asset itself needs no lock. An asset class overrides Load. Its
-// users take a reference (every request does), and give it back through KZAssetManager::ReleaseAsset; assets
-// without references die in the End Frame job.
+// The asset manager creates one object for each database entry in use and moves it through the states. Only
+// one stage of the pipeline may end each state, so the asset needs no lock. Derived classes override Load.
+// Every request takes a reference, which the user releases with KZAssetManager::ReleaseAsset. Assets without
+// references are deleted in the End Frame job.
 
 #include "engine/fileio/kzfilename.h"
 #include "engine/fileio/kzserializable.h"
@@ -21,7 +22,7 @@ enum class KZAssetState : u32 {
     WaitingForPackMemory,
     FileIO,
     WaitingForPackFile,
-    FileIOComplete, // the bytes are here, dependencies may still be loading
+    FileIOComplete, // the file has been read, but dependencies may still be loading
     Parsing,
     Loaded,
     Failed,
@@ -40,28 +41,30 @@ public:
     i32 GetRefCount() const { return mRefCount; }
     u16 GetPriority() const { return mPriority; }
 
-    // The first reference holds the assets that this one depends on, the last one lets them go.
+    // Taking the first reference also requests the asset's dependencies, and releasing the last one releases
+    // them.
     void AddRef();
     i32 Release();
 
-    // Parses the stream, on any job thread. A class that finishes later, on another thread, clears the flag
-    // and calls AssetLoadComplete itself. What cannot be read clears mLoadSucceeded.
+    // Parses the stream on any job thread. A class that finishes later on another thread clears
+    // `loadComplete` and calls AssetLoadComplete itself. On failure it clears mLoadSucceeded.
     virtual void Load(bool* loadComplete);
     virtual void AssetLoadComplete();
-    // The file could not be read. True when the class can do without it and Load shall run.
+    // Called when the file could not be read. Return true if Load should run without it.
     virtual bool OnLoadFailed() { return false; }
 
-    // From the first reload on.
+    // Returns true once the first reload has begun.
     bool IsReloading() const { return mReloading; }
 
-    // What the parse job runs.
+    // The parse job calls this.
     void LoadNow();
 
-    // For whoever brings the asset's bytes.
+    // These are for the code that reads the asset's file.
     void SetStream(KZStream* stream);
     bool ReleaseStreamAndHandleFailure();
 
-    // Seconds of the latest stay in the state, and from the request until the asset was loaded.
+    // These return the seconds most recently spent in a state, and the seconds from the request until the
+    // asset was loaded.
     f64 GetStateTime(KZAssetState state) const;
     f64 GetTotalLoadTime() const;
     static bool CompareLoadTimes(const KZAsset* a, const KZAsset* b) {
@@ -70,7 +73,7 @@ public:
 
 protected:
     bool mLoadSucceeded = true;
-    KZSafePtr<KZStream> mStream; // with a reference
+    KZSafePtr<KZStream> mStream; // the asset holds a reference to it
 
 private:
     friend class KZAssetManager;
@@ -89,7 +92,8 @@ private:
     bool mReloading = false;
     bool mLoadCompleteReported = false;
 
-    // Where the bytes lie when they come from a pack, which the asset holds until it is loaded.
+    // The location of the data if it comes from a pack. The asset holds a reference to the pack until it is
+    // loaded.
     KZPackFileAsset* mPackFile = nullptr;
     u32 mPackOffset = 0;
     u32 mPackedSize = 0;

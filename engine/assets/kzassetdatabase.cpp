@@ -1,4 +1,4 @@
-// The database of KZAssetManager: every asset that the program may load, by name and number.
+// The database part of KZAssetManager. It lists every asset that the program may load, by name and id.
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/messages/kzpost.h"
@@ -87,7 +87,7 @@ u32 KZAssetManager::AddRadEntry(const KZFileName& fileName, const KZClassType* t
             entry.mInDocumentsFolder = inDocumentsFolder;
             mRadIdsByName.try_emplace(fileName, id);
             mRadIdsByExtension[GetExtensionKey(fileName)].push_back(id);
-            mNumRadEntries = id + 1; // only now may others read the entry
+            mNumRadEntries = id + 1; // this publishes the entry to other threads
             return id;
         }
     }
@@ -95,7 +95,8 @@ u32 KZAssetManager::AddRadEntry(const KZFileName& fileName, const KZClassType* t
     return cNoRadId;
 }
 
-// Takes away the entries whose dependencies have all been taken away. What remains is in a cycle or needs one.
+// Repeatedly removes the entries whose dependencies have all been removed. Each remaining entry is in a cycle
+// or depends on one.
 void KZAssetManager::MarkDependencyCycles() {
     const u32 count = mNumRadEntries;
     KZArray<u32> numOpen(count);
@@ -120,12 +121,12 @@ void KZAssetManager::MarkDependencyCycles() {
     for (u32 id = 0; id < count; ++id) {
         if (numOpen[id] > 0) {
             mRadEntries[id].mHasCycle = true;
-            mRadEntries[id].mDependencies.clear(); // or they would hold each other for ever
+            mRadEntries[id].mDependencies.clear(); // otherwise they would keep each other alive
         }
     }
 }
 
-// Directly or through others. Every entry counts as depending on itself.
+// Includes indirect dependencies. Every entry counts as depending on itself.
 bool KZAssetManager::DependsOn(u32 id, u32 other) const {
     KZArray<u8> isSeen(mNumRadEntries);
     for (KZArray<u32> open = {id}; !open.empty();) {
@@ -152,7 +153,7 @@ KZArray<u32> KZAssetManager::GetDependencies(u32 id) const {
     return entry->mDependencies;
 }
 
-// An asset in use goes over from its old dependencies to the new ones.
+// If the asset is in use, its references move from the old dependencies to the new ones.
 void KZAssetManager::SetDependencies(u32 id, KZArray<u32> dependencies) {
     RadEntry* entry = GetRADEntry(id);
     if (!entry)

@@ -1,13 +1,14 @@
 #pragma once
 
-// The base of everything that needs assets before it can work: managers, modes, game systems, game objects.
+// Base class for everything that needs assets before it can work: managers, modes, game systems and game
+// objects.
 //     void MobSystem::StartLoad() {
 //         AddRequiredAssetsByExtension(&mDescriptions, "mob");
 //         KZAssetLoader::StartLoad();
 //     }
-// Ask in the Update job or in a job of the loader's own. The answers, and OnLoadComplete when all have come,
-// arrive in the Update job of a later frame, also for assets that are there already. A required asset that
-// fails ends the program.
+// Request assets in the Update job or in the loader's own job. The results arrive in the Update job of a
+// later frame, even for assets that are already loaded, and OnLoadComplete follows the last one. If a
+// required asset fails to load, the program ends.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/messages/kzmessagetarget.h"
@@ -22,43 +23,44 @@ public:
 
     virtual bool IsLoaded() { return mLoadState == KZAssetLoadState::Loaded; }
     bool IsLoading() const { return mLoadState == KZAssetLoadState::Loading; }
-    // Without a required asset the loader is loaded at once.
+    // A loader without required assets finishes at once.
     virtual void StartLoad();
-    // Every required asset has finished. More may be asked for here; it runs again when those have.
+    // Called when every required asset has finished. If it requests more assets, it is called again after
+    // those.
     virtual void OnLoadComplete() {}
-    // One required asset has finished, well or not.
+    // Called when one required asset has loaded or failed.
     virtual void OnAssetLoaded(KZAsset* /*asset*/, bool /*success*/) {}
 
-    // The asset comes with a reference that the caller gives back through KZAssetManager::ReleaseAsset. Null
-    // for a name that the database does not know, unless a class is given for it.
+    // Returns the asset with a reference, which the caller releases with KZAssetManager::ReleaseAsset.
+    // Returns null if the name is not in the database and no class is given.
     KZAsset* AddRequiredAsset(const KZString& fileName, u16 priority = 0, const KZClassType* type = nullptr,
                               KZAllocationCategory category = KZAllocationCategory::Default,
                               bool useCompiledDirectory = true);
-    // The same, but an empty name is no mistake.
+    // Works like AddRequiredAsset, but silently returns null for an empty name.
     KZAsset* AddRequiredAssetIfNamed(const KZString& fileName, u16 priority = 0,
                                      const KZClassType* type = nullptr,
                                      KZAllocationCategory category = KZAllocationCategory::Default,
                                      bool useCompiledDirectory = true);
-    // Appends every asset of the extension whose name begins with the prefix, each with a reference for the
-    // caller.
+    // Appends every asset with the extension whose name begins with the prefix. The caller gets a reference
+    // to each.
     void AddRequiredAssetsByExtension(KZArray<KZAsset*>* assets, const KZString& extension, u16 priority = 0,
                                       KZAllocationCategory category = KZAllocationCategory::Default,
                                       bool useCompiledDirectory = true,
                                       const KZString& namePrefix = KZString());
 
-    // Loaded becomes NotStarted, so that the next load runs its hooks again.
+    // Resets the state from Loaded to NotStarted, so that the next load calls the callbacks again.
     void PrepareReload();
-    // Gives up the required assets that have not come yet.
+    // Stops waiting for the required assets that are still pending.
     void StopWaiting();
 
-    // The asset manager's answer.
+    // The asset manager calls this when a requested asset has finished.
     void ReportLoadComplete(KZAsset* asset, bool success);
 
 private:
     void AddPendingAsset(KZAsset* asset);
     void CheckLoadComplete();
 
-    KZHashMap<KZAsset*, KZSafePtr<KZAsset>> mPendingAssets; // each with a reference
+    KZHashMap<KZAsset*, KZSafePtr<KZAsset>> mPendingAssets; // the loader holds a reference to each
     KZAssetLoadState mLoadState = KZAssetLoadState::NotStarted;
 
     KZ_CLASS(KZAssetLoader, KZMessageTarget)

@@ -19,7 +19,7 @@ namespace {
 
 const char* const cCompiledAssets = "compiledassets\\win32\\";
 
-// The folder of loose assets stands two folders above the program's own.
+// The folder of loose assets is two levels above the program's folder.
 KZFileName FindCompiledAssetDirectory() {
     std::error_code error;
     KZFileName directory = std::filesystem::read_symlink("/proc/self/exe", error).c_str();
@@ -55,7 +55,7 @@ u32 KZAssetManager::Initialize(const KZManagerInitParams* params) {
     const bool hasRad = KZ_ASSERT(ReadRad(), "We failed to load the RAD!");
     MarkDependencyCycles();
     MountPackFiles(KZFileName(), false);
-    if (!hasRad && FindAssetId(gGlobalSettingsPath) == cNoRadId) // there would be an empty window for ever
+    if (!hasRad && FindAssetId(gGlobalSettingsPath) == cNoRadId) // or the window would stay empty
         gpGameManager->SetFatalError(KZFatalError::DamagedGameData);
     mCompiledAssetDirectory = FindCompiledAssetDirectory();
     KZLogPrintf(

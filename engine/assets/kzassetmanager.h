@@ -1,17 +1,17 @@
 #pragma once
 
-// The owner of every asset. It knows all assets by name and number (the database), finds their bytes in loose
-// files or packs, loads them in the background with what they depend on, tells the loaders that wait, and
-// unloads what nobody references.
+// The asset manager owns every asset. Its database lists all assets by name and id. It finds their data in
+// loose files or packs, loads them and their dependencies in the background, notifies the waiting loaders,
+// and unloads assets that have no references.
 //
-// Every request gives the caller a reference, to be given back with ReleaseAsset. An asset whose last
-// reference is gone dies in the next End Frame job; until then it can be had again.
+// Every request gives the caller a reference, which it must release with ReleaseAsset. An asset without
+// references is deleted in the next End Frame job, unless it is requested again before then.
 //     KZSerializedDataAsset* asset = nullptr;
 //     if (gpAssetManager->GetLoadedAsset("Towers/laser.tower", &asset, true))
 //         mDescription = KZCheckedCast<TowerDescription>(asset->GetObject());
 //
-// Files are read on a thread of their own. Once a frame a job moves every asset on as far as it can go: it
-// waits for packs and dependencies and queues the parsing, each asset as a job. The next Update tells the
+// A separate thread reads the files. Once per frame, a job advances every loading asset as far as it can.
+// When an asset's pack and dependencies are ready, it is parsed in its own job. The next Update notifies the
 // loaders.
 
 #include "engine/assets/kzasset.h"
@@ -33,9 +33,9 @@ public:
     KZAssetManager();
     ~KZAssetManager() override;
 
-    // Requests. Names may be written with either separator; their case counts. The loader, when given, is
-    // told of the result in a later Update. Null for an unknown name, unless a class is given: then the name
-    // joins the database.
+    // These request assets. Names are case-sensitive and may use either path separator. If a loader is given,
+    // it is notified in a later Update. An unknown name returns null, unless a class is given, in which case
+    // the name is added to the database.
     KZAsset* RequestAsset(const KZFileName& fileName, KZAssetLoader* loader, u16 priority = 0,
                           const KZClassType* type = nullptr,
                           KZAllocationCategory category = KZAllocationCategory::Default,
@@ -48,7 +48,7 @@ public:
                                   const KZString& namePrefix);
     void ReleaseAsset(u32 id);
 
-    // The asset, with a reference for the caller, when it is loaded.
+    // Gets the asset if it is already loaded, and gives the caller a reference to it.
     template <class T>
     bool GetLoadedAsset(const KZFileName& fileName, T** asset, bool reportErrors) {
         if (!KZ_ASSERT(asset, "Don't pass in a null pointer to GetLoadedAsset()!"))
@@ -60,44 +60,46 @@ public:
         return *asset != nullptr;
     }
 
-    // The database. Ids stay the same for the run; extensions are compared without regard to case.
+    // These query the database. Ids do not change while the program runs, and extensions are
+    // case-insensitive.
     u32 GetNumRadEntries() const { return mNumRadEntries; }
     u32 FindAssetId(const KZFileName& fileName) const; // cNoRadId for an unknown name
     void FindAssetIdsByExtension(const KZString& extension, KZArray<u32>* ids,
                                  const KZString& namePrefix = KZString()) const;
     void GetAssetNamesByExtension(const KZString& extension, KZArray<KZString>* names,
                                   const KZString& namePrefix = KZString()) const;
-    // Names that match the pattern of "*" and "?", all of them for an empty one.
+    // Gets the names that match a pattern with the wildcards "*" and "?". An empty pattern matches all names.
     void GetAllAssetNames(const KZString& pattern, KZArray<KZString>* names) const;
-    // From the editing tool: a new asset, or new dependencies of a known one. In the End Frame job.
+    // Adds an asset, or replaces the dependencies of a known one, for the editing tool. Call it in the End
+    // Frame job.
     void UpdateRadEntry(const KZFileName& fileName, u32 classHash, const KZArray<KZString>& subAssetNames,
                         const KZArray<u32>& subAssetClassHashes, bool inDocumentsFolder,
                         const KZArray<bool>* subAssetsInDocumentsFolder);
 
-    // Makes the packs of a folder known, those of the working folder for an empty name.
+    // Mounts the packs in a folder. An empty name means the working directory.
     void MountPackFiles(const KZFileName& folder, bool recurse);
 
-    // The time stamp that a pack has for the file. Returns false when no pack holds it.
+    // Gets the file's time stamp from its pack. Returns false if no pack holds the file.
     bool GetPackedFileTime(const KZFileName& fileName, u64* time) const;
 
-    // Loads the asset's file again once it is loaded; subscribers hear AssetReloaded. False for an unknown
-    // name.
+    // Reloads the asset's file once its current load has finished, and then posts AssetReloaded. Returns
+    // false for an unknown name.
     bool RequestReload(const KZFileName& fileName);
 
-    // Whether no asset is being read or parsed. Not beside AsyncUpdate.
+    // Returns true if no asset is being read or parsed. Do not call it while AsyncUpdate is running.
     bool IsIdle() const;
 
-    // For whoever reads an asset's bytes, after SetStream.
+    // The code that reads an asset's file calls this after SetStream.
     void OnAssetFileIOComplete(KZAsset* asset, bool success);
-    // For KZAsset: its Load is over.
+    // KZAsset calls this when its Load has finished.
     void FinishAssetLoad(KZAsset* asset, bool success);
 
-    // The path under which an asset's loose file is read.
+    // Returns the path of the asset's loose file.
     KZFileName BuildFullPath(const KZAsset& asset) const;
-    // With a separator at its end; empty for the working folder.
+    // The result ends with a separator, or is empty for the working directory.
     const KZFileName& GetCompiledAssetDirectory() const { return mCompiledAssetDirectory; }
 
-    // Steps of the End Frame job, in this order.
+    // The End Frame job calls these in this order.
     void StartPendingReloads();
     u32 UnloadUnusedAssets(bool fromEndFrame);
 
@@ -119,10 +121,10 @@ private:
         const KZClassType* mClassType = nullptr;
         KZArray<u32> mDependencies; // must be loaded before this one is parsed
         bool mInDocumentsFolder = false;
-        bool mHasCycle = false;                // among its dependencies, so it can never load
-        std::atomic<KZAsset*> mAsset{nullptr}; // while one exists
+        bool mHasCycle = false;                // its dependencies contain a cycle, so it can never load
+        std::atomic<KZAsset*> mAsset{nullptr}; // null while no asset object exists
         KZArray<KZSafePtr<KZAssetLoader>> mWaitingLoaders;
-        bool mIsActive = false; // in mActiveIds
+        bool mIsActive = false; // the id is in mActiveIds
     };
 
     struct PackedFile {
@@ -133,7 +135,7 @@ private:
         u64 mFileTime = 0;
     };
 
-    // kzassetdatabase.cpp
+    // These are defined in kzassetdatabase.cpp.
     bool ReadRad();
     u32 AddRadEntry(const KZFileName& fileName, const KZClassType* type, KZArray<u32> dependencies = {},
                     bool inDocumentsFolder = false);
@@ -143,7 +145,7 @@ private:
     KZArray<u32> GetDependencies(u32 id) const;
     void SetDependencies(u32 id, KZArray<u32> dependencies);
 
-    // kzpackfiles.cpp
+    // These are defined in kzpackfiles.cpp.
     bool ReadPackFileMap(const KZFileName& mapName);
     bool ReadPackedRadEntry(KZStream* stream, const KZFileName& fileName);
     bool FindPackedFile(const KZFileName& fileName, PackedFile* file) const;
@@ -154,7 +156,7 @@ private:
     bool WaitForPack(KZAsset* asset);
     void ReleasePack(KZAsset* asset);
 
-    // kzassetpipeline.cpp
+    // These are defined in kzassetpipeline.cpp.
     KZAsset* GetLoadedAsset(const KZFileName& fileName, bool reportErrors);
     void RequestDependencies(const KZAsset& asset);
     void OnUnreferenced(u32 id);
@@ -164,25 +166,25 @@ private:
     bool Advance(u32 id);
     KZAssetState GetStateOfDependencies(u32 id) const;
 
-    // Guards the database, the making of asset objects, waiting loaders, the pack directory and the lists of
-    // ids. Held for short steps only; of other locks, only those of the object manager are taken inside.
+    // Guards the database, the creation of asset objects, the waiting loaders, the pack directory and the
+    // lists of ids. It is held only briefly, and only the object manager's locks are taken while it is held.
     mutable KZCriticalSection mLock{"KZAssetManager"};
 
     std::unique_ptr<RadEntry[]> mRadEntries;
-    std::atomic<u32> mNumRadEntries{0}; // entries below it never move and keep their names
+    std::atomic<u32> mNumRadEntries{0}; // entries below this count never move or change name
     KZHashMap<KZString, u32> mRadIdsByName;
-    KZHashMap<KZString, KZArray<u32>> mRadIdsByExtension; // in lower case
+    KZHashMap<KZString, KZArray<u32>> mRadIdsByExtension; // the keys are in lower case
 
     KZHashMap<KZString, PackedFile> mPackedFiles;
     KZHashMap<KZString, u32> mPackSizes;
     std::atomic<u64> mPackFileMemory{0};
     std::atomic<u32> mNumPackFilesLoaded{0};
 
-    KZArray<u32> mActiveIds;       // assets on their way, and those with loaders to be told
-    KZArray<u32> mCompletedRadIds; // whose loaders the next Update tells
+    KZArray<u32> mActiveIds;       // assets that are loading or have loaders to notify
+    KZArray<u32> mCompletedRadIds; // the next Update notifies their loaders
     KZArray<u32> mReloadRequests;
-    KZArray<u32> mPendingReloads;  // read again, to be parsed in the next End Frame
-    KZArray<u32> mUnreferencedIds; // for the next End Frame to look at
+    KZArray<u32> mPendingReloads;  // read again and waiting to be parsed in the next End Frame
+    KZArray<u32> mUnreferencedIds; // the next End Frame checks whether to unload them
 
     KZFileName mCompiledAssetDirectory;
     std::unique_ptr<KZBackgroundFileLoader> mFileLoader;

@@ -1,4 +1,5 @@
-// The road of an asset through KZAssetManager: request, read, parse, tell the loaders, unload.
+// The loading pipeline of KZAssetManager. An asset is requested, read, parsed, reported to its loaders and
+// finally unloaded.
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzpackfileasset.h"
@@ -35,7 +36,7 @@ KZAsset* KZAssetManager::RequestAsset(const KZFileName& fileName, KZAssetLoader*
     u32 id = FindAssetId(fileName);
     if (id == cNoRadId && type) {
         AddRadEntry(fileName, type);
-        id = FindAssetId(fileName); // another thread may have been first
+        id = FindAssetId(fileName); // another thread may have added it first
     }
     if (!KZ_ASSERT(id != cNoRadId, "Failed to find a requested asset (%s)", fileName.GetUtf8Ptr()))
         return nullptr;
@@ -66,7 +67,8 @@ KZAsset* KZAssetManager::RequestAssetById(u32 id, KZAssetLoader* loader, u16 pri
             asset->mMemoryCategory = category;
             asset->mInDocumentsFolder = entry->mInDocumentsFolder;
             asset->mUseCompiledDirectory = useCompiledDirectory;
-            // No other request may be the first: the dependencies must be there before the load begins.
+            // Take the first reference before publishing the asset, so that this call is the one that
+            // requests the dependencies before the load begins.
             asset->mRefCount = 1;
             entry->mAsset = asset;
         }
@@ -99,7 +101,7 @@ void KZAssetManager::ReleaseAsset(u32 id) {
         asset->Release();
 }
 
-// The asset stays until the end of the frame, in case somebody wants it again.
+// The asset is kept until the end of the frame, in case it is requested again.
 void KZAssetManager::OnUnreferenced(u32 id) {
     {
         KZScopedLock lock(mLock);
@@ -186,7 +188,8 @@ void KZAssetManager::Update(f32) {
     for (const u32 id : completed) {
         RadEntry& entry = mRadEntries[id];
         KZAsset* asset = entry.mAsset;
-        // The finished asset may have died since, and a new one be on its way. Its loaders are told later.
+        // The finished asset may have been deleted and requested again since. In that case its loaders are
+        // notified later.
         if (!asset || !HasFinished(*asset))
             continue;
         KZArray<KZSafePtr<KZAssetLoader>> loaders;
@@ -204,8 +207,8 @@ void KZAssetManager::Update(f32) {
         gpJobQueue->AddJob(&AsyncUpdateJob<KZAssetManager>, this, nullptr);
 }
 
-// The pass that moves every asset on its way as far as it can go, in the order of the ids. What the time does
-// not allow waits for the next frame.
+// Advances every loading asset as far as possible, in order of id. Assets that do not fit into the time
+// budget wait for the next frame.
 void KZAssetManager::AsyncUpdate(f32) {
     const KZTimer timer;
     KZArray<u32> ids;
@@ -228,13 +231,13 @@ void KZAssetManager::AssetLoadJob(void* asset, void*) {
     KZCheckPointerValue(static_cast<KZAsset*>(asset))->LoadNow();
 }
 
-// With the lock held.
+// The caller must hold the lock.
 void KZAssetManager::Activate(u32 id) {
     if (!std::exchange(mRadEntries[id].mIsActive, true))
         mActiveIds.push_back(id);
 }
 
-// True when there is nothing more to do for the asset until somebody asks for it again.
+// Returns true if the asset needs no more work until it is requested again.
 bool KZAssetManager::Advance(u32 id) {
     RadEntry& entry = mRadEntries[id];
     KZAsset* asset = entry.mAsset;
@@ -270,7 +273,7 @@ bool KZAssetManager::Advance(u32 id) {
         ReleasePack(asset);
     }
     KZScopedLock lock(mLock);
-    if (entry.mAsset != asset) // another job has requested it anew in the meantime
+    if (entry.mAsset != asset) // another job has requested it again in the meantime
         return false;
     entry.mIsActive = false;
     if (asset && !entry.mWaitingLoaders.empty())
@@ -278,12 +281,12 @@ bool KZAssetManager::Advance(u32 id) {
     return true;
 }
 
-// Loaded, Failed, or anything else while they are on their way.
+// Returns Loaded or Failed, or some other state while the dependencies are still loading.
 KZAssetState KZAssetManager::GetStateOfDependencies(u32 id) const {
     for (const u32 dependency : GetDependencies(id)) {
         const RadEntry* entry = GetRADEntry(dependency);
         const KZAsset* asset = entry ? entry->mAsset.load() : nullptr;
-        if (!asset) // it could not be made
+        if (!asset) // it could not be created
             return KZAssetState::Failed;
         if (!asset->IsLoaded())
             return asset->GetState();
@@ -330,8 +333,8 @@ bool KZAssetManager::RequestReload(const KZFileName& fileName) {
     return true;
 }
 
-// A reload reads in the background like any load, but it is parsed here: it changes an object that other jobs
-// use.
+// A reload reads its file in the background like any load. It is parsed here because it changes an object
+// that other jobs use.
 void KZAssetManager::StartPendingReloads() {
     KZArray<u32> parses;
     KZArray<u32> requests;

@@ -4,7 +4,7 @@
 
 void KZAssetReferenceBase::Find(const KZString& name, u32 typeHash) {
     KZAsset* asset = nullptr;
-    if (gpAssetManager) // tools have none
+    if (gpAssetManager) // tools have no asset manager
         gpAssetManager->GetLoadedAsset(name, &asset, false);
     Take(asset, typeHash);
 }
@@ -15,7 +15,7 @@ void KZAssetReferenceBase::Request(const KZString& name, u32 typeHash) {
     Take(gpAssetManager && !name.IsEmpty() ? gpAssetManager->RequestAsset(name, nullptr) : nullptr, typeHash);
 }
 
-// The asset comes with a reference.
+// Takes over the caller's reference to the asset.
 void KZAssetReferenceBase::Take(KZAsset* asset, u32 typeHash) {
     Release();
     mAsset = asset;

@@ -1,7 +1,7 @@
 #pragma once
 
-// An asset that a record names, found in the record's OnSerializeComplete among the loaded ones and kept with
-// a reference of its own:
+// Holds a reference to an asset that a record names. The record looks it up among the loaded assets in its
+// OnSerializeComplete:
 //     KZAssetReference<KZTextureAsset> mTexture;
 //     ...
 //     mTexture.Find(mTextureFileName);
@@ -37,10 +37,12 @@ private:
 template <class T>
 class KZAssetReference : public KZAssetReferenceBase {
 public:
-    // Loads nothing: the asset must be a dependency of the record's in the database. Null when there is none.
+    // Does not start a load, so the asset must be a dependency of the record in the database. The reference
+    // is null if the asset is not found.
     void Find(const KZString& name) { KZAssetReferenceBase::Find(name, T::cTypeHash); }
 
-    // Has it loaded when need be; until then it is here but not IsLoaded. An asset of that name stays.
+    // Starts loading the asset if necessary. The reference is set at once, so check IsLoaded before using it.
+    // Does nothing if it already refers to that asset.
     void Request(const KZString& name) { KZAssetReferenceBase::Request(name, T::cTypeHash); }
 
     T* Get() const { return static_cast<T*>(mAsset.Get()); }

@@ -1,8 +1,7 @@
 #pragma once
 
-// The thread that reads loose files for the asset manager, which owns it. Requests of assets with a priority
-// are served before all others. What a read found reaches the asset and the manager between two frames' ends,
-// never while End Frame deletes objects.
+// The thread that reads loose files for the asset manager, which owns it. Assets with a priority are read
+// before all others. Results are never handed over during the End Frame job, which deletes objects.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzfilename.h"
@@ -22,7 +21,7 @@ public:
 
     // Starts the thread.
     void Initialize() override;
-    // Waits for the read in hand and drops the rest.
+    // Waits for the current read and drops the queued ones.
     void RequestStop();
 
     void QueueRead(KZAsset* asset, const KZFileName& path, KZAllocationCategory category);
@@ -40,7 +39,7 @@ private:
     std::thread mThread;
     std::mutex mMutex;
     std::condition_variable mWake;
-    std::deque<Request> mQueues[2]; // with priority, without
+    std::deque<Request> mQueues[2]; // requests with a priority, then those without
     bool mStop = false;
 
     KZ_CLASS(KZBackgroundFileLoader, KZTypedClass)

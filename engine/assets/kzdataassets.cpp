@@ -50,7 +50,8 @@ void KZMapFileAsset::Load(bool*) {
     SetStream(nullptr);
 }
 
-// A function's line: segment and offset, name, address, "f", and further marks up to the object file.
+// A function's line has the segment and offset, the name, the address, "f", further flags and the object
+// file.
 void KZMapFileAsset::ParseMapText(const KZString& text) {
     KZArray<KZString> lines;
     text.Tokenize("\n", &lines);

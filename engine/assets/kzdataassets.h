@@ -1,13 +1,13 @@
 #pragma once
 
-// Assets that are data and nothing else: bytes, scripts, XML, linker maps, one stored record, behaviour
-// trees. All finish within Load, on a job thread.
+// Assets that hold only data: raw bytes, scripts, XML, linker maps, a serialised record or a behaviour tree.
+// All of them finish loading inside Load, on a job thread.
 
 #include "engine/assets/kzasset.h"
 #include "engine/fileio/xmlparser/kzxmlparser.h"
 #include "engine/math/kzdigest.h"
 
-// The file as it is. After a reload the old bytes live until the end of the frame.
+// Holds the file's bytes unchanged. After a reload, the old bytes stay valid until the end of the frame.
 class KZRawDataAsset : public KZAsset {
 public:
     ~KZRawDataAsset() override;
@@ -17,7 +17,7 @@ public:
     u64 GetStreamSize() const { return mData ? mData->GetSize() : 0; }
 
 private:
-    KZStream* mData = nullptr; // with a reference
+    KZStream* mData = nullptr; // the asset holds a reference to it
 };
 
 class KZBinaryDataAsset : public KZRawDataAsset {
@@ -28,7 +28,7 @@ class KZLuaScriptAsset : public KZRawDataAsset {
     KZ_CLASS(KZLuaScriptAsset, KZRawDataAsset)
 };
 
-// Text that is not well formed is loaded too, as far as it went: a bad manifest must not end the program.
+// Malformed XML is loaded up to the error, because a bad manifest must not end the program.
 class KZXmlAsset : public KZAsset {
 public:
     void Load(bool* loadComplete) override;
@@ -59,15 +59,15 @@ private:
     KZ_CLASS(KZMapFileAsset, KZAsset)
 };
 
-// One stored record of any class: all descriptions and settings. A reload fills the same object again, so
-// pointers to it stay good.
+// Holds one serialised record of any class. All descriptions and settings use it. A reload reads into the
+// same object, so pointers to it stay valid.
 class KZSerializedDataAsset : public KZAsset {
 public:
     ~KZSerializedDataAsset() override;
 
     void Load(bool* loadComplete) override;
     KZSerializable* GetObject() const { return mObject; }
-    // The digest of the file's bytes.
+    // Returns the digest of the file's bytes.
     const u8* GetHash() const { return mHash; }
 
 private:

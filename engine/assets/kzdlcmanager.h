@@ -1,7 +1,8 @@
 #pragma once
 
-// Content packs: each a folder below "DLC" with a manifest, which the database lists, and pack files of its
-// own. Once the manifests are read, the packs are mounted, and their assets can be had like all others.
+// Manages the content packs. Each is a folder under "DLC" with its own pack files and a manifest that is
+// listed in the database. The packs are mounted once the manifests have been read, and their assets can then
+// be requested like any others.
 
 #include "engine/core/kzmanager.h"
 #include "engine/utilities/kzusersettings.h"
@@ -13,7 +14,7 @@ class KZDLCItem : public KZTypedClass {
 public:
     KZString mId;
     KZString mName;
-    KZString mFolder; // empty for a pack that nobody has registered
+    KZString mFolder; // empty if the pack is not registered
 
     KZ_CLASS(KZDLCItem, KZTypedClass)
 };
@@ -39,7 +40,7 @@ private:
 
     KZArray<KZAsset*> mManifestAssets;
     KZArray<KZDLCItem> mDLCItems;
-    KZUserSettings* mSettings = nullptr; // the folder of each pack by its id
+    KZUserSettings* mSettings = nullptr; // maps each pack's id to its folder
 
     KZ_CLASS(KZDLCManager, KZManager)
 };

@@ -2,7 +2,7 @@
 
 #include "engine/assets/kzasset.h"
 
-// Five small numbers under a name, in lower case.
+// Five small numbers with a lower-case name.
 struct KZFeatureVector {
     static constexpr u32 cNumComponents = 5;
 

@@ -2,8 +2,8 @@
 
 #include "engine/assets/kzasset.h"
 
-// A file that holds many others, whole in memory and checked by its digest. Assets read straight from its
-// stream while they load; with the last of them it goes.
+// A file that contains many others. It is held in memory as a whole and verified by its digest. Assets read
+// directly from its stream while they load, and it is unloaded after the last of them.
 class KZPackFileAsset : public KZAsset {
 public:
     void Load(bool* loadComplete) override;
@@ -12,7 +12,7 @@ public:
 private:
     friend class KZAssetManager;
 
-    u32 mPackSize = 0; // counted against the manager's pack memory
+    u32 mPackSize = 0; // counts against the manager's memory budget for packs
 
     KZ_CLASS(KZPackFileAsset, KZAsset)
 };

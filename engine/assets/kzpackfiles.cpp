@@ -1,5 +1,5 @@
-// Where KZAssetManager finds the bytes of an asset: packs and their maps, and the choice between pack and
-// loose file.
+// The part of KZAssetManager that locates an asset's data. It reads pack maps and chooses between a pack and
+// a loose file.
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzpackfileasset.h"
@@ -27,8 +27,8 @@ void KZAssetManager::MountPackFiles(const KZFileName& folder, bool recurse) {
     }
 }
 
-// A map lists the packs of its set and their files, which lie in each pack back to back. It may also bring
-// database entries for them. What was read before the map breaks off stays.
+// A map lists a set of packs and their files, which are stored back to back in each pack. It may also contain
+// database entries for the files. If the map is truncated, the part already read is kept.
 bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
     KZStream stream;
     if (!stream.Open(mapName, false)) {
@@ -148,7 +148,7 @@ bool KZAssetManager::IsNewerThanPackedFile(const KZAsset& asset, u64 packedTime)
     return KZCompareFileTime(localTime, packedTime) > 0;
 }
 
-// Each option overrides the one before; without any, a loose file that exists wins.
+// Each option overrides the previous one. Without any option, a loose file is preferred if it exists.
 bool KZAssetManager::ShouldUsePack(const KZAsset& asset, u64 packedTime) const {
     bool usePack = gpCommandLineArgs->IsSpecified(KZOption::PreferPackFiles);
     if (gpCommandLineArgs->IsSpecified(KZOption::PreferLocalFiles))
@@ -158,7 +158,7 @@ bool KZAssetManager::ShouldUsePack(const KZAsset& asset, u64 packedTime) const {
     return usePack || !KZFile::Exists(BuildFullPath(asset));
 }
 
-// Counts a pack that loads for the first time against the budget. False when it must wait.
+// Counts a pack against the memory budget when it first loads. Returns false if the pack must wait.
 bool KZAssetManager::AdmitPack(KZPackFileAsset* pack) {
     if (pack->mPackSize == 0) {
         KZScopedLock lock(mLock);
@@ -179,13 +179,13 @@ bool KZAssetManager::AdmitPack(KZPackFileAsset* pack) {
 }
 
 void KZAssetManager::DismissPack(const KZPackFileAsset& pack) {
-    if (pack.GetState() < KZAssetState::FileIO) // never admitted
+    if (pack.GetState() < KZAssetState::FileIO) // the pack was never admitted
         return;
     mPackFileMemory -= pack.mPackSize;
     --mNumPackFilesLoaded;
 }
 
-// Lets the asset wait for the pack that holds it. False when it is to be read from a loose file.
+// Makes the asset wait for the pack that contains it. Returns false if it should be read from a loose file.
 bool KZAssetManager::WaitForPack(KZAsset* asset) {
     PackedFile file;
     if (!FindPackedFile(asset->GetFileName(), &file) || !ShouldUsePack(*asset, file.mFileTime))

@@ -13,7 +13,7 @@ public:
 
     // The source calls the asset manager's OnAssetFileIOComplete when the file has arrived.
     virtual void RequestAsset(KZAsset* asset) = 0;
-    // When the tool last saw the asset's file change; 0 if it has not said.
+    // Returns when the tool last saw the asset's file change, or 0 if it has not reported a change.
     virtual u64 GetAssetLastWriteTime(const KZAsset& asset) const = 0;
 };
 

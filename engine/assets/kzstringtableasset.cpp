@@ -15,7 +15,8 @@ void KZStringTableAsset::Load(bool*) {
     SetStream(nullptr);
 }
 
-// Blocks of texts, one language each; a language may have several. The first text of a key stays.
+// The file consists of blocks of texts, each in one language. A language may have several blocks. If a key is
+// repeated, its first text is kept.
 bool KZStringTableAsset::ReadTexts(KZSerializeContext* context) {
     KZStream* stream = mStream;
     if (!KZSerializeContext::SerializeVersion(context, stream, false))

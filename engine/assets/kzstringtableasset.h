@@ -1,7 +1,7 @@
 #pragma once
 
-// Texts by key in each of the six languages. A loaded table joins the game manager's list, which asks its
-// tables in the order of their sort keys, from any thread.
+// A table of texts by key, for each of the six languages. A loaded table is added to the game manager's list.
+// The game manager searches the tables in order of their sort keys, from any thread.
 
 #include "engine/assets/kzasset.h"
 
@@ -15,7 +15,7 @@ public:
     void AssetLoadComplete() override;
 
     i64 GetSortKey() const { return mTexts.mSortKey; }
-    // Null when the language does not have the key.
+    // Returns null if the language does not have the key.
     const KZString* FindText(u32 language, const KZString& key) const;
 
 private:
@@ -27,7 +27,7 @@ private:
     bool ReadTexts(KZSerializeContext* context);
 
     Texts mTexts;
-    Texts mLoadedTexts; // until the table is out of the list
+    Texts mLoadedTexts; // holds new texts until the table has been taken off the list
 
     KZ_CLASS(KZStringTableAsset, KZAsset)
 };

@@ -1,11 +1,11 @@
 #pragma once
 
-// Sound for the rest of the program: cues are played by name, or by their number in the game's table, and
-// give an instance id by which they can be changed later; 0 means that nothing plays. Whoever passes its
-// handle hears SoundCompletion when the instance is over.
+// Plays sound for the rest of the program. A cue is played by name or by its number in the game's table.
+// Playing returns an instance id for later changes, or 0 if nothing plays. A caller that passes its handle
+// receives SoundCompletion when the instance ends.
 //
-// This class answers the audio messages, plays queued dialogue line by line and follows the player's
-// settings. What touches sounds is left to a back end; without one the game is silent and otherwise the same.
+// This class handles the audio messages, plays queued dialogue line by line and applies the player's
+// settings. A derived back end produces the sound. Without one, the game is silent but otherwise unchanged.
 
 #include "engine/core/kzmanager.h"
 #include "engine/math/kzvector.h"
@@ -14,7 +14,7 @@
 
 class KZAudioManager : public KZManager {
 public:
-    // Gets a cue's samples ready, so that its first play does not wait.
+    // Preloads a cue's samples, so that it plays without delay the first time.
     virtual void CacheCue(const KZString& /*cue*/) {}
     virtual u64 PlayPositionalGameCue(i32 /*type*/, const KZVector3& /*position*/,
                                       const KZVector3& /*velocity*/, f32 /*minDistance*/, f32 /*maxDistance*/,
@@ -22,7 +22,7 @@ public:
         return 0;
     }
     virtual u64 PlayGameCue(i32 /*type*/, RuntimeHandle /*completionHandle*/) { return 0; }
-    // Distances of 0 leave the cue's own.
+    // A distance of 0 keeps the cue's own value.
     virtual u64 PlayPositionalCue(const KZString& /*cue*/, const KZVector3& /*position*/,
                                   const KZVector3& /*velocity*/, f32 /*minDistance*/, f32 /*maxDistance*/,
                                   RuntimeHandle /*completionHandle*/) {
@@ -30,8 +30,8 @@ public:
     }
     virtual u64 PlayCue(const KZString& /*cue*/, RuntimeHandle /*completionHandle*/) { return 0; }
 
-    // Lines play one at a time; delayAfter seconds pass between the end of this one and the next. A line that
-    // is not essential is dropped when others wait.
+    // Lines play one at a time, with `delayAfter` seconds between the end of this one and the next. A line
+    // that is not essential is dropped if others are waiting.
     virtual void QueueDialogue(const KZString& cue, bool isEssential, f32 delayAfter);
     virtual void ClearDialogueQueue();
 
@@ -44,7 +44,7 @@ public:
     virtual void Mute(bool /*mute*/) {}
     virtual void SetSoundVolume(u64 /*id*/, f32 /*volume*/) {}
 
-    // Linear, 0 to 1. The intensity blends calm music into fighting music.
+    // Volumes are linear, from 0 to 1. The intensity blends from calm music to combat music.
     virtual f32 GetMasterVolume() const { return mMasterVolume; }
     virtual f32 GetMusicVolume() const { return mMusicVolume; }
     virtual f32 GetEffectsVolume() const { return mEffectsVolume; }
@@ -60,12 +60,12 @@ public:
     }
     virtual void SetListener(const KZVector3& /*position*/, const KZVector3& /*velocity*/,
                              const KZVector3& /*forward*/, const KZVector3& /*up*/) {}
-    // A type of the game's table; 0 is silence.
+    // The type is an index into the game's cue table, and 0 means silence.
     virtual void SetMusicCue(u32 type) { mMusicCue = type; }
     virtual void SetMusicEnabled(bool enabled) { mMusicEnabled = enabled; }
     virtual void SetForceSilence(bool /*silence*/) {}
 
-    // The names behind the game's cue types. The table stays the game's.
+    // Sets the names of the game's cue types. The table is not copied.
     void SetGameCueNames(std::span<const char* const> names) { mGameCueNames = names; }
 
     void HandleMessage(KZMessage* message) override;
@@ -92,7 +92,7 @@ private:
     f32 mEffectsVolume = 0.0f;
     f32 mDialogueVolume = 0.0f;
     f32 mMusicIntensity = 0.0f;
-    f32 mLastSettingsMusicIntensity = 0.0f; // the game's own changes hold until the setting changes
+    f32 mLastSettingsMusicIntensity = 0.0f; // the game's changes last until the setting changes
     KZDeque<Dialogue> mDialogueQueue;
     u64 mCurrentDialogue = 0;
     f32 mDialogueGap = 0.0f;
@@ -100,7 +100,7 @@ private:
     KZ_CLASS(KZAudioManager, KZManager)
 };
 
-// Silent ones, which stored settings may still name.
+// Silent back ends, which stored settings may still name.
 class KZAudioManagerNone : public KZAudioManager {
     KZ_CLASS(KZAudioManagerNone, KZAudioManager)
 };

@@ -28,7 +28,7 @@ f32 ToDecibels(f32 volume) {
     return volume > 0.0f ? std::max(20.0f * std::log10(volume), cSilentDecibels) : cSilentDecibels;
 }
 
-// The sound layer's third axis points the other way.
+// The sound layer's z axis points the opposite way.
 host::sound::Vector ToSound(const KZVector3& vector) {
     return {vector.x, vector.y, -vector.z};
 }
@@ -60,7 +60,8 @@ u32 KZAudioManagerMiles::Initialize(const KZManagerInitParams* params) {
     return type;
 }
 
-// A bank that is not there is no mistake; "_min" marks a reduced one, which serves in its place.
+// A missing bank is not an error. If the full bank is missing, the reduced one with the suffix "_min" is
+// used.
 void KZAudioManagerMiles::LoadSoundBank(SoundBank& bank, const char* suffix) {
     bank.mName = KZString(cBankBaseName) + suffix;
     if (!KZFile::Exists(bank.mName + ".msscmp"))
@@ -175,7 +176,7 @@ void KZAudioManagerMiles::Update(f32 deltaTime) {
     } cProblems[] = {
         {host::sound::cDelayedByLoading, KZLogLevel::Warning,
          "delayed because its data is still being loaded. This sound needs to be cached."},
-        // Limits keep a large fight from drowning in its own noise, so reaching one is routine.
+        // The limits keep a large fight from becoming too noisy, so reaching one is routine.
         {host::sound::cLimitReached, KZLogLevel::Verbose,
          "stopped due to instance limit being hit. Increase the play count for this event in sound studio."},
         {host::sound::cLoadFailed, KZLogLevel::Error, "failed to load - I/O operation error"},
@@ -202,7 +203,7 @@ void KZAudioManagerMiles::Call(void (Player::*operation)(Parameters...), const A
         (mPlayer.get()->*operation)(arguments...);
 }
 
-// The player takes 0 for all instances, callers for a sound that never started.
+// The player treats the id 0 as all instances, but to our callers it means a sound that never started.
 template <class... Parameters, class... Arguments>
 void KZAudioManagerMiles::CallFor(u64 id, void (Player::*operation)(u64, Parameters...),
                                   const Arguments&... arguments) {

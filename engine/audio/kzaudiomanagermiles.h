@@ -1,7 +1,7 @@
 #pragma once
 
-// The audio manager that the game runs with: cues are events of three sound banks beside the program, of
-// which the patch bank comes before the incidental and the base bank.
+// The audio manager that the game uses. Cues are events in three sound banks next to the program. The patch
+// bank is searched first, then the incidental bank and the base bank.
 
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/utilities/kzcriticalsection.h"
@@ -18,7 +18,8 @@ public:
     KZAudioManagerMiles();
     ~KZAudioManagerMiles() override;
 
-    // The event "BANK/CUE" that the cue stands for; false and an empty text when no bank has one.
+    // Writes the cue's event name as "BANK/CUE". If no bank has the cue, it writes an empty string and
+    // returns false.
     bool GetEventNameInBanks(const KZString& cue, char* buffer, u16 size) const;
 
     // For recording without a device. If this is set before the manager starts, sound advances only in Render,
@@ -75,7 +76,7 @@ private:
     const char* GetGameCueName(i32 type) const;
     u64 Play(const KZString& cue, RuntimeHandle completionHandle, const Placement* placement);
 
-    // The player's operation, when there is a player.
+    // These call a function of the sound player, if there is a player.
     template <class... Parameters, class... Arguments>
     void Call(void (host::sound::Player::*operation)(Parameters...), const Arguments&... arguments);
     template <class... Parameters, class... Arguments>

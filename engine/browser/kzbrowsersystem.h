@@ -1,23 +1,23 @@
 #pragma once
 
-// Shows web pages inside the program's own windows. Everything here belongs to the main thread.
+// Shows web pages inside the program's own windows. Use everything here only on the main thread.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/messages/kzmessagetarget.h"
 #include "host/browser/desktop.h"
 
-// One page, and the rules for where it may lead.
+// One page, and the rules for where it may navigate.
 class KZBrowserClientHandler {
 public:
     struct AllowedUrl {
         KZString mText;
-        bool mIsExact = true; // otherwise the text may stand anywhere in the URL
+        bool mIsExact = true; // otherwise the text may occur anywhere in the URL
     };
 
-    // Returns true to cancel the navigation. A refused link leaves the program only if the user clicked it and it
-    // leads to an http or https address.
+    // Returns true to cancel the navigation. A refused link is opened in an external browser only if the user
+    // clicked it and it is an http or https address.
     bool OnBeforeBrowse(std::string_view url, bool isClicked) const;
-    // Null once the browser has been closed.
+    // Returns null once the browser has been closed.
     host::browser::View* GetBrowser() const { return mBrowser.get(); }
 
     bool mFilterNavigation = false;
@@ -36,15 +36,15 @@ public:
 
     ~KZBrowserSystem() override;
 
-    // Loads the browser on the first call. Returns null, after one log line, if there can be none.
+    // Loads the browser on the first call. If it is unavailable, this logs one line and returns null.
     host::browser::Desktop* GetDesktop();
 
-    // The page begins to load in the next DoMessageLoopWork, so the handler's rules can be set before.
+    // The page starts loading in the next DoMessageLoopWork, so the handler's rules can be set first.
     Handler CreateBrowser(i32 width, i32 height, const KZString& url, host::browser::LauncherWindow* parent);
     static void LoadUrl(const Handler& handler, const KZString& url);
     static void CloseBrowser(const Handler& handler);
 
-    // Call it once for each turn of the window loop.
+    // Call this once for each iteration of the window loop.
     void DoMessageLoopWork();
 
 private:

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the level editor shows and changes of an object. Each kind of object has a record of its own, derived
-// from this one; the message that brings the changes holds any of them.
+// Base class for the properties of an object that the level editor shows and changes. Each kind of object
+// derives its own record, and the message that carries an edit can hold any of them.
 
 #include "engine/core/kzruntimehandle.h"
 #include "engine/fileio/kzrecord.h"

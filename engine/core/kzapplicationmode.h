@@ -1,7 +1,7 @@
 #pragma once
 
-// One of the program's top-level states: menu, game, editor and so on. All live from start to end; the
-// current one gets the frame's updates and the player's input.
+// Base class for the program's top-level states, such as the menu, the game and the editor. All modes exist
+// from start-up to shutdown. The current mode receives the frame's updates and the player's input.
 
 #include "engine/assets/kzassetloader.h"
 
@@ -23,39 +23,40 @@ public:
     virtual void Update(f32 deltaTime);
     virtual void AsyncUpdate(f32 /*deltaTime*/) { DoAsyncUpdate(); }
     virtual void DoAsyncUpdate() {}
-    // In the End Frame job, where nothing runs beside it.
+    // Runs in the End Frame job, while no other job is running.
     virtual void EndFrame() {}
 
-    // Becoming the current mode, and giving way to another one, both at the end of a frame.
+    // These are called at the end of a frame, when the mode becomes or stops being the current one.
     virtual void Activate();
     virtual void Deactivate();
     bool IsActive() const { return mIsActive; }
 
-    // From the game's input layer: buttons and keys by their code, gestures, then once a frame for each
-    // player whom no screen holds, and once for all. True means that the event is used up.
+    // The game's input layer calls these for buttons and keys, then for gestures. Once per frame it also
+    // calls OnPointerEvent for each player whose input no screen has captured, and then QueryPointer.
+    // Returning true consumes the event.
     virtual bool OnButtonEvent(u32 /*player*/, u32 /*code*/, bool /*pressed*/) { return false; }
     virtual bool OnGestureEvent(const KZGestureEvent& /*gesture*/) { return false; }
     virtual void OnPointerEvent(u32 /*player*/) {}
     virtual bool QueryPointer() { return false; }
 
-    // From the network game: whether the mode is ready for a lobby and takes part in the exchange of state,
-    // and that exchange itself.
+    // The network game calls these to ask whether the mode is ready for a lobby and whether it exchanges game
+    // state, and to carry out that exchange.
     virtual bool QueryLobby() { return false; }
     virtual bool QueryNetworkGame() { return false; }
     virtual bool OnNetworkEvent(KZMessageData_NetworkGameState* /*state*/) { return false; }
     virtual void OnNetworkObjectsOutOfSync(KZMessageData_NetworkGameState* /*state*/) {}
 
-    // Whether it plays a mission that is made for two players on one machine.
+    // Returns true while the mode plays a mission for two players on one machine.
     virtual bool IsMissionForTwoPlayers() const { return false; }
 
-    // From the editing tool: a command with the text behind it, and all words of its line. The reply goes
-    // back to the tool unless it is empty.
+    // Handles a command from the editing tool. It receives the command, the text after it, and all words of
+    // the line. The returned text is sent to the tool unless it is empty.
     virtual KZString HandleDebugCommand(const KZString& /*command*/, const KZString& /*parameters*/,
                                         const KZArray<KZString>& /*words*/) {
         return KZString();
     }
 
-    // On the main thread, once for each turn of the window loop.
+    // Runs on the main thread, once for each iteration of the window loop.
     virtual void MainThreadUpdate() {}
 
 private:

@@ -1,7 +1,7 @@
 #pragma once
 
-// A piece of behaviour or looks that a game object carries. KZGameObject::AddComponent makes one; it works
-// from the next frame on, and dies with its owner.
+// A component adds behaviour or a visual to a game object. KZGameObject::AddComponent creates it. It is
+// active from the next frame on and is deleted with its owner.
 
 #include "engine/core/kzruntimehandle.h"
 #include "engine/fileio/kzserializable.h"
@@ -15,19 +15,21 @@ public:
     RuntimeHandle GetOwnerHandle() const { return mOwnerObjectHandle; }
     void SetOwner(KZGameObject* owner);
 
-    // A disabled component gets no updates and no messages. The hooks run on every call.
+    // A disabled component gets no updates and no messages. SetEnabled calls OnEnabled or OnDisabled even if
+    // the state does not change.
     bool IsEnabled() const { return mEnabled; }
     void SetEnabled(bool enabled);
 
-    // Before the owner's own: marking the message handled keeps it from the components behind and the owner.
+    // Runs before the owner's handler. Marking the message as handled hides it from later components and from
+    // the owner.
     virtual void HandleMessage(KZMessage* /*message*/) {}
     virtual void FixedUpdate(f32 /*deltaTime*/) {}
     virtual void Update(f32 /*deltaTime*/) {}
-    // Beside other objects' jobs: touch only what belongs to the owner.
+    // Runs in parallel with other objects, so it may touch only what belongs to the owner.
     virtual void AsyncUpdate(f32 /*deltaTime*/) {}
     // Submits the component's drawable to the renderer, if it has one.
     virtual bool Submit() { return true; }
-    // The owner is set.
+    // Called once the owner has been set.
     virtual void PostCreate() {}
     virtual void OnEnabled() {}
     virtual void OnDisabled() {}

@@ -1,6 +1,6 @@
 #pragma once
 
-// What to do with an animation or a particle effect: mission events and messages say it alike.
+// Actions on an animation or a particle effect. Mission events and messages both use them.
 
 #include "engine/fileio/kzenum.h"
 

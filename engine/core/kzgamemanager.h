@@ -1,13 +1,14 @@
 #pragma once
 
-// The owner of the engine's life: makes, starts, updates and ends all managers and application modes, each in
-// a fixed order, and runs the frame.
+// The game manager creates, initialises, updates and shuts down all managers and application modes in a fixed
+// order, and runs the frame.
 //
-// The main thread serves the window. The game runs in jobs: End Frame, alone, then Update beside Render, then
-// End Frame again. Update takes the frame's time in steps of 0.03 s, then once as a whole.
+// The main thread handles the window. The game runs in jobs: End Frame runs alone, then Update and Render run
+// in parallel, and the cycle repeats. Update runs fixed steps of 0.03 s, followed by one update for the whole
+// frame time.
 //
-// Every layer from the assets upwards may call the game manager. Its code knows all managers, so it is in
-// core/app.
+// Every layer from the assets upwards may call the game manager. Its implementation depends on all managers
+// and is therefore in core/app.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzapplicationmode.h"
@@ -26,14 +27,14 @@ class KZAssetManager;
 class KZGraphicsManager;
 class KZStringTableAsset;
 
-// What the engine asks of the game that it runs.
+// The interface that a game implements for the engine.
 class KZGame {
 public:
     virtual ~KZGame() = default;
     virtual KZGraphicsManager* CreateGraphicsManager() = 0;
     virtual KZAssetManager* CreateAssetManager() = 0;
     virtual KZApplicationMode* CreateMode(KZApplicationModeId id) = 0;
-    // Last in the start-up, and right after the last frame.
+    // InitializeSystems is the last step of start-up. ShutdownSystems runs right after the last frame.
     virtual void InitializeSystems(const KZManagerInitParams* params) = 0;
     virtual void ShutdownSystems() = 0;
 };
@@ -44,17 +45,17 @@ class KZGameManager : public KZManager {
 public:
     explicit KZGameManager(KZGame* game);
 
-    // 0, after a message to the user, when something that the program needs cannot be had. Shutdown follows
-    // in any case.
+    // Shows a message and returns 0 if something that the program needs is unavailable. Shutdown must be
+    // called either way.
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
-    // On the main thread; returns when the program is to end and every manager has loaded. False after a
-    // fatal error.
+    // Runs on the main thread until a quit is requested and every manager has finished loading. Returns false
+    // after a fatal error.
     bool RunMainLoop();
     void Shutdown() override;
     bool IsShuttingDown() const { return mIsShuttingDown; }
 
-    // Ends the program, from any thread; with an error the user gets a message.
+    // These end the program and are thread-safe. A fatal error also shows the user a message.
     void RequestQuit() { mIsQuitRequested = true; }
     bool IsQuitRequested() const { return mIsQuitRequested; }
     void SetFatalError(KZFatalError error);
@@ -63,37 +64,38 @@ public:
     void SetPendingMode(KZApplicationModeId id);
     KZApplicationMode* GetMode(KZApplicationModeId id) const;
     KZApplicationMode* GetCurrentMode() const { return mCurrentMode; } // null before the first frame
-    KZApplicationModeId GetModeId() const { return mModeId; }          // the one last asked for
+    KZApplicationModeId GetModeId() const { return mModeId; }          // the most recently requested mode
 
-    // Takes effect at the next Update. All targets hear EnginePause with these values.
+    // Takes effect at the next Update, which sends EnginePause with these values to all targets.
     void RequestEnginePause(bool pause, bool showPauseMenu, bool option);
     bool IsEnginePaused() const { return mAppliedPause; }
 
     // For tests that need the same game every time. Call these before the main loop runs.
     void SetFixedSeed(u32 seed) { mFixedSeed = seed; }
-    // Every frame then counts as that long, however long it really took.
+    // Every frame then advances the game by this time, however long it really took.
     void SetFixedFrameTime(f32 seconds) { mFixedFrameTime = seconds; }
     // Seeds gpRandom anew, with the fixed seed if there is one. Each mission begins with this.
     void ReseedRandom();
 
-    // Seconds since the start, for time stamps, from any thread.
+    // Returns the seconds since start-up, for time stamps. It is thread-safe.
     f64 GetGameTime() const;
-    // "120 ( 60)": frames a second, this one's and over a while.
+    // Returns the current and the average frames per second, as in "120 ( 60)".
     KZString GetFrameRateText() const;
     bool mShowFrameRate = false;
 
-    // The text in the player's language, from any thread. Without one, false and "STRING NOT FOUND".
+    // Looks up a text in the player's language. If it is missing, writes "STRING NOT FOUND" and returns
+    // false. It is thread-safe.
     bool GetString(const KZString& key, KZString* out) const;
     u16 GetLanguage() const { return mLanguage; }
     void SetLanguage(u16 language) { mLanguage = language; }
     void AddStringTable(KZStringTableAsset* table);
     void RemoveStringTable(KZStringTableAsset* table);
 
-    // Runs the function in the next Update job, before the managers' updates. The way from the window's
-    // thread, and any other, into the game.
+    // Runs the function in the next Update job, before the managers are updated. This is how the main thread
+    // and other threads hand work to the game.
     void RunInUpdate(std::function<void()> function);
 
-    // Tell the subscribers about the window. In the Update job.
+    // These tell the subscribers about changes to the window. Call them in the Update job.
     void PostWindowActivated(bool active);
     void PostWindowResized(u32 width, u32 height);
     host::window::Window* GetWindow() const { return mWindow; }
@@ -102,14 +104,14 @@ public:
     bool IsLoaded() override;
 
 private:
-    // kzgamemanager.cpp
+    // These are defined in kzgamemanager.cpp.
     void CreateManagers();
     bool InitializeManagers(const KZManagerInitParams* params);
     void CreateModes();
     void ShutdownOnJobThreads();
     void DeleteManagers();
 
-    // kzframecycle.cpp
+    // These are defined in kzframecycle.cpp.
     static void UpdateJob(void* manager, void*);
     static void EndFrameJob(void* manager, void*);
     void StepFrame();
@@ -123,17 +125,17 @@ private:
 
     KZGame* mGame;
     host::window::Window* mWindow = nullptr;
-    KZArray<KZManager*> mManagers; // in the order of their updates
+    KZArray<KZManager*> mManagers; // in update order
 
     KZTimer mTimer;
     std::atomic<f64> mSecondsSinceStart = 0.0; // as of this frame
     f64 mPausedGameTime = 0.0;
-    f32 mSimAccumulator = 0.0f; // time that no fixed step has taken yet
+    f32 mSimAccumulator = 0.0f; // time not yet consumed by fixed steps
     f32 mSmoothedFrameRate = 0.0f;
     f32 mTimeRate = 1.0f;
-    f32 mFixedFrameTime = 0.0f; // 0 follows the real time
+    f32 mFixedFrameTime = 0.0f; // 0 means that real time is used
     std::optional<u32> mFixedSeed;
-    KZRandom mSeeds{0}; // one for each mission, so that a recording plays back alike
+    KZRandom mSeeds{0}; // yields each mission's seed, so that recordings play back exactly
 
     KZApplicationMode* mModes[cNumApplicationModes] = {};
     std::atomic<KZApplicationMode*> mCurrentMode = nullptr;

@@ -187,9 +187,9 @@ bool KZGameObject::Serialize(KZSerializeContext* context, KZStream* stream, bool
     u32 tag = cChunkTag;
     u32 version = cChunkVersion;
     if (!KZSerialize(context, stream, isWriting, &tag))
-        return !isWriting; // older data end here
+        return !isWriting; // older data ends here
     if (tag != cChunkTag) {
-        stream->Skip(-static_cast<i64>(sizeof tag)); // or go on with something else
+        stream->Skip(-static_cast<i64>(sizeof tag)); // older data may also continue with something else
         return true;
     }
     if (!KZSerialize(context, stream, isWriting, &version))

@@ -1,6 +1,6 @@
 #pragma once
 
-// The base of everything that lives in the world and takes part in the frame.
+// Base class for all objects in the world that are updated each frame.
 //
 // Each frame a game object gets Update, one object after the other, and then AsyncUpdate in a parallel-for,
 // where it also submits its drawables to the renderer. Its components get the same passes and see its messages
@@ -10,22 +10,23 @@
 #include "engine/core/auras/kzaurapropertybag.h"
 #include "engine/core/kzcomponent.h"
 
-// Objects of the second phase may read those of the first, which have all finished: towers aim at posed mobs.
-// Objects of the last phase only show something. They get neither Update nor FixedUpdate, have no fixed order, and
-// are not among their parent's children or the object manager's GetGameObjects.
+// The second phase starts after the first has finished, so its objects may read those of the first. For
+// example, towers aim at mobs that are already posed. Objects of the last phase are purely visual. They get
+// neither Update nor FixedUpdate, have no fixed order, and are not among their parent's children or in the
+// object manager's GetGameObjects.
 enum class KZAsyncPhase : u8 { First, Second, Effects };
 
 class KZGameObject : public KZAssetLoader {
 public:
     ~KZGameObject() override;
 
-    // Makes a component of class T, or of a class derived from it. In the Update and End Frame jobs only.
+    // Creates a component of class T or of a derived class. Call it only in the Update and End Frame jobs.
     template <class T>
     T* AddComponent(const KZClassType* type = T::ClassType()) {
         return static_cast<T*>(AddComponent(type, T::ClassType()));
     }
-    // The first component that is a T. In the Update job those still waiting for the end of the frame count
-    // too.
+    // Returns the first component that is a T. In the Update job this includes components added during the
+    // current frame.
     template <class T>
     T* GetComponent(bool includeDisabled = false) const {
         return static_cast<T*>(FindComponent(T::ClassType(), includeDisabled));
@@ -33,10 +34,10 @@ public:
 
     KZAuraPropertyBag& GetAuraPropertyBag() { return mAuraPropertyBag; }
     const KZAuraPropertyBag& GetAuraPropertyBag() const { return mAuraPropertyBag; }
-    // 0 when the object lacks the property.
+    // Returns 0 if the object does not have the property.
     f32 GetAuraPropertyValue(KZAuraProperty property);
 
-    // Nothing happens when either text is empty.
+    // Does nothing if the name or the value is empty.
     void SetLocalVariable(const KZString& name, const KZString& value);
     const KZMap<KZString, KZString>& GetLocalVariables() const { return mLocalVariables; }
 
@@ -44,12 +45,13 @@ public:
     void SetVisible(bool visible) { mVisible = visible; }
 
     virtual void Reset() {}
-    // While an animation is evaluated, on any job thread: the object may turn single bones itself.
+    // These are called on any job thread while an animation is evaluated. They let the object rotate
+    // individual bones itself.
     virtual bool WantsPoseOverride() { return false; }
     virtual void OverridePose(f32 /*elapsedSeconds*/) {}
     virtual void AnimationTextEvent(const KZString& text);
 
-    // Not while paused, switched off or loading.
+    // Returns false while the object is paused or loading, or its updates are disabled.
     virtual bool ShouldUpdate();
     virtual void FixedUpdate(f32 deltaTime);
     virtual void Update(f32 deltaTime);
@@ -57,8 +59,8 @@ public:
     virtual bool WantsAsyncUpdate() { return true; }
     // These two must give the same answer all through the object's life.
     virtual KZAsyncPhase GetAsyncPhase() const { return KZAsyncPhase::First; }
-    // True when Update reads no other game object and keeps to the rules of a parallel-for. Such objects are
-    // updated side by side where they follow each other in the list.
+    // Returns true if Update reads no other game object and follows the rules of a parallel-for. Such objects
+    // are updated in parallel where they are consecutive in the list.
     virtual bool HasIndependentUpdate() const { return false; }
     // In a crowd, the fixed steps mostly wait for memory. So this is called shortly before FixedUpdate, to prefetch
     // the object's fields at depth 0, what they point to at depth 1, and what that points to at depth 2.
@@ -87,10 +89,10 @@ private:
     bool mVisible = true;
     KZArray<KZComponent*> mComponents;
     KZAuraPropertyBag mAuraPropertyBag;
-    KZArray<KZComponent*> mPendingComponents; // until the next End Frame job
+    KZArray<KZComponent*> mPendingComponents; // added to mComponents in the next End Frame job
     KZMap<KZString, KZString> mLocalVariables;
-    u32 mObjectIndex = 0;      // in the object manager's list
-    u32 mUpdateListNumber = 0; // the last update list that took the object in
+    u32 mObjectIndex = 0;      // the index in the object manager's list
+    u32 mUpdateListNumber = 0; // the last update list that included this object
 
     KZ_CLASS(KZGameObject, KZAssetLoader)
 };

@@ -18,9 +18,11 @@
 namespace {
 
 constexpr u32 cVersion = 5;
-constexpr u32 cHighestVersionWord = 256; // data of version 0 begin with a position instead, which may be 0
+// Version 0 has no version word. It begins with a position, which may be 0.
+constexpr u32 cHighestVersionWord = 256;
 
-// Guards the pending attachments of all objects: there are few, and they come from any job.
+// Guards the pending attachments of all objects. Any job may add one, but they are rare enough to share a
+// lock.
 KZCriticalSection sPendingAttachmentsLock{"KZGameObject3D"};
 
 } // namespace
@@ -29,7 +31,7 @@ KZGameObject3D::~KZGameObject3D() {
     RemoveAttachedEffects(false);
 }
 
-// Place and parent.
+// Placement and parent.
 
 void KZGameObject3D::AttachToParent(KZGameObject3D* parent, i32 boneIndex, bool resetLocalPlacement) {
     KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::AttachToParent");
@@ -58,8 +60,8 @@ KZMatrix44 KZGameObject3D::GetParentMatrix() const {
     return mParentBoneIndex < 0 ? parent : mParent->GetBoneTransform(mParentBoneIndex) * parent;
 }
 
-// The two operations undo each other. The parent's matrix stands on the left, which is how all placements of
-// the game's data are meant.
+// These two functions are inverses of each other. The parent's matrix is on the left, because all placements
+// in the game's data assume that order.
 
 void KZGameObject3D::UpdateWorldPlacementFromLocalPlacement() {
     KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::UpdateWorldPlacementFromLocalPlacement");
@@ -281,7 +283,7 @@ void KZGameObject3D::HandleMessage(KZMessage* message) {
         KZGameObject::HandleMessage(message);
 }
 
-// The bone's position, or the object's without such a bone.
+// Returns the bone's position, or the object's position if there is no such bone.
 KZVector3 KZGameObject3D::GetPositionForBone(const KZString& boneName) {
     KZVector3 position = mWorldPlacement.mPosition;
     if (!boneName.IsEmpty())
@@ -326,7 +328,7 @@ void KZGameObject3D::SpawnParticleEffect(const KZMessageData_SpawnParticles& req
     KZPost<MessageType::ParticleSpawned>(cNoHandle, results->mResultsMsgTarget, spawned);
 }
 
-// The stored form.
+// Serialisation.
 
 bool KZGameObject3D::SerializePlace(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     KZGameObject3D* parent = mParent.Get();
@@ -348,7 +350,7 @@ bool KZGameObject3D::Serialize(KZSerializeContext* context, KZStream* stream, bo
     if (version == 0 || version > cHighestVersionWord) {
         version = 0;
         stream->Skip(-static_cast<i64>(sizeof version));
-        SerializePlace(context, stream, isWriting); // stored twice; the second one counts
+        SerializePlace(context, stream, isWriting); // version 0 stores it twice, and the second copy is used
     }
     if (!KZ_ASSERT(version <= cVersion, "Unexpected version in %s", "KZGameObject3D::Serialize"))
         return KZGameObject::Serialize(context, stream, isWriting);
@@ -359,7 +361,7 @@ bool KZGameObject3D::Serialize(KZSerializeContext* context, KZStream* stream, bo
     if (version >= 3)
         isComplete = isComplete && KZSerialize(context, stream, isWriting, &mPlayerId);
     if (version == 4) {
-        KZArray<KZSafePtr<KZGameObject3D>> children; // each attaches itself when it is read
+        KZArray<KZSafePtr<KZGameObject3D>> children; // ignored, because each child attaches itself when read
         isComplete = isComplete && KZSerialize(context, stream, isWriting, &children);
     }
     return isComplete && KZGameObject::Serialize(context, stream, isWriting);

@@ -1,9 +1,11 @@
 #pragma once
 
-// A game object with a place in the world: alone, or attached to another one or to a bone of its model.
+// A game object with a position in the world. It can be attached to another object or to a bone of that
+// object's model.
 //
-// The world placement is where the object is. The local one is where it sits on its parent; whoever changes
-// one of the two brings the other in step by the operations below. They belong to the Update job.
+// The world placement says where the object is, and the local placement is relative to its parent. After
+// changing one of them, call the matching function below to update the other. Call those functions only in
+// the Update job.
 
 #include "engine/core/kzgameobject.h"
 #include "engine/math/kzplacement.h"
@@ -24,11 +26,12 @@ class KZGameObject3D : public KZGameObject {
 public:
     ~KZGameObject3D() override;
 
-    // Null frees the object. The world placement stays until it is updated.
+    // A null parent detaches the object. The world placement is unchanged until it is next updated.
     void AttachToParent(KZGameObject3D* parent, i32 boneIndex = -1, bool resetLocalPlacement = false);
     KZGameObject3D* GetParent() const { return mParent.Get(); }
     i32 GetParentBoneIndex() const { return mParentBoneIndex; }
-    const KZArray<KZSafePtr<KZGameObject3D>>& GetChildren() const { return mChildren; } // may hold dead ones
+    // Entries are null for children that have been deleted.
+    const KZArray<KZSafePtr<KZGameObject3D>>& GetChildren() const { return mChildren; }
 
     KZPlacement& GetLocalPlacement() { return mLocalPlacement; }
     KZPlacement& GetWorldPlacement() { return mWorldPlacement; }
@@ -36,16 +39,16 @@ public:
     void UpdateWorldPlacementFromLocalPlacement();
     void UpdateLocalPlacementFromWorldPlacement();
 
-    // World positions of bones in the model's present pose. False, and nothing written, without model or
-    // bone.
+    // These get a bone's world position in the current pose. They return false and leave `out` unchanged if
+    // the model or the bone is missing.
     bool GetBonePosition(const KZString& boneName, KZVector3* out);
     bool GetBonePositionByIndex(i32 boneIndex, KZVector3* out);
-    // Relative to the object; the identity without model or bone.
+    // Returns the transform relative to the object, or the identity if the model or the bone is missing.
     KZMatrix44 GetBoneTransform(i32 boneIndex);
     void SetBoneLocalRotation(i32 boneIndex, const KZQuaternion& rotation);
 
-    // Effects that are deleted with the object, or when they have ended. PlayEffectOnBone may be called
-    // from any job; null when nothing was started.
+    // These start a particle effect, which is deleted with the object or when it has ended. They return null
+    // if nothing was started. PlayEffectOnBone may be called from any job.
     KZAttachedParticleInstance* PlayEffectOnBone(KZParticleEffectData* effect, i32 boneIndex, bool warmUp,
                                                  const KZVector3& offset);
     KZPositionedParticleInstance* PlayEffectAtPosition(KZParticleEffectData* effect,
@@ -56,22 +59,21 @@ public:
     bool HasAttachedEffects() const;
     void SetAttachedEffectsEnabled(bool enabled);
 
-    // Gives the object the look that the description names, on a component of the class given or, with null,
-    // on a KZSimpleVisualComponent.
+    // Adds a component that shows the described model. A null `componentType` means KZSimpleVisualComponent.
     KZSimpleVisualComponent* AddModelComponent(const KZModelInstanceDescription* description,
                                                bool postCreateAgain,
                                                const KZClassType* componentType = nullptr);
 
-    // The world placement.
+    // These work on the world placement.
     virtual void SetPosition(const KZVector3& position);
     virtual void GetPlacement(KZPlacement& out) { out = mWorldPlacement; }
-    // In units a second; nothing but moving effects follows it by itself.
+    // The velocity is in units per second. Only moving effects apply it to their position automatically.
     virtual KZVector3 GetVelocity() { return mVelocity; }
     virtual void SetVelocity(const KZVector3& velocity) { mVelocity = velocity; }
     virtual KZMatrix44 GetParentTransform() { return KZMatrix44(); }
-    // The bone that carries the effects of auras.
+    // Returns the bone to which aura effects are attached.
     virtual i32 GetEffectBoneIndex() { return 0; }
-    // The model of the first simple visual component, or null.
+    // Returns the model of the first simple visual component, or null.
     virtual KZGrannyDrawable* GetModelInstance();
     virtual bool RayTest(KZRayPickResult& /*ray*/) { return false; }
 
@@ -81,14 +83,15 @@ public:
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
     i32 mPlayerPermissions = -1;
-    u32 mPlayerId = 0; // the owner
+    u32 mPlayerId = 0; // the player who owns the object
 
 protected:
-    // Where things attached to the parent, or to its bone, have their origin. There must be a parent.
+    // Returns the world matrix of the parent, or of the parent's bone to which this object is attached. There
+    // must be a parent.
     KZMatrix44 GetParentMatrix() const;
 
 private:
-    // An effect started outside the Update job, which may not touch the instance.
+    // An effect that was started outside the Update job. Only the Update job may attach the instance.
     struct PendingEffectAttachment {
         KZSafePtr<KZAttachedParticleInstance> mInstance;
         KZSafePtr<KZParticleEffectData> mEffect;
@@ -108,14 +111,15 @@ private:
 
     std::atomic<bool> mHasPendingAttachments = false;
     bool mAttachedEffectsEnabled = true;
-    bool mStoredFlag = false; // kept in stored objects, without a use
+    bool mStoredFlag = false; // serialised, but otherwise unused
     i32 mParentBoneIndex = -1;
     KZSafePtr<KZGameObject3D> mParent;
     KZArray<KZSafePtr<KZGameObject3D>> mChildren;
     KZPlacement mLocalPlacement;
     KZPlacement mWorldPlacement;
     KZVector3 mVelocity;
-    KZArray<KZSafePtr<KZPositionedParticleInstance>> mAttachedEffects; // may hold dead ones
+    // Entries are null for children that have been deleted.
+    KZArray<KZSafePtr<KZPositionedParticleInstance>> mAttachedEffects;
     KZArray<PendingEffectAttachment> mPendingEffectAttachments;
 
     KZ_CLASS(KZGameObject3D, KZGameObject)

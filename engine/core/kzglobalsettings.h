@@ -1,8 +1,8 @@
 #pragma once
 
-// The root of all settings: names the three assets that hold them. Once read, the record keeps those assets
-// and is the one that everybody asks. They must have loaded before it, which its dependencies in the asset
-// database see to.
+// The root record of the settings. It names the three assets that hold them. Once it has been read, it keeps
+// those assets loaded and is available as gGlobalSettings. Its dependencies in the asset database make sure
+// that they load first.
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
@@ -19,7 +19,7 @@ struct KZGlobalSettings : KZSerializable {
 
     ~KZGlobalSettings() override;
 
-    // Null while there are none.
+    // These return null while the settings are not available.
     KZEngineSettings* GetEngineSettings() const;
     KZSerializable* GetGameSettings() const;
     KZSerializable* GetNetworkSettings() const;
@@ -33,8 +33,8 @@ private:
     KZAssetReference<KZSerializedDataAsset> mEngineSettings, mGameSettings, mNetworkSettings;
 };
 
-// Null until the settings have been read, which a job does.
+// This is null until a job has read the settings.
 extern std::atomic<KZGlobalSettings*> gGlobalSettings;
 
-// The asset that holds them. Every application mode requires it.
+// The asset that holds the global settings. Every application mode requires it.
 constexpr const char* gGlobalSettingsPath = "Gameplay/settings.global";

@@ -1,10 +1,11 @@
 #pragma once
 
-// The base of the engine's managers: one of each, made, started, updated and shut down by the game manager,
-// in its order.
+// Base class for the engine's managers. The game manager creates one of each, and initialises, updates and
+// shuts them down in a fixed order.
 //
-// A manager that overrides Initialize calls KZManager's first and StartLoad last: the program ends only once
-// every manager has loaded. It also needs `using KZManager::Initialize;`, since two operations have the name.
+// An override of Initialize must call KZManager::Initialize first and StartLoad last, because the program
+// cannot end until every manager has loaded. The class also needs `using KZManager::Initialize;`, because the
+// name is overloaded.
 
 #include "engine/assets/kzassetloader.h"
 
@@ -28,17 +29,17 @@ struct KZManagerInitParams {
 class KZManager : public KZAssetLoader {
 public:
     using KZAssetLoader::Initialize;
-    // Gives the type hash, or 0 when the manager cannot work: then the program ends with a message.
+    // Returns the type hash on success. Returning 0 ends the program with an error message.
     virtual u32 Initialize(const KZManagerInitParams* params);
     virtual void Reset() {}
 
-    // In the Update job: any number of steps of 0.03 s, then one Update, every frame.
+    // Each frame, the Update job runs zero or more fixed steps of 0.03 s and then one Update.
     virtual void FixedUpdate(f32 /*deltaTime*/) {}
     virtual void Update(f32 /*deltaTime*/) {}
-    // In a job of its own, beside other jobs.
+    // Runs in its own job, in parallel with other jobs.
     virtual void AsyncUpdate(f32 /*deltaTime*/) {}
 
-    // Takes the manager out of the object manager's books and ends its subscriptions.
+    // Unregisters the manager from the object manager and ends its subscriptions.
     virtual void Shutdown();
     bool IsShutDown() const { return mIsShutDown; }
 

@@ -46,7 +46,7 @@ void KZObjectManager::Shutdown() {
     ProcessDeleteList(true);
 }
 
-// Making objects.
+// Creating objects.
 
 KZTypedClass* KZObjectManager::CreateObject(const KZClassType* type, const KZString& name) {
     KZTypedClass* object = type ? type->NewInstance() : nullptr;
@@ -132,7 +132,7 @@ KZMessageTarget* KZObjectManager::GetObjectByHandle(RuntimeHandle handle) const 
     return entry != mMessageTargets.end() ? entry->second : nullptr;
 }
 
-// Deleting them.
+// Deleting objects.
 
 void KZObjectManager::AddToDeleteList(KZTypedClass* object) {
     if (!object)
@@ -291,7 +291,7 @@ void KZObjectManager::UpdateGameObjectsToUpdate() {
         if (linked)
             CollectChildren(linked, &attached);
     }
-    // Each brings its own children, which so come after it.
+    // Each object appends its own children, so they come after it.
     for (u32 i = 0; i < attached.size(); ++i) {
         AppendToUpdateLists(mGameObjects[attached[i]->mObjectIndex]);
         CollectChildren(attached[i], &attached);
@@ -310,7 +310,7 @@ void KZObjectManager::CollectChildren(KZGameObject3D* parent, KZArray<KZGameObje
     }
 }
 
-// The passes over it.
+// The update passes.
 
 void KZObjectManager::UpdateGameObjects(f32 deltaTime) {
     SerialUpdateGameObjects(deltaTime);

@@ -1,14 +1,14 @@
 #pragma once
 
-// The registry of every object that lives at run time. It gives handles, finds objects by them, runs the game
-// objects' updates, and deletes.
+// The registry of all run-time objects. It assigns handles, finds objects by handle, updates the game objects
+// and deletes objects.
 //
-// Objects are made by KZCreate or CreateObject, on any thread, and never deleted by whoever wants them gone:
-// that is what AddToDeleteList is for. They die in the next End Frame job, so what one finds by handle or
-// safe pointer stays good until the end of the job.
+// Any thread may create objects with KZCreate or CreateObject. Do not delete them yourself, but call
+// AddToDeleteList. They are then deleted in the next End Frame job, so a pointer obtained from a handle or a
+// safe pointer stays valid until the current job ends.
 //
-// Each game object joins the updates at the next pass after its creation. Parents come before their children,
-// all others in the order in which they were made.
+// A game object is first updated in the pass after its creation. Parents are updated before their children,
+// and all other objects in order of creation.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzmanager.h"
@@ -30,21 +30,22 @@ public:
     KZObjectManager();
     ~KZObjectManager() override;
 
-    // A new object of the class, or null when there is none to be had.
+    // Returns a new object of the class, or null if the class cannot be instantiated.
     KZTypedClass* CreateObject(const KZClassType* type, const KZString& name = KZString());
-    // For an object just constructed: counts it, gives a message target its handle and name, and calls
-    // Initialize. An empty name becomes the class's name and the handle; names are in lower case.
+    // Registers a newly constructed object. A message target gets its handle and name, and its Initialize is
+    // called. An empty name is replaced by the class name and the handle. Names are converted to lower case.
     void RegisterObject(KZTypedClass* object, const KZString& name = KZString());
 
-    // Queues the object for deletion in the next End Frame job. From any thread; null is ignored.
+    // Queues the object for deletion in the next End Frame job. It is thread-safe and ignores null.
     void AddToDeleteList(KZTypedClass* object);
-    // At once: only where nothing else can hold the object, and never from within an update pass.
+    // Deletes the object at once. Use it only if nothing else can hold the object, and never inside an update
+    // pass.
     void DeleteObject(KZTypedClass* object, bool removeFromGameObjects = true);
 
-    // Null when no object has the handle any more.
+    // Returns null if no object has the handle.
     KZMessageTarget* GetObjectByHandle(RuntimeHandle handle) const;
 
-    // A fixed handle for a manager. The first to have it keeps it.
+    // Registers a manager under a fixed handle. If the handle is taken, its current holder keeps it.
     void RegisterMessageTarget(KZMessageTarget* target, RuntimeHandle fixedHandle);
     void UnregisterMessageTarget(KZMessageTarget* target, bool notifyNetwork);
     void ChangeHandle(KZMessageTarget* target, RuntimeHandle fixedHandle);
@@ -58,22 +59,23 @@ public:
     void AsyncUpdateGameObjects(f32 deltaTime);
     void FixedUpdateGameObjects(f32 deltaTime);
     void DeleteAllGameObjects();
-    // In the order of updates. Good from the frame's first pass to its end.
+    // Returns the game objects in update order. The list is valid from the frame's first pass until the end
+    // of the frame.
     const KZArray<KZGameObject*>& GetGameObjects() const { return mGameObjectsToUpdate; }
-    // The object has got or lost a parent or a child.
+    // Call this when the object has gained or lost a parent or a child.
     void OnAttachmentChanged(KZGameObject3D* object);
 
-    // Steps of the End Frame job.
+    // These are steps of the End Frame job.
     void ProcessDeleteList(bool untilEmpty);
     void ProcessPendingComponentAdds();
     void QueueComponentAdds(KZGameObject* object);
 
-    // Replicated objects, for the network game.
+    // These work on the replicated objects of a network game.
     void SendDirtyNetworkObjects();
     void ResyncNetworkObjects(KZNetworkConnection* connection);
     void DeleteAllNetworkObjects();
     u32 GetNumNetworkObjects() const;
-    // While all network objects are being deleted.
+    // Returns true while all network objects are being deleted.
     bool IsNetworkObjectMapLocked() const;
 
     u32 GetNumLiveObjects() const { return mNumLiveObjects; }
@@ -86,7 +88,7 @@ public:
 private:
     // Holds what the order of updates depends on, so that ordering a crowd need not touch its objects.
     struct GameObjectEntry {
-        KZGameObject* mObject; // null once it has died
+        KZGameObject* mObject; // null once the object is deleted
         bool mIsInSecondPhase;
         bool mHasIndependentUpdate;
         bool mIsLinked; // It may have a parent or children.
@@ -104,7 +106,7 @@ private:
     void AppendToUpdateLists(const GameObjectEntry& entry);
     void CollectChildren(KZGameObject3D* parent, KZArray<KZGameObject3D*>* attached);
 
-    KZArray<KZNetworkObject*> GetNetworkObjects() const; // in the order of their handles
+    KZArray<KZNetworkObject*> GetNetworkObjects() const; // sorted by handle
     KZMessageTarget* FindNetworkObjectOwner(RuntimeNetworkHandle handle) const;
     void RegisterNetworkObject(KZMessageTarget* target);
     void UnregisterNetworkObject(KZMessageTarget* target, bool notifyNetwork);
@@ -114,7 +116,8 @@ private:
     void HandleNetworkObjectUpdate(const KZMessageData_NetworkObjectUpdate& payload);
     void HandleNetworkObjectInitialize(const KZMessageData_NetworkObjectUpdate& payload);
 
-    mutable KZCriticalSection mMapLock{"KZObjectManager"}; // guards the two maps; nothing is called under it
+    // Guards the two maps. No other code is called while it is held.
+    mutable KZCriticalSection mMapLock{"KZObjectManager"};
     KZHashMap<RuntimeHandle, KZMessageTarget*> mMessageTargets;
     KZMap<RuntimeNetworkHandle, KZSafePtr<KZNetworkObject>> mNetworkObjects;
     bool mNetworkObjectMapLocked = false;
@@ -124,8 +127,8 @@ private:
     KZRingBuffer<KZGameObject*> mGameObjectAdditions;
     KZRingBuffer<KZSafePtr<KZTypedClass>> mDeletedTypedClasses;
 
-    // Of the Update and End Frame jobs alone.
-    KZArray<GameObjectEntry> mGameObjects; // in the order made
+    // Only the Update and End Frame jobs use these lists.
+    KZArray<GameObjectEntry> mGameObjects; // in order of creation
     u32 mNumGaps = 0;
     KZArray<KZGameObject*> mEffectObjects; // Those of the last phase are in no other list.
     KZArray<KZGameObject*> mGameObjectsToUpdate;
@@ -140,7 +143,7 @@ private:
 
 extern KZObjectManager* gpObjectManager;
 
-// A new object of class T, registered under the name. It belongs to the object manager.
+// Creates an object of class T and registers it under the name. The object manager owns it.
 template <class T>
 T* KZCreate(const KZString& name = KZString()) {
     T* object = new T;

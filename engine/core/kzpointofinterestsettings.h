@@ -1,6 +1,6 @@
 #pragma once
 
-// Things placed in a level: sounds, lights, particle effects and single models.
+// Records for the things placed in a level: sounds, lights, particle effects and single models.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
@@ -26,10 +26,10 @@ struct KZPointOfInterestSettings : KZSerializable {
 struct KZPlacementOfInterestSettings : KZPointOfInterestSettings {
     KZVector3 mRotation;
 
-    // The orientation of the thing before its rotation.
+    // Returns the object's orientation before its rotation is applied.
     virtual KZMatrix44 GetTransform() const { return {}; }
 
-    // Turns the axes of the placed thing into those of its placement.
+    // Returns the matrix that converts the object's axes to those of its placement.
     virtual KZMatrix44 GetPlacementAxes() const { return {}; }
 
     KZ_RECORD(KZPlacementOfInterestSettings, KZPointOfInterestSettings, 0, 0x419E9FED, mRotation)

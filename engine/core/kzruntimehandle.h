@@ -1,16 +1,17 @@
 #pragma once
 
-// The number by which messages find an object. Managers have fixed ones, every other message target gets the
-// next one when it is registered, and no handle is ever given twice, so a handle may outlive its object.
+// The number by which messages address an object. Managers have fixed handles, and every other message target
+// gets the next free one when it is registered. Handles are never reused, so it is safe to keep one after its
+// object is deleted.
 
 #include "engine/utilities/kztypes.h"
 
 using RuntimeHandle = u32;
-// The same number on every machine of a network game, for objects whose state is replicated.
+// The handle of a replicated object. It is the same on every machine of a network game.
 using RuntimeNetworkHandle = u32;
 
 constexpr RuntimeHandle cNoHandle = 0;
-constexpr RuntimeHandle cSubscribers = 2; // as a destination: all who subscribed to the message's type
+constexpr RuntimeHandle cSubscribers = 2; // as a destination, all subscribers of the message's type
 
 constexpr RuntimeHandle cAudioManagerHandle = 3;
 constexpr RuntimeHandle cCollisionManagerHandle = 4;

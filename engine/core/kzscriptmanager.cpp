@@ -29,7 +29,7 @@ void KZScriptComponent::PostCreate() {
     CallScript(mScriptObject, "GetNumHandlers", {}, &results);
     const u32* numTables = results.empty() ? nullptr : std::get_if<u32>(&results[0]);
     for (u32 table = 0; numTables && table < *numTables; ++table) {
-        // Pairs of message type and function name.
+        // The script returns pairs of message type and function name.
         KZScriptValues handlers;
         CallScript(mScriptObject, "GetHandlerTable", {table}, &handlers);
         for (u32 i = 0; i + 1 < handlers.size(); i += 2) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// The place of scripted behaviour. The program has no script language: CallScript is where one would be
-// attached, and answers false until then.
+// The hooks for scripted behaviour. The program has no script language. CallScript is where one would be
+// connected, and it currently always returns false.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/assets/kzasset.h"
@@ -14,7 +14,7 @@
 using KZScriptValue = std::variant<bool, i32, u32, f32, KZString>;
 using KZScriptValues = KZArray<KZScriptValue>;
 
-// Calls the object's function. False when it has none.
+// Calls a function of the script object. Returns false if there is no such function.
 bool CallScript(void* scriptObject, const char* function, const KZScriptValues& arguments,
                 KZScriptValues* results);
 
@@ -27,7 +27,7 @@ public:
     KZ_CLASS(KZScriptManager, KZManager)
 };
 
-// Asks its script which messages it handles, and tells it the time.
+// A component that asks its script which messages it handles, and passes the elapsed time to it.
 class KZScriptComponent : public KZComponent {
 public:
     ~KZScriptComponent() override;
@@ -35,11 +35,11 @@ public:
     void PostCreate() override;
     virtual void OnTime();
 
-    // The script's function for each type of message.
+    // Returns the name of the script function for each message type.
     const KZMap<MessageType, KZString>& GetHandlers() const { return mHandlers; }
 
 private:
-    KZSafePtr<KZAsset> mScriptAsset; // with a reference
+    KZSafePtr<KZAsset> mScriptAsset; // the component holds a reference to it
     void* mScriptObject = nullptr;
     bool mHasOnTime = false;
     bool mHasPostCreate = false;

@@ -25,7 +25,7 @@ const KZStatInfo* FindInfo(KZStat stat) {
     return found != std::end(cStatInfos) && found->mStat == stat ? found : nullptr;
 }
 
-// The player's statistic, or null.
+// Returns the player's statistic, or null.
 template <class Players, class Key>
 auto* Find(Players& players, u32 playerId, const Key& key) {
     const auto player = players.find(playerId);
@@ -289,7 +289,7 @@ bool KZStatsManager::ReadStats(KZSerializeContext* context, KZStream* stream, u3
         return true;
     };
 
-    // The whole block first, so that a damaged one leaves the statistics as they are.
+    // Read the whole block first, so that a damaged one leaves the statistics unchanged.
     u32 version = 0;
     KZStatsManager block;
     if (!read(version))

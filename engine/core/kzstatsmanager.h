@@ -1,10 +1,10 @@
 #pragma once
 
-// The statistics of every player of the running game: single values and lists of values, each known by a
-// fixed id or by a name that the game makes up ("TowersBuilt:gun"). A plain store without a lock: callers see
-// to it that only one thread uses it at a time.
+// Stores the statistics of every player in the running game. A statistic is a single value or a list of
+// values, and has either a fixed id or a name that the game builds ("TowersBuilt:gun"). The store has no
+// lock, so only one thread may use it at a time.
 //     gpStatsManager->IncrementStatValue(playerId, KZStat::TowersBuilt, 1.0f);
-// Reading what is not there gives cMissingStat or nothing, and creates nothing.
+// Reading a missing statistic returns cMissingStat or an empty result, and does not create it.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzserializable.h"
@@ -23,10 +23,10 @@ constexpr const char* KZGetEnumerators(KZStat) {
         ;
 }
 
-// What a read of a missing value gives, and the upper bound of increments that have none.
+// The result of reading a missing value. It is also the default upper bound of increments.
 constexpr f32 cMissingStat = 100000000.0f;
 
-// Which statistics leave the manager, and where to. Bits 1 and 4 are carried along but select nothing.
+// These flags say where a statistic is saved. The flags 1 and 4 are stored but have no effect.
 enum KZStatSaveOptions : u32 {
     cStatSaveOption_Profile = 2,
     cStatSaveOption_Online = 8,
@@ -44,7 +44,7 @@ public:
     using PlayerStats = KZMap<u32, KZMap<Key, Value>>;
     using NamedStats = KZMap<KZString, f32>;
 
-    // Every statistic that has an id, in the order of the ids.
+    // Returns every statistic that has an id, sorted by id.
     static std::span<const KZStatInfo> GetStatInfos();
     static bool GetStatIdByName(const char* name, KZStat* out);
     static const char* GetStatName(KZStat stat);
@@ -53,7 +53,8 @@ public:
     bool HasStat(u32 playerId, KZStat stat) const;
     f32 GetStatValue(u32 playerId, KZStat stat) const;
     void SetStatValue(u32 playerId, KZStat stat, f32 value);
-    // The bounds hold for a value that is there; a missing one starts as the amount, or stays missing.
+    // The bounds apply only to an existing value. Incrementing a missing value sets it to the amount, and
+    // decrementing one does nothing.
     void IncrementStatValue(u32 playerId, KZStat stat, f32 amount, f32 max = cMissingStat);
     void DecrementStatValue(u32 playerId, KZStat stat, f32 amount, f32 min = 0.0f);
 
@@ -61,9 +62,9 @@ public:
     f32 GetNamedStatValue(u32 playerId, const KZString& name) const;
     void SetNamedStatValue(u32 playerId, const KZString& name, f32 value);
     void IncrementNamedStatValue(u32 playerId, const KZString& name, f32 amount, f32 max = cMissingStat);
-    // The player's named values whose names match, all of them for an empty pattern.
+    // Sets the player's named values that match the wildcard pattern. An empty pattern matches all of them.
     void SetNamedStatsMatching(u32 playerId, const KZString& pattern, f32 value);
-    // In the order of the names; null for a player without any.
+    // Returns the player's named values sorted by name, or null if there are none.
     const NamedStats* GetNamedStats(u32 playerId) const;
 
     KZArray<f32> GetStatArray(u32 playerId, KZStat stat) const;
@@ -83,12 +84,12 @@ public:
     void ClearArrayStats(u32 saveMask);
     void ClearAllArrayStats() { ClearArrayStats(0xFFFFFFFF); }
 
-    // 1 for a name never written.
+    // Returns 1 for a name that has never been written.
     u32 GetNamedStatSaveOptions(const KZString& name) const;
     void SetNamedStatSaveOptions(const KZString& name, u32 saveOptions);
 
-    // A block in the middle of the caller's stream with the statistics that the mask selects. Reading takes
-    // over all that the block holds, or nothing when it is damaged.
+    // Writes or reads the statistics that the mask selects, as a block within the caller's stream. Reading
+    // applies the whole block, or nothing if it is damaged.
     virtual bool SerializeStats(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 saveMask);
 
     // Logs the statistics of the players whose ids share a bit with the mask.
@@ -104,7 +105,7 @@ private:
     PlayerStats<KZString, f32> mPlayerNamedStats;
     PlayerStats<KZString, KZArray<f32>> mPlayerNamedStatArrays;
     KZMap<KZString, u32> mNamedStatSaveOptions;
-    bool mStatsEnabled = true; // while false, values are neither set nor appended one by one
+    bool mStatsEnabled = true; // while false, calls that set or append single values do nothing
 
     KZ_CLASS(KZStatsManager, KZSerializable)
 };

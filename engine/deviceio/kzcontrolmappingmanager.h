@@ -2,7 +2,7 @@
 
 #include "engine/core/kzmanager.h"
 
-// Knows whether the player wants to see what the inputs do.
+// Tracks whether the player wants the input bindings to be shown.
 class KZControlMappingManager : public KZManager {
 public:
     bool AreBindingsShown() const { return mAreBindingsShown; }

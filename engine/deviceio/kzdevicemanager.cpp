@@ -18,7 +18,7 @@ namespace {
 constexpr i32 cKeyboardOrMouse = 0;
 constexpr i32 cGamepad = 2;
 
-// Null when the texture has no picture that could be used.
+// Returns null if the texture has no usable pixels.
 std::shared_ptr<const CursorImage> CreateCursorFromTexture(const KZTexture* texture) {
     if (!texture)
         return nullptr;

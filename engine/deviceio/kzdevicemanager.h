@@ -1,10 +1,10 @@
 #pragma once
 
-// Between the player's devices and the game: polls them once a frame, for everybody to read, and applies the
-// rules of the mouse cursor to the window.
+// The device manager polls the player's input devices once per frame for all other code to read, and applies
+// the mouse cursor's settings to the window.
 //
-// Whoever needs other cursor rules for a while posts PushCursorParams, and PopCursorParams afterwards.
-// Cameras may set the public members, which hold at once.
+// To change the cursor settings temporarily, post PushCursorParams and later PopCursorParams. Cameras may set
+// the public members, which take effect at once.
 
 #include "engine/core/kzmanager.h"
 #include "engine/messages/kzcursorparams.h"
@@ -24,32 +24,33 @@ class KZDeviceManager : public KZManager {
 public:
     KZDeviceManager();
 
-    // As of this frame; each is null without its handler. What cannot be read, as while the window is not
-    // active, says so itself.
+    // These return the current frame's state, or null if the device has no handler. A state that could not be
+    // read, for example while the window is inactive, is marked as such.
     const KZKeyboardState* GetKeyboardState() const;
     const KZMouseState* GetMouseState() const;
     const KZGamepadState* GetGamepadState(u32 pad) const;
     std::span<const KZKeyboardEvent> GetKeyboardEvents() const;
     u32 GetNumGamepads() const;
-    KZGamepadHandler* GetGamepadHandler() const { return mGamepadHandler; } // to make a pad vibrate
+    KZGamepadHandler* GetGamepadHandler() const { return mGamepadHandler; } // for making a pad vibrate
 
-    // Screen space goes from -1 to 1, right and up. False, and nothing written, while the cursor is
-    // elsewhere.
+    // Screen space runs from -1 to 1, with x right and y up. Returns false and leaves `position` unchanged if
+    // the cursor is outside the window.
     bool GetCursorScreenspacePosition(KZVector2* position) const;
     bool IsCursorInClientArea() const;
-    // From pixels of the picture that is drawn.
+    // The coordinates are pixels of the rendered image.
     KZVector2 GetScreenspaceFromWindowCoords(f32 x, f32 y) const;
-    // The cursor is kept in the middle of the window, so only its motion counts.
+    // A captured cursor is kept in the middle of the window, so only its motion matters.
     bool IsMouseCaptured() const { return mCaptureMouse && IsCursorInClientArea(); }
 
-    // The picture that its file carries for the processor becomes the cursor, with the middle as its point;
-    // null, or a texture without one, gives back the system's. From any thread.
+    // Uses the texture's CPU copy of its pixels as the cursor, with the hot spot at the centre. Passing null
+    // or a texture without such a copy restores the system cursor. This is thread-safe.
     void SetCursorFromTexture(const KZTexture* texture);
 
-    // Moves the cursor to a pixel of the window soon, unless it is captured then. From any thread.
+    // Asks the main thread to move the cursor to a pixel of the window, unless it is captured by then. This
+    // is thread-safe.
     void RequestCursorPosition(i32 x, i32 y);
 
-    // On the main thread, in each turn of the window's loop.
+    // The main thread calls this in each iteration of the window loop.
     void PollDevices();
 
     using KZManager::Initialize;
@@ -57,10 +58,10 @@ public:
     void Update(f32 deltaTime) override;
     void HandleMessage(KZMessage* message) override;
 
-    std::atomic<bool> mIsActive = false; // the window is
+    std::atomic<bool> mIsActive = false; // whether the window is active
     std::atomic<bool> mCaptureMouse = false;
     std::atomic<bool> mShow = true;
-    std::atomic<i32> mCursorMode = 0;      // 0 as mShow says, 1 shown, 2 hidden
+    std::atomic<i32> mCursorMode = 0;      // 0 follows mShow, 1 shows the cursor, 2 hides it
     std::atomic<i32> mLastInputDevice = 0; // 0 keyboard or mouse, 2 gamepad
     f32 mMouseSensitivity = 1.0f;
 
@@ -74,12 +75,12 @@ private:
     KZMouseHandler* mMouseHandler = nullptr;
     KZGamepadHandler* mGamepadHandler = nullptr;
 
-    KZArray<KZCursorParams> mCursorParamsStack; // the rules to come back to
+    KZArray<KZCursorParams> mCursorParamsStack; // the settings to restore
     std::atomic<host::window::CursorShape> mCursorShape = host::window::CursorShape::Starting;
     std::atomic<bool> mClipDirty = true;
 
-    KZCriticalSection mCursorLock{"Mouse Cursor Override"}; // guards the rest
-    KZCursorParams mClip;                                   // only what it says about clipping
+    KZCriticalSection mCursorLock{"Mouse Cursor Override"}; // guards the members below
+    KZCursorParams mClip;                                   // only its clipping members are used
     std::shared_ptr<const host::window::CursorImage> mOverrideCursor;
     std::optional<std::pair<i32, i32>> mRequestedCursorPosition;
 

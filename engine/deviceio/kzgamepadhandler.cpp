@@ -12,7 +12,7 @@ using host::window::PadState;
 
 namespace {
 
-// In the order of the input codes. The two triggers lie between them.
+// The buttons are in the order of their input codes. The codes of the two triggers lie among them.
 constexpr u16 cButtonBits[] = {host::window::cPadA,
                                host::window::cPadB,
                                host::window::cPadX,
@@ -32,9 +32,10 @@ constexpr u16 cButtonBits[] = {host::window::cPadA,
 constexpr u32 cLeftTrigger = 10;
 constexpr u32 cRightTrigger = 11;
 
-constexpr f32 cStickStep = 0.005f; // less is noise
+constexpr f32 cStickStep = 0.005f; // smaller changes are noise
 
-// By the bits of left (1) and right (2), then of up (1) and down (2). Opposite ones cancel each other.
+// This is indexed by the bits for left (1) and right (2), and then by those for up (1) and down (2). Opposite
+// directions cancel out.
 constexpr f32 cNoDirection = -1.0f;
 constexpr f32 cDirections[4][4] = {{cNoDirection, 0.0f, 0.5f, cNoDirection},
                                    {0.75f, 0.875f, 0.625f, 0.75f},

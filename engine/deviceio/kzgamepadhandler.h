@@ -1,7 +1,7 @@
 #pragma once
 
-// The gamepads in this frame, and how they rumble. The device manager polls them in the Update job, before
-// anybody asks.
+// The gamepads' state in the current frame, and their rumble. The device manager polls them in the Update job
+// before any other code reads them.
 
 #include "engine/allocator/kzalloctoplevel.h"
 #include "engine/math/kzvector.h"
@@ -13,7 +13,7 @@ struct KZGamepadState {
     static constexpr u32 cNumButtons = 16; // in the order of their input codes
     static constexpr u32 cNumSticks = 2;   // left, right
 
-    // A value of this frame and the one before.
+    // A value in the current and the previous frame.
     template <class T>
     struct Tracked {
         T mNow = {};
@@ -22,19 +22,19 @@ struct KZGamepadState {
         f32 mChangeTime = 0.0f; // game time
     };
     struct Stick {
-        KZVector2 mDirection; // of length 1, or 0 in the middle; up is positive
+        KZVector2 mDirection; // a unit vector, or 0 when centred; up is positive
         f32 mMagnitude = 0.0f;
     };
 
-    // From 0 at the edge of the dead zone to 1.
+    // The length runs from 0 at the edge of the dead zone to 1.
     KZVector2 GetStick(u32 stick, f32 deadZone) const;
     KZVector2 GetPreviousStick(u32 stick, f32 deadZone) const;
 
     bool mIsConnected = false;
     bool mHasChanged = false;
-    Tracked<f32> mButtons[cNumButtons]; // 0 or 1, and all between for the triggers
+    Tracked<f32> mButtons[cNumButtons]; // 0 or 1; triggers also have the values in between
     Tracked<Stick> mSticks[cNumSticks];
-    Tracked<f32> mDpad = {-1.0f, -1.0f}; // direction as a part of a turn, clockwise from up; -1 for none
+    Tracked<f32> mDpad = {-1.0f, -1.0f}; // a fraction of a turn clockwise from up, or -1 for none
 };
 
 class KZGamepadHandler {
@@ -43,9 +43,10 @@ public:
     virtual void Poll(f32 deltaTime) = 0;
     virtual u32 GetNumPads() const = 0;
 
-    // Null for a number of 4 or more.
+    // Asserts and returns null if the index is 4 or more.
     const KZGamepadState* GetPadState(u32 pad) const;
-    // The speed of the slow motor in the high 16 bits, that of the fast one in the low 16. In the Update job.
+    // `motors` holds the slow motor's speed in its high 16 bits and the fast motor's in its low 16. Call this
+    // in the Update job.
     void SetVibration(u32 pad, u32 motors, f32 seconds);
 
     KZ_MEMORY(DeviceIO);
@@ -59,12 +60,12 @@ protected:
     Vibration mVibrations[cNumGamepads];
 };
 
-// All pads that SDL knows.
+// Handles all gamepads that SDL supports.
 class KZXboxGamepadHandler : public KZGamepadHandler {
 public:
     explicit KZXboxGamepadHandler(host::window::Input* input) : mInput(input) {}
     void Poll(f32 deltaTime) override;
-    u32 GetNumPads() const override; // those connected
+    u32 GetNumPads() const override; // counts the connected pads
 
 private:
     void UpdateVibration(u32 pad, f32 deltaTime);
@@ -73,7 +74,7 @@ private:
     host::window::PadState mRecordedStates[cNumGamepads];
 };
 
-// Pads of the Steam client. There is no client for this system, so there are none.
+// Handles the Steam client's gamepads. This platform has no client, so there are none.
 class KZSteamGamepadHandler : public KZGamepadHandler {
 public:
     KZSteamGamepadHandler();

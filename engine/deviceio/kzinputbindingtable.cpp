@@ -29,7 +29,7 @@ void KZInputBindingTable::AddBinding(KZBindingId id, const char* name,
     }
 }
 
-// Questions.
+// Queries.
 
 const KZInputBinding* KZInputBindingTable::FindBinding(KZBindingId id) const {
     const auto binding = mBindings.find(id);

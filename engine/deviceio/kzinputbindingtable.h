@@ -1,10 +1,10 @@
 #pragma once
 
-// What the player's inputs mean. Game code asks whether an action was asked for, not for a key:
+// Maps the player's inputs to actions. Game code asks about an action, not about a key:
 //     if (gpInputBindingTable->WasPressed(KZBindingId::GameplayTogglePIP))
 //         TogglePictureInPicture();
-// One action may have many inputs, of several devices; the device mask says whose count. Once the bindings
-// file has loaded the table no longer changes, and any job may ask.
+// An action may have many inputs on several devices, and the device mask selects which devices count. The
+// table does not change once the bindings file has loaded, so any job may query it.
 
 #include "engine/deviceio/kzinputtable.h"
 
@@ -23,7 +23,7 @@ struct KZInputBinding {
 
 class KZInputBindingTable {
 public:
-    // With the default inputs.
+    // Creates the table with the default inputs.
     KZInputBindingTable();
 
     bool IsDown(KZBindingId id, u32 devices = cAnyDevice) const;
@@ -32,10 +32,10 @@ public:
     KZVector2 GetAxisValue(KZAxisBindingId id) const;
 
     bool IsButtonInBinding(u32 inputCode, KZBindingId id) const;
-    // Null for none.
+    // Returns null if there is no such binding.
     const KZInputBinding* FindBinding(const KZString& name) const;
 
-    // By the binding's exact name and that of the input, as the bindings file has them.
+    // Takes the exact name of the binding and the name of the input, as they appear in the bindings file.
     void AddInputToBinding(const KZString& bindingName, const KZString& inputName);
 
     KZ_MEMORY(DeviceIO);
@@ -43,7 +43,7 @@ public:
 private:
     struct AxisBinding {
         KZString mName;
-        KZArray<const KZInputElement*> mSticks; // the first one counts
+        KZArray<const KZInputElement*> mSticks; // only the first one is used
     };
 
     void AddBinding(KZBindingId id, const char* name, std::initializer_list<KZInputCode> inputs);
@@ -54,7 +54,7 @@ private:
     bool HasInput(KZBindingId id, u32 devices, Condition&& condition) const;
 
     KZMap<KZBindingId, KZInputBinding> mBindings;
-    AxisBinding mAxisBindings[2]; // by id
+    AxisBinding mAxisBindings[2]; // indexed by id
 };
 
 extern KZInputBindingTable* gpInputBindingTable;

@@ -23,7 +23,7 @@ bool KZInputLayer::HasVisibleListener() const {
     return std::ranges::any_of(mListeners, [](auto* scene) { return scene->IsVisible(); });
 }
 
-// By index here and in NotifyListeners, since a screen may open or close others.
+// This and NotifyListeners loop by index, because a screen may open or close others.
 template <class Take>
 bool KZInputLayer::Offer(u32 player, Take&& take) {
     for (u32 i = 0; i < mListeners.size(); ++i) {

@@ -1,11 +1,11 @@
 #pragma once
 
-// One of the layers that are offered the player's input, from the top down until one takes it. Its screens,
-// which the user interface attaches, are asked first, in their order.
+// One input layer. The player's input is offered to the layers from the top down until one consumes it. A
+// layer first offers it to its screens, in order. The user interface attaches those screens.
 //
-// A player is 1 or 2 here, or 0 for a device that belongs to nobody; no screen hears of that one. Navigation
-// is 0 up, 1 down, 2 left, 3 right, 4 select. A click is that of the left (0), right (1) or middle button
-// (2).
+// Players are 1 and 2 here. Player 0 stands for an unassigned device, whose input no screen receives.
+// Navigation directions are 0 up, 1 down, 2 left, 3 right and 4 select. Mouse buttons are 0 left, 1 right and
+// 2 middle.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/math/kzvector.h"
@@ -20,10 +20,10 @@ struct KZGestureEvent {
 
 // What a layer does while one of its screens is visible.
 enum class KZInputLayerKind {
-    Passive,  // its screens take no buttons
-    Open,     // what they do not take goes on
-    Blocking, // the same, but the mouse is theirs and not the game's
-    Modal,    // the same, and no button gets past them
+    Passive,  // its screens receive no buttons
+    Open,     // input that its screens do not consume is passed on
+    Blocking, // like Open, but the screens get the mouse instead of the game
+    Modal,    // like Blocking, and no button is passed on
 };
 
 class KZInputLayer {
@@ -32,25 +32,26 @@ public:
     virtual ~KZInputLayer() = default;
     const KZString& GetName() const { return mName; }
 
-    // Not owned.
+    // The layer does not own its screens.
     void AddListener(KZUISceneScaleform* scene) { mListeners.push_back(scene); }
     void RemoveListener(KZUISceneScaleform* scene) { std::erase(mListeners, scene); }
-    // By its movie's file; null for none.
+    // Finds a screen by the file of its movie. Returns null if there is none.
     KZUISceneScaleform* FindListener(const KZString& filePath) const;
-    // Hidden ones count.
+    // Hidden screens count too.
     bool HasListenerForPlayer(u32 player) const;
 
-    // Events; each gives whether somebody has taken it.
+    // Each event handler returns true if the event was consumed.
     bool HandleNavigation(u32 player, u32 direction, bool isPressed);
     bool HandleClick(u32 button, bool isPressed);
     virtual bool HandleButton(u32 player, u32 inputCode, bool isPressed);
     virtual bool HandleGesture(const KZGestureEvent& /*gesture*/) { return false; }
 
-    // Once a frame after the events: first for all layers, then from the top down until one returns true.
+    // These run once per frame after the events. NotifyListeners is called for all layers, and then
+    // UpdateContinuousInput from the top down until one returns true.
     void NotifyListeners(f32 deltaTime);
     virtual bool UpdateContinuousInput();
 
-    // While any layer is, clicks are offered to screens, and the game does not follow the mouse.
+    // While any layer is blocking, clicks are offered to screens and the game ignores the mouse.
     virtual bool IsBlocking() const;
 
     KZ_MEMORY(DeviceIO);
@@ -68,7 +69,7 @@ private:
     KZInputLayerKind mKind;
 };
 
-// On top, with keys for developers.
+// The top layer, which handles the developers' keys.
 class DebugInputLayer : public KZInputLayer {
 public:
     DebugInputLayer() : KZInputLayer("Debug", KZInputLayerKind::Open) {}
@@ -76,7 +77,7 @@ public:
     bool IsBlocking() const override;
 };
 
-// At the bottom: the current application mode.
+// The bottom layer, which passes input to the current application mode.
 class GameInputLayer : public KZInputLayer {
 public:
     GameInputLayer() : KZInputLayer("Game", KZInputLayerKind::Open) {}

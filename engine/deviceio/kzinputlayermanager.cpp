@@ -15,7 +15,7 @@ namespace {
 
 constexpr u32 cNoDirection = 5;
 
-// By number, as layers and screens have them.
+// This is indexed by the direction numbers that layers and screens use.
 constexpr KZBindingId cDirections[] = {KZBindingId::NavUp, KZBindingId::NavDown, KZBindingId::NavLeft,
                                        KZBindingId::NavRight, KZBindingId::NavSelect};
 
@@ -76,7 +76,7 @@ void KZInputLayerManager::Dispatch(const KZInputEvent& input, bool isPressed) {
             return;
         if (direction != cNoDirection && layer->HandleNavigation(player, direction, isPressed))
             return;
-        // What was done so far may have begun or ended the typing.
+        // Check again, because the handlers above may have started or ended text entry.
         if (!gpUIManager->IsTyping() && layer->HandleButton(player, code, isPressed))
             return;
     }
@@ -98,7 +98,7 @@ void KZInputLayerManager::HandleMessage(KZMessage* message) {
         KZManager::HandleMessage(message);
 }
 
-// A tap is a click that comes up where it went down.
+// A tap is handled as a press and release of the left mouse button.
 bool KZInputLayerManager::DispatchTap(const KZVector2& location) {
     for (const auto& layer : mLayers) {
         if (layer->HandleClick(0, true)) {

@@ -1,8 +1,8 @@
 #pragma once
 
-// Hands the player's input out: every frame each input that went down or up is offered to the layers from the
-// top ("Debug", "FullScreen", "Overlay", "System", "SystemBackground", "UIOverlay", "UITooltip", "UI", "HUD",
-// "Tooltip", "Game") until one takes it. In the Update job only.
+// Distributes the player's input. In each frame, every press and release is offered to the layers from the
+// top down ("Debug", "FullScreen", "Overlay", "System", "SystemBackground", "UIOverlay", "UITooltip", "UI",
+// "HUD", "Tooltip", "Game") until one consumes it. Use it only in the Update job.
 
 #include "engine/core/kzmanager.h"
 #include "engine/deviceio/kzinputlayer.h"
@@ -15,15 +15,16 @@ class KZInputLayerManager : public KZManager {
 public:
     KZInputLayerManager();
 
-    // The user interface attaches a screen when its movie has loaded and removes it before it goes. A name
-    // that no layer has attaches it nowhere.
+    // The user interface attaches a screen when its movie has loaded, and removes it before deleting it. An
+    // unknown layer name is ignored.
     void AddListener(KZUISceneScaleform* scene, const KZString& layerName);
     void RemoveListener(KZUISceneScaleform* scene);
-    // The screen of that movie file and its layer's name; null and an empty name for none.
+    // Finds the screen of a movie file and the name of its layer. If there is none, it returns null and
+    // clears the name.
     KZUISceneScaleform* FindListener(const KZString& filePath, KZString* layerName) const;
 
     bool AnyLayerIsBlocking() const;
-    // Only screens of the layer "UI" keep a player from the game.
+    // Checks only the layer "UI", because only its screens keep a player's input from the game.
     bool AnyLayerHasListenerForPlayer(u32 player) const;
 
     using KZManager::Initialize;

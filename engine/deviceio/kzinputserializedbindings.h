@@ -5,8 +5,8 @@
 #include "engine/fileio/kzrecord.h"
 
 struct KZInputSerializedBindingItem : KZSerializable {
-    KZString mGameFunctionName; // the action binding
-    KZString mInputSourceName;  // the key or button that it gets
+    KZString mGameFunctionName; // the name of the action
+    KZString mInputSourceName;  // the key or button that is bound to it
 
     KZ_RECORD(KZInputSerializedBindingItem, KZSerializable, 0, 0xDAC147C4, mGameFunctionName,
               mInputSourceName)

@@ -1,9 +1,9 @@
 #pragma once
 
-// Every input that can be bound, from a key to the direction of a stick, and what it does in this frame.
+// Every input that can be bound, from keys to stick directions, with its state in the current frame.
 //
-// All who ask in one frame get the same answer. Game code asks for actions (kzinputbindingtable.h) rather
-// than for inputs.
+// The states do not change during a frame. Game code should ask about actions (kzinputbindingtable.h) rather
+// than inputs.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/math/kzvector.h"
@@ -18,7 +18,7 @@ enum KZInputCode : u32 {
     cNumInputCodes
 };
 
-// Devices as bits, which together are those of a user. The gamepads are 1, 2, 4 and 8.
+// Each device has one bit, and a user's devices form a mask. The gamepads are 1, 2, 4 and 8.
 constexpr u32 cKeyboardDevice = 16;
 constexpr u32 cMouseDevice = 32;
 constexpr u32 cAnyDevice = 255;
@@ -32,27 +32,28 @@ enum class KZInputKind : u32 {
     StickRight,
     WheelDown,
     WheelUp,
-    Stick, // as a whole; it has a value, but no state
+    Stick, // a whole stick, which has a value but no state
 };
 
 struct KZInputElement {
     KZInputState GetState() const;
-    bool IsDown() const; // also in the frame in which it went down
+    bool IsDown() const; // includes the frame in which it was pressed
     bool WasPressed() const { return GetState() == KZInputState::Pressed; }
     bool WasReleased() const { return GetState() == KZInputState::Released; }
-    // Of the whole stick: right and up are positive, the length is at most 1, and 0 near the middle.
+    // Returns the value of the whole stick. Right and up are positive. The length is at most 1, and is 0 near
+    // the centre.
     KZVector2 GetStickValue() const;
 
     KZInputKind mKind;
-    u32 mDevice;      // its bit
-    u32 mDeviceIndex; // of the key, button or stick on the device
+    u32 mDevice;      // the device's bit
+    u32 mDeviceIndex; // the index of the key, button or stick on the device
     u32 mInputCode;
     const char* mName; // "Keyboard_ESC"
     const char* mShortName;
 };
 
 struct KZInputEvent {
-    u32 mInputCode; // of a key also one that has no element
+    u32 mInputCode; // may be a key that has no element
     u32 mDevice;
 };
 
@@ -60,17 +61,19 @@ class KZInputTable {
 public:
     KZInputTable();
 
-    // One, or one for each gamepad. None for a code that does not exist.
+    // Returns one element, or one for each gamepad. The result is empty for an invalid code.
     std::span<const KZInputElement> GetElements(u32 inputCode) const;
-    // Of the first gamepad: 0 the left, 1 the right one.
+    // Returns the first gamepad's left (0) or right (1) stick.
     const KZInputElement* GetStick(u32 index) const { return &mSticks[index]; }
 
-    // In upper or lower case; for gamepads that of the first. Null for none.
+    // The name is case-insensitive. A gamepad input returns the first gamepad's element. Returns null if
+    // there is none.
     const KZInputElement* FindElementByName(const KZString& name) const;
-    // By its short name too.
+    // Also accepts the stick's short name.
     const KZInputElement* FindStickByName(const KZString& name) const;
 
-    // What went down or up in this frame. A key that did both is in both lists.
+    // These return the inputs that were pressed or released in this frame. A key that did both is in both
+    // lists.
     KZArray<KZInputEvent> GetPressedInputs() const { return GetInputs(KZInputState::Pressed); }
     KZArray<KZInputEvent> GetReleasedInputs() const { return GetInputs(KZInputState::Released); }
 

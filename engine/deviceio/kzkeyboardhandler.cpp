@@ -7,7 +7,7 @@ namespace {
 constexpr auto cChannel = KZInputRecorder::Channel::Keyboard;
 constexpr u8 cUnchangedMark = 3;
 
-// How many keys are down, then their scan codes.
+// Stores the number of keys that are down, followed by their scan codes.
 void SerializeKeys(KZKeyboardState::Keys* keys) {
     KZKeyboardState::Keys codes = {};
     u8 count = 0;
@@ -28,7 +28,8 @@ void KZKeyboardHandler::Poll() {
     KZKeyboardState::Keys keys;
     const bool isRead = mInput->ReadKeys(keys.data(), &mEvents);
     mState.mIsValid = RecordLook(cChannel, cUnchangedMark, isRead, &keys, &mRecordedKeys, &SerializeKeys);
-    // Recordings keep the keys alone, so their changes must do for events while one is made or played.
+    // Recordings store only the key states, so events are derived from their changes while recording or
+    // playing back.
     if (IsRecorderAtWork())
         mEvents.clear();
     mState.mAnyChanged = mState.mIsValid && keys != mState.mKeys;

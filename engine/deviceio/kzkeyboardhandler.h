@@ -1,6 +1,7 @@
 #pragma once
 
-// The keyboard in this frame. The device manager polls it in the Update job, before anybody asks.
+// The keyboard's state in the current frame. The device manager polls it in the Update job before any other
+// code reads it.
 
 #include "engine/allocator/kzalloctoplevel.h"
 #include "host/window/input.h"
@@ -11,9 +12,9 @@
 using KZKeyboardEvent = host::window::KeyEvent;
 
 struct KZKeyboardState {
-    using Keys = std::array<u8, host::window::cNumKeys>; // by scan code, not 0 for yes
+    using Keys = std::array<u8, host::window::cNumKeys>; // indexed by scan code; non-zero means true
 
-    bool mIsValid = false; // false while the window is not active: nothing else counts then
+    bool mIsValid = false; // false while the window is inactive, and the rest is then meaningless
     bool mAnyChanged = false;
     u32 mNumKeysDown = 0;
     Keys mKeys = {};
@@ -26,7 +27,7 @@ public:
 
     void Poll();
     const KZKeyboardState& GetState() const { return mState; }
-    // Every key that went down or up since the last frame, in its order; repeats do not count.
+    // Returns every key press and release since the last frame, in order. Auto-repeats are left out.
     const std::vector<KZKeyboardEvent>& GetEvents() const { return mEvents; }
 
     KZ_MEMORY(DeviceIO);

@@ -1,6 +1,7 @@
 #pragma once
 
-// The mouse in this frame. The device manager polls it in the Update job, before anybody asks.
+// The mouse's state in the current frame. The device manager polls it in the Update job before any other code
+// reads it.
 
 #include "engine/allocator/kzalloctoplevel.h"
 #include "host/window/input.h"
@@ -10,13 +11,13 @@
 struct KZMouseState {
     struct Motion {
         i32 mX = 0, mY = 0; // down is positive
-        i32 mWheel = 0;     // 120 a notch, up is positive
+        i32 mWheel = 0;     // 120 per notch; up is positive
     };
 
     bool HasChanged() const { return mMoved || std::ranges::count(mChanged, true) > 0; }
 
-    bool mIsValid = false; // false while the window is not active: there is no motion then either
-    bool mMoved = false;   // the wheel counts too
+    bool mIsValid = false; // false while the window is inactive, when there is no motion either
+    bool mMoved = false;   // includes the wheel
     Motion mDelta;
     Motion mPreviousDelta;
     bool mButtons[4] = {}; // left, right, middle, and one more

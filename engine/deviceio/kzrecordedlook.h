@@ -1,6 +1,7 @@
 #pragma once
 
-// How the devices pass what they read through the input recorder, so that a recorded run can be played back.
+// Helpers with which the devices pass their state through the input recorder, so that a run can be played
+// back.
 
 #include "engine/utilities/debug/kzinputrecorder.h"
 
@@ -8,8 +9,8 @@ inline bool IsRecorderAtWork() {
     return gpInputRecorder->IsRecording() || gpInputRecorder->IsPlayingBack();
 }
 
-// One look at a device. While recording it keeps a mark, and the state when that is another than the last
-// one; while playing back it gives what was kept then. Returns whether there was something to be read.
+// Handles one poll of a device. While recording, it stores a marker, followed by the state if that has
+// changed. During playback, it restores the recorded state. Returns true if the device could be read.
 template <class State, class SerializeState>
 bool RecordLook(KZInputRecorder::Channel channel, u8 unchangedMark, bool isRead, State* state,
                 State* lastState, SerializeState&& serializeState) {
@@ -28,7 +29,7 @@ bool RecordLook(KZInputRecorder::Channel channel, u8 unchangedMark, bool isRead,
     return mark == cNewMark || mark == unchangedMark;
 }
 
-// For a state that is kept as its bytes.
+// This overload stores the state as raw bytes.
 template <class State>
 bool RecordLook(KZInputRecorder::Channel channel, u8 unchangedMark, bool isRead, State* state,
                 State* lastState) {

@@ -21,7 +21,7 @@ constexpr const char* cProfileClass = "UserProfile";
 // Users.
 
 bool KZUserProfile::Serialize(KZSerializeContext* /*context*/, KZStream* stream, bool isWriting) {
-    u32 version = 1; // nobody looks at it
+    u32 version = 1; // never checked
     return stream && stream->SerializeBytes(&version, sizeof version, isWriting);
 }
 
@@ -63,7 +63,7 @@ void KZUserManager::OnAssetLoaded(KZAsset* asset, bool /*success*/) {
     gpAssetManager->ReleaseAsset(asset->GetRadId());
 }
 
-// Also when the bindings could not be had.
+// This also runs if the bindings could not be loaded.
 void KZUserManager::OnLoadComplete() {
     if (mUsers.empty())
         CreateUser();

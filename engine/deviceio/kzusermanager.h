@@ -1,17 +1,17 @@
 #pragma once
 
-// The people at this machine, one or two, each with the devices that are theirs. The first one has a profile,
-// in which the game keeps its progress, and exists once the bindings file has loaded.
+// The one or two users at this machine, each with their own devices. The first user is created once the
+// bindings file has loaded, and has the profile in which the game stores its progress.
 
 #include "engine/core/kzmanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/deviceio/kzinputtable.h"
 
-// What the game keeps about a user is in its own class, UserProfile.
+// Base class for a user's profile. The game stores its own data in the derived class UserProfile.
 class KZUserProfile : public KZMessageTarget {
 public:
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
-    // Reads or writes the user's file. False when that failed.
+    // Reads or writes the user's file. Returns false on failure.
     virtual bool SerializeProfile(u64 userId, bool isSaving, bool isShared);
 
     KZ_CLASS(KZUserProfile, KZMessageTarget)
@@ -23,7 +23,7 @@ public:
     void SerializeProfile(bool isSaving, bool isShared);
 
     u32 mIndex = 0;
-    u32 mPlayerSlot = 0; // 1 or 2 in play
+    u32 mPlayerSlot = 0; // 1 or 2 during play
     u32 mDevices = cAnyDevice;
     KZSafePtr<KZUserProfile> mProfile; // owned; null for the second user
 
@@ -34,11 +34,11 @@ class KZUserManager : public KZManager {
 public:
     KZUserManager();
 
-    // Null for a user that there is not, or not any more.
+    // Returns null if the user does not exist or has left.
     KZUser* GetUser(i32 index) const;
     i32 GetUserCount() const { return static_cast<i32>(mUsers.size()); }
     KZUser* CreateUser();
-    // 1 for the first user, 2 for another one, 0 for a device that is nobody's.
+    // Returns 1 for the first user, 2 for any other, and 0 for an unassigned device.
     u32 GetPlayerForDeviceMask(u32 devices) const;
 
     using KZManager::Initialize;
@@ -49,7 +49,7 @@ public:
     void Shutdown() override;
 
 private:
-    KZArray<KZUser*> mUsers; // a user who has gone leaves null
+    KZArray<KZUser*> mUsers; // null for users who have left
 
     KZ_CLASS(KZUserManager, KZManager)
 };

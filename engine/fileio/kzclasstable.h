@@ -1,11 +1,11 @@
 #pragma once
 
-// The reflected classes, each named once, in the order of registration. The type hashes are part of stored
-// files and of what travels between machines: they never change, and nothing computes them.
+// The table of reflected classes, in order of registration. The type hashes appear in stored files and
+// network messages, so they must never change. They are not computed from anything.
 //
-// A class joins by KZ_CLASS in its body (kzserializable.h) and by a line in the list of factories of its
-// folder (kzfactories.cpp or factories.cpp). Until then it has its row here, and asking for an object of it says that it
-// is missing.
+// A class also needs KZ_CLASS in its body (kzserializable.h) and a line in its folder's factory list
+// (kzfactories.cpp or factories.cpp). Trying to create a class that has only its row here reports it as
+// missing.
 
 #include "engine/allocator/kzalloctoplevel.h"
 
@@ -556,7 +556,7 @@ inline constexpr KZClassRow cRows[] = {
 
 inline constexpr u32 cNumRows = sizeof cRows / sizeof cRows[0];
 
-// The place of a class in the table. A name without a row does not compile.
+// Returns the index of a class in the table. A name without a row does not compile.
 consteval u32 Find(std::string_view name) {
     u32 index = 0;
     while (cRows[index].mName != name)

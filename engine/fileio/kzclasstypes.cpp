@@ -8,7 +8,7 @@
 
 namespace {
 
-// The records in ascending order of their hashes as signed numbers, while the registry exists.
+// The records, sorted by signed type hash. This is null while the registry is not initialised.
 KZArray<const KZClassType*, KZAllocationCategory::Default>* sByTypeHash = nullptr;
 
 bool IsBefore(const KZClassType* type, i32 typeHash) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// The registry of reflected classes: by type hash and by name, with a factory for each class that can be
-// made. It is filled before the job threads start and only read afterwards.
+// The registry of reflected classes. It finds them by type hash or name and holds the factory of each class
+// that can be instantiated. It is filled before the job threads start and is read-only afterwards.
 
 #include "engine/fileio/kzclasstable.h"
 
@@ -12,12 +12,13 @@ class KZTypedClass;
 
 struct KZClassType {
     u32 mTypeHash;
-    KZTypedClass* (*mFactory)(); // allocates and constructs, nothing more; null for a class that has none
+    KZTypedClass* (*mFactory)(); // only allocates and constructs; may be null
     const char* mName;
-    u32 mBaseTypeHash; // 0 below KZTypedClass
+    u32 mBaseTypeHash; // 0 if the base is KZTypedClass
     bool mIsAbstract;
 
-    // A new object, or null: silently for an abstract class, with an assertion for one that has no factory.
+    // Returns a new object, or null if the class has no factory. A missing factory asserts unless the class
+    // is abstract.
     KZTypedClass* NewInstance() const;
 };
 
@@ -27,15 +28,16 @@ public:
     static void Destroy();
 
     static const KZClassType* FindByTypeHash(u32 typeHash);
-    // The first match in ascending order of the hashes as signed numbers. Null for none and for an empty
-    // name.
+    // Returns the first match in ascending order of signed type hash. Returns null if there is none or the
+    // name is empty.
     static const KZClassType* FindByName(const KZString& name, bool caseInsensitive = false);
 
-    // Whether the class is the base or descends from it, by the registry alone.
+    // Returns true if the class is the base or derives from it. It needs no instance.
     static bool IsDerivedFrom(u32 typeHash, u32 baseTypeHash);
 
-    // Gives classes their factories. Each folder calls this for its own classes, before anything makes
-    // objects:  KZClassTypes::InstallFactories<Tower, BoostTower>();
+    // Installs the factories of the classes. Each folder calls this for its own classes before any object is
+    // created:
+    //     KZClassTypes::InstallFactories<Tower, BoostTower>();
     template <class... Classes>
     static void InstallFactories() {
         ((sRecords[Classes::cClassIndex].mFactory = []() -> KZTypedClass* { return new Classes; }), ...);

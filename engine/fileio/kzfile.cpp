@@ -18,7 +18,7 @@ KZFileName FromNative(const fs::path& path) {
     return KZFileName(path.c_str());
 }
 
-// The entry of the folder that has the name but for the case; empty for none.
+// Returns the folder's entry that matches the name case-insensitively, or an empty string.
 std::string FindEntry(const std::string& folder, const std::string& name) {
     DIR* entries = opendir(folder.empty() ? "." : folder.c_str());
     if (!entries)
@@ -42,7 +42,7 @@ std::string KZFile::GetNativeName(const KZFileName& name) {
     if (access(native.c_str(), F_OK) == 0)
         return native;
 
-    // Take over the spelling that the disk has, as far as the name exists there.
+    // Use the spelling on disk for as much of the path as exists.
     std::string resolved;
     for (size_t begin = 0; begin < native.size();) {
         const size_t end = std::min(native.find('/', begin), native.size());

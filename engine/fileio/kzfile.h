@@ -1,8 +1,8 @@
 #pragma once
 
-// The file system. Names are KZFileNames, relative ones start at the working folder. A name that does not
-// exist as written is looked up without regard to case, since content from other systems spells its folders
-// freely; a new file keeps the spelling given.
+// File system functions. Names are KZFileNames, and relative ones start at the working directory. If a name
+// does not exist as written, it is looked up case-insensitively, because content from other systems is
+// inconsistent about case. A new file keeps the given spelling.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzfilename.h"
@@ -11,33 +11,33 @@
 
 class KZFile {
 public:
-    // A file or a folder.
+    // Returns true for a folder as well as for a file.
     static bool Exists(const KZFileName& name);
     static bool Delete(const KZFileName& name);
 
-    // In units of 100 ns since 1601-01-01 UTC. False for a missing file.
+    // The time is in units of 100 ns since 1601-01-01 UTC. Returns false if the file is missing.
     static bool GetLastWriteTime(const KZFileName& name, u64* time);
 
-    // Appends the folder's files with the extension (any case; without its dot), sorted by name. Full paths
-    // begin with the folder as given, the others are bare names.
+    // Appends the folder's files that have the extension, sorted by name. The extension has no dot and is
+    // case-insensitive. With `fullPaths`, each name begins with the folder as given.
     static void GetFileNames(KZArray<KZFileName>* names, const KZFileName& folder, const KZString& extension,
                              bool recurse, bool fullPaths);
 
-    // Makes every missing folder along the name and the last one too. True also when all existed.
+    // Creates the folder and any missing parents. Also returns true if it already exists.
     static bool CreateDirectories(const KZFileName& name);
 
-    // "name.ext" gives "name0001.ext", or the first number after it that is free.
+    // Turns "name.ext" into "name0001.ext", or the first higher number that is not in use.
     static KZFileName MakeUniqueFileName(const KZFileName& name, u32* number = nullptr);
 
-    // The working folder and the name, cut to the buffer's size. Always true.
+    // Joins the working directory and the name, truncated to fit the buffer. Always returns true.
     static bool GetFullPath(char* buffer, u32 size, const KZFileName& name);
 
-    // The user's folder for documents, without a separator at its end.
+    // Returns the folder for the user's files, without a trailing separator.
     static KZFileName GetDocumentsFolder();
 
-    // The name as the operating system takes it, for libraries that open files themselves.
+    // Returns the name in the operating system's form, for libraries that open files themselves.
     static std::string GetNativeName(const KZFileName& name);
 };
 
-// -1, 0 or 1.
+// Returns -1, 0 or 1 if a is earlier than, equal to or later than b.
 int KZCompareFileTime(u64 a, u64 b);

@@ -12,13 +12,13 @@ const KZString KZFileName::ForwardSlashString("/");
 
 namespace {
 
-// Where the last part of the name begins.
+// Returns the index at which the last part of the name begins.
 size_t FileNameStart(std::string_view name) {
     const size_t separator = name.rfind('\\');
     return separator == std::string_view::npos ? 0 : separator + 1;
 }
 
-// Where the dot of the extension stands; npos for none. A dot in a folder's name is none.
+// Returns the index of the extension's dot, or npos. Dots in folder names are ignored.
 size_t ExtensionDot(std::string_view name) {
     const size_t dot = name.rfind('.');
     return dot != std::string_view::npos && dot >= FileNameStart(name) ? dot : std::string_view::npos;

@@ -16,20 +16,21 @@ public:
     KZFileName& operator=(const char* name);
     KZFileName& operator=(const KZString& name);
 
-    // "folder\name.ext": "ext", "folder\name", "folder\", "name.ext". Each is empty where the name has no
-    // such part, except that RemoveExtension leaves a name without one alone.
+    // For "folder\name.ext", these give "ext", "folder\name", "folder\" and "name.ext". A missing part gives
+    // an empty result, and RemoveExtension does nothing if there is no extension.
     KZString GetExtension() const;
     void RemoveExtension();
     KZFileName GetDirectory() const;
     KZFileName GetFileName() const;
 
-    // Drops "./" and resolves "../" in place. A name that leaves its first folder becomes empty.
+    // Removes "./" and resolves "../" in place. A name that climbs above its starting folder asserts and
+    // becomes empty.
     void CollapseRelativePath();
 
     // Rewrites the name as seen from the folder: "UI\Game\Menu.gfx" from "UI\Engine\" is "..\Game\Menu.gfx".
     void MakeRelativeTo(const KZFileName& folder);
 
-    // Whether the name stays below the folder it is joined to. Ask before writing under a name from a peer or
-    // from user-made content.
+    // Returns true if the name cannot escape from a folder that it is appended to. Check this before writing
+    // to a name that came from a peer or from user-made content.
     bool IsSafeRelative() const;
 };

@@ -15,7 +15,7 @@ constexpr u32 cHeaderSize = 8;
 constexpr u32 cMaxBlockSize = 0xFFFFFF;
 constexpr u32 cMaxPointerDepth = 16384;
 
-// What the elements of an array may take in memory for each byte that is left in the stream.
+// The most memory that an array's elements may take for each byte that is left in the stream.
 constexpr u64 cMaxGrowth = 64;
 constexpr u64 cFreeGrowth = 64 * 1024;
 
@@ -24,7 +24,7 @@ constexpr u32 cMessageTarget = KZClassTable::cRows[KZClassTable::Find("KZMessage
 bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, bool isWriting,
                      void* member);
 
-// Records have one base each, so that all of them start at one address.
+// Records use single inheritance, so a record and its bases start at the same address.
 void* GetAddress(KZSerializable* record, const KZMember& member) {
     return reinterpret_cast<u8*>(record) + member.mOffset;
 }
@@ -38,7 +38,7 @@ void* GetAddress(KZSerializable* record, const KZMember& member) {
     return true;
 }
 
-// Count numbers of Size bytes that lie one after the other.
+// Serialises Count consecutive numbers of Size bytes each.
 template <u32 Size, u32 Count = 1>
 [[gnu::always_inline]] inline bool SerializeNumbers(KZSerializeContext* context, KZStream* stream,
                                                     bool isWriting, void* numbers) {
@@ -55,7 +55,7 @@ bool SerializeBool(KZStream* stream, bool isWriting, bool* member) {
     return true;
 }
 
-// The fewest bytes that a value can take in a stream.
+// Returns the smallest number of bytes that a value can take in a stream.
 u32 GetLeastSize(const KZStoredType& type) {
     switch (type.mForm) {
         case KZStoredForm::Vector2:
@@ -69,7 +69,7 @@ u32 GetLeastSize(const KZStoredType& type) {
     }
 }
 
-// The objects that the values own; the pointers to them become null.
+// Collects the objects that the values own and sets the pointers to null.
 void TakeObjects(const KZStoredType& type, void* values, u32 count, KZArray<KZTypedClass*>* objects) {
     if (type.mForm < KZStoredForm::Record)
         return;
@@ -87,7 +87,8 @@ void TakeObjects(const KZStoredType& type, void* values, u32 count, KZArray<KZTy
     }
 }
 
-// Objects may hold each other, and two members one: each forgets the others before any dies.
+// Objects may refer to each other, and two members may share one object. All pointers to them are therefore
+// cleared before any is deleted.
 void DestroyObjects(const KZArray<KZTypedClass*>& objects) {
     KZKeyNumbers once;
     bool isNew;
@@ -99,8 +100,9 @@ void DestroyObjects(const KZArray<KZTypedClass*>& objects) {
         DestroySerializableObject(reinterpret_cast<KZTypedClass*>(once.GetKey(i)));
 }
 
-// Whether a pointer to the declared class may hold an object of the other. A pointer to anything takes data
-// only: no file and no other machine makes managers and game objects by it.
+// Returns true if a pointer to the declared class may hold an object of the given class. A plain
+// KZSerializable pointer accepts only data classes, so that files and peers cannot use it to create managers
+// or game objects.
 bool MayHold(u32 declared, u32 typeHash) {
     if (declared == KZSerializable::cTypeHash && KZClassTypes::IsDerivedFrom(typeHash, cMessageTarget))
         return false;
@@ -114,8 +116,8 @@ bool SerializeArray(const KZStoredType& type, KZSerializeContext* context, KZStr
     if (!SerializeNumbers<4>(context, stream, isWriting, &count))
         return false;
     if (!isWriting) {
-        // A false count must not cost memory: neither more elements than the stream can hold, nor a few bytes
-        // that stand for elements of thousands.
+        // A false count must not cause a large allocation. Reject more elements than the stream can hold, and
+        // elements that take far more memory than the remaining bytes.
         const u64 bytesLeft = stream->GetBytesLeft();
         if (count > bytesLeft / GetLeastSize(element) ||
             u64{count} * element.mSize > bytesLeft * cMaxGrowth + cFreeGrowth) {
@@ -140,7 +142,7 @@ bool SerializeArray(const KZStoredType& type, KZSerializeContext* context, KZStr
     return true;
 }
 
-// A stream inside a stream: what was written into it.
+// Serialises a nested stream, which is stored as the bytes written to it so far.
 bool SerializeStreamBody(KZSerializeContext* context, KZStream* stream, bool isWriting, KZStream* body) {
     u32 size = static_cast<u32>(body->GetPosition());
     if (!SerializeNumbers<4>(context, stream, isWriting, &size))
@@ -283,7 +285,7 @@ bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZSt
             return SerializeCompound(type, context, stream, isWriting, member);
     }
 }
-// For a block of another kind than this record's: the caller goes on behind it.
+// Reports a block whose version or layout does not match the record. The caller continues after the block.
 void SkipBlock(const char* what, const KZRecordType& type, KZSerializeContext* context, u32 got,
                u32 expected) {
     context->mSkippedBlock = true;
@@ -297,7 +299,7 @@ bool WriteBlock(const KZRecordType& type, KZSerializeContext* context, KZStream*
 bool ReadBlock(const KZRecordType& type, KZSerializeContext* context, KZStream* stream,
                KZSerializable* record);
 
-// The record's own members, then the block of its base.
+// Serialises the record's own members, followed by the block of its base.
 bool SerializeMembers(const KZRecordType& type, KZSerializeContext* context, KZStream* stream, bool isWriting,
                       KZSerializable* record) {
     for (const KZMember& member : type) {
@@ -416,7 +418,7 @@ void KZSerializable::DestroyOwnedObjects() {
     DestroyObjects(objects);
 }
 
-// The rest of a dotted name, which names a part of the member.
+// Serialises the part of a member that the rest of a dotted name selects.
 static bool SerializePart(const KZStoredType& type, KZSerializeContext* context, const KZString& name,
                           KZStream* stream, bool isWriting, void* member) {
     const char* component = name.GetUtf8Ptr();
@@ -466,7 +468,7 @@ bool KZSerializable::SerializeMemberByName(KZSerializeContext* context, const KZ
         OnMemberSerialized(context, name, address, isWriting, ok);
     }
     if (ok && !isWriting && context)
-        context->AddCompleted(this); // what the record derives from its members is stale now
+        context->AddCompleted(this); // values that the record derives from its members are now stale
     return ok;
 }
 

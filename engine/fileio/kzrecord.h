@@ -60,7 +60,7 @@ enum class KZStoredForm : u8 {
     RectInt,
     ParticleValue,
     Record,
-    Pointer, // the object follows at its first mention
+    Pointer, // the object is stored where it is first referenced
     SafePointer,
     Array,
 };
@@ -103,7 +103,7 @@ struct KZRecordType {
 
     const KZMember* begin() const { return mMembers; }
     const KZMember* end() const { return mMembers + mNumMembers; }
-    // A member of the record itself, not of its bases.
+    // Searches only the record's own members, not those of its bases.
     const KZMember* Find(std::string_view name) const;
 };
 
@@ -114,13 +114,14 @@ constexpr u32 KZHashName(std::string_view name) {
     return hash;
 }
 
-// A record that joins the registry under its own name. KZ_MEMBERS is the list alone, for nested classes.
+// KZ_RECORD also registers the class under its own name. KZ_MEMBERS declares only the member list, for nested
+// classes.
 #define KZ_RECORD(Class, Base, version, layoutHash, ...) \
     KZ_CLASS(Class, Base)                                \
     KZ_MEMBERS(Class, Base, version, layoutHash, __VA_ARGS__)
 
-// An older form: a u32 version, then the members. Each version has added one at the end; of a version that it
-// does not know, a reader takes nothing.
+// An older format, which stores a u32 version followed by the members. Each version added one member at the
+// end. Nothing is read from an unknown version.
 #define KZ_PLAIN_RECORD(Class, Base, version, ...) KZ_RECORD(Class, Base, version, 0, __VA_ARGS__)
 
 #define KZ_MEMBERS(Class, Base, version, layoutHash, ...)                                       \
@@ -136,7 +137,7 @@ constexpr u32 KZHashName(std::string_view name) {
         return RecordType();                                                                    \
     }
 
-// What follows makes the list work.
+// The rest of this file implements the member list.
 
 template <class T>
 constexpr KZStoredType KZMakeStoredType();
@@ -180,8 +181,8 @@ constexpr KZStoredForm KZGetValueForm() {
     }
 }
 
-// Reading leaves surplus elements of these in an array, and drops those of all others. Content that is
-// reloaded while the game runs shows it.
+// When an array of these types is read, existing elements beyond the stored count are kept. All other arrays
+// are shortened. This matters when content is reloaded while the game runs.
 template <class T>
 constexpr bool KZKeepsSurplus = std::is_same_v<T, KZVector2> || std::is_same_v<T, KZVector3>;
 

@@ -1,14 +1,14 @@
 #pragma once
 
-// The roots of all reflected classes.
+// The base classes of all reflected classes.
 //
-// KZTypedClass: an object that knows its class at run time. KZSerializable: one that streams can hold. A
-// class joins by one line at the end of its body:
+// KZTypedClass is an object that knows its class at run time. KZSerializable can also be written to and read
+// from streams. A reflected class needs one line at the end of its body:
 //     class KZMessageTarget : public KZSerializable {
 //         ...
 //         KZ_CLASS(KZMessageTarget, KZSerializable)
 //     };
-// A class whose members are stored uses KZ_RECORD of kzrecord.h instead, which includes this.
+// A class with serialised members uses KZ_RECORD (kzrecord.h) instead, which includes KZ_CLASS.
 
 #include "engine/fileio/kzclasstable.h"
 #include "engine/fileio/kzclasstypes.h"
@@ -19,8 +19,8 @@ class KZStream;
 class KZString;
 struct KZRecordType;
 
-// The run-time type and the memory of a class, as its row of the class table gives them. A nested class goes
-// by its full name.
+// Gives a class the run-time type and the memory category from its row in the class table. A nested class
+// uses its full name.
 #define KZ_CLASS(Class, Base)                                                                               \
 public:                                                                                                     \
     static constexpr std::string_view cClassName = #Class;                                                  \
@@ -51,54 +51,56 @@ public:
     // Asserts that the object manager knows this object, so that it was made by KZCreate and not by new.
     void Validate() const override;
 
-    // Called by the object manager, last when it registers the object.
+    // The object manager calls this as the last step of registering the object.
     virtual void Initialize() {}
 
     virtual const KZClassType* GetClassType() const { return nullptr; }
     virtual u32 GetTypeHash() const { return 0; }
 
-    // Whether the object is of the class or of one derived from it.
+    // Returns true if the object is of the class or of a derived class.
     virtual bool IsA(u32 /*typeHash*/) const { return false; }
     bool IsA(const KZClassType* type) const { return type && IsA(type->mTypeHash); }
 
-    // The type hash once the object manager has registered the object, cUnregistered before.
+    // This is cUnregistered until the object manager registers the object, and the type hash afterwards.
     u32 mStateWord = cUnregistered;
 };
 
 class KZSerializable : public KZTypedClass {
 public:
-    // Hands every owned object of the record to the object manager's delete list and leaves empty slots. A
-    // record's destructor does not do this.
+    // Adds every object that the record owns to the object manager's delete list and sets the pointers to
+    // null. A record's destructor does not do this.
     virtual void DestroyOwnedObjects();
 
     // Writes the object at the stream's position, or reads it from there. Call it through
     // KZSerializeContext::SerializeObject, which runs the steps around it.
     virtual bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
-    // Writes or reads one member in its own stored form, without a header. The name may go on into a record,
-    // vector or colour: "mSettings.mOffset.x". False when no member has the name.
+    // Writes or reads a single member without a header. A dotted name such as "mSettings.mOffset.x" selects a
+    // part of a record, vector or colour. Returns false if no member has the name.
     virtual bool SerializeMemberByName(KZSerializeContext* context, const KZString& name, KZStream* stream,
                                        bool isWriting);
 
     virtual bool PreSerialize(KZSerializeContext* /*context*/, bool /*isWriting*/) { return true; }
     virtual bool PostSerialize(KZSerializeContext* /*context*/, bool /*isWriting*/) { return true; }
 
-    // After each member that SerializeMemberByName handled itself.
+    // Called after each member that SerializeMemberByName has handled itself.
     virtual void OnMemberSerialized(KZSerializeContext* /*context*/, const KZString& /*name*/,
                                     void* /*member*/, bool /*isWriting*/, bool /*ok*/) {}
 
-    // Once for each object when the whole pass is over: the place to resolve what the record names.
+    // Called once for each object when the whole pass has ended. This is the place to resolve the names in a
+    // record.
     virtual bool OnSerializeComplete(KZSerializeContext* /*context*/, bool /*isWriting*/) { return true; }
 
-    // The list of stored members; null for a class without one.
+    // Returns the list of serialised members, or null if the class has none.
     virtual const KZRecordType* GetRecordType() const { return nullptr; }
     static const KZRecordType* RecordType() { return nullptr; }
 
     KZ_CLASS(KZSerializable, KZTypedClass)
 };
 
-// An object of the class, or null when the hash is unknown or the class is abstract. The object manager makes
-// and deletes it; programs without one set hooks of their own, or these: objects that die at once.
+// Creates an object of the class, or returns null if the hash is unknown or the class is abstract. The object
+// manager normally creates and deletes these objects. A program without one installs its own hooks, or the
+// ones below, which delete objects immediately.
 KZTypedClass* CreateSerializableByTypeHash(u32 typeHash);
 void DestroySerializableObject(KZTypedClass* object);
 void SetSerializableHooks(KZTypedClass* (*create)(const KZClassType* type),

@@ -1,10 +1,10 @@
 #pragma once
 
-// The stored form of one value, for serialisers written by hand:
+// Writes or reads one value. It is meant for hand-written serialisers:
 //     return KZSerialize(context, stream, isWriting, &mName) &&
 //            KZSerialize(context, stream, isWriting, &mCount);
-// It serves every type that a record may hold (kzrecord.h). A value that cannot be read stays as it was,
-// except that arrays and records keep what they got.
+// It supports every type that a record may hold (kzrecord.h). A value that cannot be read is left unchanged,
+// except that arrays and records keep the part that was read.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/fileio/kzserializecontext.h"
@@ -18,5 +18,5 @@ bool KZSerialize(KZSerializeContext* context, KZStream* stream, bool isWriting, 
     return KZSerializeStored(cKZStoredType<T>, context, stream, isWriting, member);
 }
 
-// Gives the target the source's stored members, with owned objects of its own.
+// Copies the source's serialised members to the target. Owned objects are duplicated.
 bool KZCopySerializable(KZSerializable* source, KZSerializable* target);

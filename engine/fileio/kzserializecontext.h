@@ -1,7 +1,8 @@
 #pragma once
 
-// One pass over a stream, used by one thread: remembers the objects already met, so that two members that
-// share an object share it again after reading, and the objects to tell when the pass is over.
+// The state of one pass over a stream, used by one thread. It remembers the objects seen so far, so that
+// members that share an object still share it after reading. It also lists the objects to notify when the
+// pass ends.
 //     KZSerializeContext context("Towers/cannon.tower");
 //     if (KZSerializeContext::SerializeVersion(&context, &stream, false) &&
 //         KZSerializeContext::SerializeObject(&context, &stream, false, &description))
@@ -14,7 +15,8 @@ class KZSerializable;
 class KZStream;
 class KZTypedClass;
 
-// Numbers different keys 0, 1, 2 in the order of their first sight. The first few cost no memory.
+// Numbers distinct keys 0, 1, 2 and so on in the order in which they are first seen. The first few need no
+// allocation.
 class KZKeyNumbers {
 public:
     u32 GetNumber(u64 key, bool* isNew);
@@ -28,7 +30,7 @@ private:
     u64 mFew[cFew];
     u32 mNumFew = 0;
     KZArray<u64> mMore;
-    KZArray<u32> mSlots; // a hash table of the places in mMore + 1, at most half full
+    KZArray<u32> mSlots; // a hash table of indices into mMore plus 1, at most half full
 };
 
 class KZSerializeContext {
@@ -36,35 +38,36 @@ public:
     KZSerializeContext() = default;
     explicit KZSerializeContext(const KZString& streamName) : mStreamName(streamName) {}
 
-    // The word that opens a file. It also tells whether the writer's byte order was another one.
+    // Serialises the version word at the start of a file. Reading it also detects whether the writer used the
+    // other byte order.
     static bool SerializeVersion(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
-    // PreSerialize, Serialize and PostSerialize of the object. A null object succeeds and stores nothing. The
-    // object must stay where it is until the pass is over.
+    // Runs the object's PreSerialize, Serialize and PostSerialize. A null object succeeds and stores nothing.
+    // The object must not move until the pass has ended.
     static bool SerializeObject(KZSerializeContext* context, KZStream* stream, bool isWriting,
                                 KZSerializable* object);
 
     // Adds the object to those that get OnSerializeComplete when the pass ends.
     void AddCompleted(KZSerializable* object);
 
-    // Ends the pass: OnSerializeComplete of every object in order, up to the first that fails.
+    // Ends the pass by calling OnSerializeComplete on every object in order. It stops at the first failure.
     bool PostSerialize(bool isWriting);
 
     // Forgets the objects of the pass.
     void Reset();
 
     KZTypedClass* mpOwner = nullptr;
-    KZString mStreamName;      // for messages
-    bool mIsUntrusted = false; // from a stranger: bad data fails the read without an assertion
+    KZString mStreamName;      // used in error messages
+    bool mIsUntrusted = false; // bad data then fails the read without an assertion
     bool mSwapBytes = false;
-    bool mSkippedBlock = false; // of another version or layout
+    bool mSkippedBlock = false; // a block with another version or layout was skipped
 
-    // The state of the pass, for the serialisers of pointers. Keys stand for objects in the stream: the
-    // objects' addresses number them when writing, and reading accepts any.
+    // The pointer serialisers use this state. In the stream, a key identifies each object. Writing numbers
+    // the objects by their addresses, and reading accepts any keys.
     KZKeyNumbers mKeys;
-    KZArray<KZTypedClass*> mObjects; // what was read under each key
+    KZArray<KZTypedClass*> mObjects; // the object that was read for each key
     u32 mPointerDepth = 0;
 
 private:
-    KZKeyNumbers mCompleted; // addresses of the objects to tell at the end
+    KZKeyNumbers mCompleted; // the addresses of the objects to notify at the end
 };

@@ -19,7 +19,7 @@ u8* AllocateBytes(u64 size, KZAllocationCategory category) {
     return static_cast<u8*>(gpAllocTopLevel->Allocate(size, static_cast<u32>(category), __FILE__, __LINE__));
 }
 
-// Most names exist as they are written; only the others are looked for.
+// Most names exist as written, so the case-insensitive search is only a fallback.
 int OpenForReading(const KZFileName& fileName) {
     std::string path(fileName.GetView());
     std::replace(path.begin(), path.end(), '\\', '/');
@@ -54,12 +54,12 @@ bool WriteAll(int file, const u8* data, u64 size, u64 offset) {
 
 } // namespace
 
-// A file under way, written beside its target until Close moves it there.
+// A file that is being written. It has a temporary name next to its target until Close renames it.
 struct KZStream::OutputFile {
     int mFile = -1;
     std::string mTarget;
     std::string mPart;
-    u64 mFlushed = 0; // so many bytes of the file are as the buffer has them
+    u64 mFlushed = 0; // the number of leading bytes that match the buffer
     bool mFailed = false;
 
     ~OutputFile() {
@@ -177,7 +177,7 @@ void KZStream::Adopt(u8* buffer, u64 size, KZAllocationCategory category) {
     mOwnsBuffer = true;
 }
 
-// Makes room for so many bytes at the position, in files being written and in growing memory.
+// Makes room for `count` bytes at the position. Only output files and growing buffers can grow.
 bool KZStream::Grow(u64 count) {
     if ((!mpOutput && !mIsGrowing) || count > ~u64(0) / 4 - mPosition)
         return false;

@@ -1,12 +1,12 @@
 #pragma once
 
-// A run of bytes with a position: a file being read, a file being written, or memory, which serves both
-// directions. A file that is read lies whole in the buffer. Used by one thread at a time; only the reference
-// count is atomic.
+// A sequence of bytes with a position. It is a file being read, a file being written, or a memory buffer that
+// can be both read and written. A file that is read is loaded into the buffer as a whole. A stream is not
+// thread-safe, except for its reference count.
 //
-// A written file takes its place in Close, whole, and only when every write succeeded. A stream that dies
-// without Close drops what it wrote and leaves the old file as it was. So a save calls Close exactly when it
-// succeeded:
+// A written file replaces the old one atomically in Close, and only if every write succeeded. A stream that
+// is destroyed without Close discards what it wrote and leaves the old file unchanged. So call Close only if
+// the save succeeded:
 //     KZStream stream;
 //     if (stream.Open(fileName, true) && record.Serialize(&context, &stream, true))
 //         stream.Close();
@@ -26,28 +26,30 @@ public:
     KZStream(const KZStream&) = delete;
     KZStream& operator=(const KZStream&) = delete;
 
-    // A new empty stream of the object manager, owned through AddRef and Release.
+    // Creates an empty stream through the object manager. Its lifetime is managed with AddRef and Release.
     static KZStream* Create();
 
-    // A read-only stream over part of the parent's buffer, which it keeps alive; null for a range outside it.
+    // Creates a read-only stream over part of the parent's buffer, and keeps the parent alive. Returns null
+    // if the range is out of bounds.
     static KZStream* CreateChildStream(KZStream* parent, u64 offset, u64 size);
 
     bool Open(const KZFileName& fileName, bool writing);
     bool OpenAndReadAll(const KZFileName& fileName,
                         KZAllocationCategory category = KZAllocationCategory::KZStream);
 
-    // Memory of a fixed size, to write into and read from. False when the stream is in use or the size is 0.
+    // Allocates a fixed-size buffer for reading and writing. Returns false if the stream is in use or the
+    // size is 0.
     bool AllocateBuffer(u64 size, KZAllocationCategory category = KZAllocationCategory::KZStream);
 
-    // Memory to write into only, which grows with what is written.
+    // Opens a write-only buffer that grows as needed.
     void OpenGrowingBuffer();
 
-    // Read-only memory that stays the caller's.
+    // Reads from memory that the caller continues to own.
     void AttachBuffer(const void* data, u64 size);
     void FreeBuffer();
 
-    // Each moves the position only when it succeeds: reading past the end, writing past a fixed size, and the
-    // direction that the stream does not serve all fail. With swap the bytes are reversed.
+    // These move the position only on success. They fail when reading past the end, when writing past a fixed
+    // size, and when the stream is not open for that direction. `swap` reverses the byte order.
     bool Read(void* target, u64 count) {
         if (count > mReadEnd || mPosition > mReadEnd - count)
             return false;
@@ -75,26 +77,30 @@ public:
     // Writes all of the source's bytes, wherever its position is.
     bool Append(const KZStream& source);
 
-    // Counted from the first byte. Moving back stops there; moving past the size fails and changes nothing.
+    // The position counts from the first byte, and moving backwards stops there. Moving past the end fails
+    // and leaves the position unchanged.
     u64 GetPosition() const { return mPosition; }
     bool SetPosition(u64 position);
     bool Skip(i64 count);
 
-    // The size is the buffer's: what was written into memory reaches from its start to the position.
+    // GetSize returns the size of the buffer. The data written to a memory stream extends only to the
+    // position.
     u8* GetBuffer() const { return mpBuffer; }
     u64 GetSize() const { return mPosition > mSize ? mPosition : mSize; }
     u64 GetBytesLeft() const { return GetSize() - mPosition; }
 
-    // Hands a written file's bytes to the operating system, still beside the target.
+    // Writes the pending bytes to the temporary file. The target file is not replaced until Close.
     bool Flush();
 
-    // Ends the file, the buffer stays readable. True for a file unless a write failed, false for memory.
+    // Closes the file, but the buffer stays readable. Returns false if a write failed or the stream is not a
+    // file.
     bool Close();
 
     void AddRef();
     void Release();
 
-    // Whether the last 20 bytes are the digest of all before them, and the writer's side of it.
+    // VerifyTrailingDigest checks that the last 20 bytes are the digest of everything before them.
+    // AppendDigest writes that digest.
     bool VerifyTrailingDigest() const;
     bool AppendDigest();
 
@@ -108,7 +114,7 @@ private:
     u64 mPosition = 0;
     u64 mSize = 0;
     u64 mReadEnd = 0;  // 0 for a file being written
-    u64 mWriteEnd = 0; // 0 for what is only read, the buffer's capacity for a file
+    u64 mWriteEnd = 0; // 0 if read-only; for a file, the buffer's capacity
     std::unique_ptr<OutputFile> mpOutput;
     KZStream* mpParent = nullptr;
     std::atomic<i32> mRefCount{0};
@@ -120,5 +126,5 @@ private:
     KZ_CLASS(KZStream, KZTypedClass)
 };
 
-// Reverses 2, 4 or 8 bytes in place; 0 and 1 need nothing. False for any other count.
+// Reverses 2, 4 or 8 bytes in place, and does nothing for 0 or 1. Returns false for any other count.
 bool KZEndianSwap(u64 count, void* data);

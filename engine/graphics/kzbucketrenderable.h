@@ -1,6 +1,6 @@
 #pragma once
 
-// One thing to draw, on its way from a drawable to a render pass.
+// An item that a drawable submits to a render pass.
 
 #include "engine/graphics/effectsframework/kzeffect.h"
 #include "engine/graphics/effectsframework/kzshaderparameterbundle.h"
@@ -12,35 +12,36 @@ struct KZRenderBucket;
 constexpr u32 cMaxNumScreenSegments = 2;
 constexpr u32 cAllScreenSegments = ~0u;
 
-// What a drawable hands to KZGraphicsManager::AddBucketRenderable, which copies all of it:
+// A drawable passes this to KZGraphicsManager::AddBucketRenderable, which copies all of it:
 //     KZBucketRenderableInfo info;
 //     info.mSortKey = static_cast<u32>(mTechnique);
 //     info.mDrawable = this;
 //     info.mEffect = effect;
 //     info.mItemParameters = &mParameters;
 //     gpGraphicsManager->AddBucketRenderable(KZPass::Water, info);
-// Things with the same effect and sort key form a bucket: the drawable of one of them begins the technique
-// for all. So one sort key must mean one technique.
+// Items with the same effect and sort key form a bucket, and the drawable of one item begins the technique
+// for all of them. Items with the same sort key must therefore use the same technique.
 struct KZBucketRenderableInfo {
     u32 mSortKey = 0;
-    u32 mSegmentMask = cAllScreenSegments; // as KZGraphicsManager::GetScreenSegmentVisibilityMask gives it
-    f32 mSortValues[cMaxNumScreenSegments] = {}; // for each segment, what the pass sorts by
+    u32 mSegmentMask = cAllScreenSegments;       // from KZGraphicsManager::GetScreenSegmentVisibilityMask
+    f32 mSortValues[cMaxNumScreenSegments] = {}; // the value to sort by in each segment
 
-    KZDrawable* mDrawable = nullptr; // is called back
+    KZDrawable* mDrawable = nullptr; // called back to draw the item
     KZEffect* mEffect = nullptr;
     KZMeshBase* mMesh = nullptr;
-    u32 mUserValue = ~0u; // this and the mesh mean what the drawable wants them to
+    u32 mUserValue = ~0u; // only the drawable interprets this and the mesh
 
-    const KZShaderParameterBundle* mItemParameters = nullptr;   // set before this thing is drawn
-    const KZShaderParameterBundle* mBucketParameters = nullptr; // once a bucket, from the first thing in it
+    const KZShaderParameterBundle* mItemParameters = nullptr; // applied before this item is drawn
+    // These are applied once per bucket, from its first item.
+    const KZShaderParameterBundle* mBucketParameters = nullptr;
 };
 
-// What the pass keeps of it until it is drawn.
+// The copy of an item that the pass keeps until it is drawn.
 struct KZBucketRenderable {
     u32 mSortKey = 0;
-    f32 mSortValue = 0; // of its screen segment
+    f32 mSortValue = 0; // the value for its screen segment
     u32 mSegment = 0;
-    u32 mOrder = 0; // its number among the frame's things in this pass
+    u32 mOrder = 0; // its position among the frame's items in this pass
 
     KZSafePtr<KZDrawable> mDrawable;
     KZSafePtr<KZMeshBase> mMesh;

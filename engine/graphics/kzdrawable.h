@@ -1,11 +1,11 @@
 #pragma once
 
-// The base of everything that is drawn: models, terrain, lights, debug lines.
+// Base class for everything that is drawn, such as models, terrain, lights and debug lines.
 //
-// Drawables never draw when asked. In every frame's Update their owner calls Submit, which files what there
-// is to draw into render passes. Beside the next Update the passes draw it and call back: BeginTechnique once
-// for each bucket, Render for each thing in it. Those two must not read what Submit and the setters write,
-// only the item, which holds copies, and what changes sides with the frame (kzframesides.h).
+// Drawing is deferred. In each Update, the owner calls Submit, which adds items to the render passes. The
+// passes draw them in parallel with the next Update, calling BeginTechnique once for each bucket and Render
+// for each item. Those two callbacks must not read what Submit and the setters write. They may read only the
+// item, which holds copies, and double-buffered data (kzframesides.h).
 
 #include "engine/graphics/kzbucketrenderable.h"
 #include "engine/math/kzplacement.h"
@@ -18,18 +18,21 @@ class KZRenderPass;
 class KZDrawable : public KZMessageTarget {
 public:
     virtual void Update(f32 /*deltaTime*/) {}
-    // In the End Frame job, for those that asked for it (KZGraphicsManager::RegisterEndFrameDrawable).
+    // Called in the End Frame job if the drawable has registered with
+    // KZGraphicsManager::RegisterEndFrameDrawable.
     virtual void EndFrame() {}
 
-    // Any job of the Update. False when nothing was submitted; every override asks the base first.
+    // May be called from any job of the Update. Returns false if nothing was submitted. An override must call
+    // the base class first.
     virtual bool Submit();
 
-    // Calls ThreadRenderThreadInitialize, at once or as soon as there is a device. Until then Submit refuses.
+    // Calls ThreadRenderThreadInitialize at once, or as soon as there is a device. Until then, Submit returns
+    // false.
     void QueueRenderThreadInitialize();
-    // Makes what needs the device. Overrides call the base last.
+    // Creates the resources that need the device. An override must call the base class last.
     virtual void ThreadRenderThreadInitialize();
 
-    // On the render thread. The number of passes that the technique has, 0 to leave the bucket out.
+    // Runs on the render thread. Returns the technique's number of passes, or 0 to skip the bucket.
     virtual u32 BeginTechnique(KZGraphicsDeviceContext* /*context*/, KZRenderPass* /*pass*/,
                                KZBucketRenderable* /*item*/) {
         return 0;
@@ -51,13 +54,13 @@ private:
     KZ_CLASS(KZDrawable, KZMessageTarget)
 };
 
-// A drawable with a place in the world.
+// A drawable with a placement in the world.
 class KZPositionedDrawable : public KZDrawable {
 public:
     const KZPlacement& GetPlacement() const { return mPlacement; }
     void SetPlacement(const KZPlacement& placement) { mPlacement = placement; }
 
-    KZMatrix44 mLocalMatrix; // comes before the placement
+    KZMatrix44 mLocalMatrix; // applied before the placement
 
 protected:
     KZMatrix44 GetWorldMatrix() const { return mLocalMatrix * mPlacement.mMatrix; }

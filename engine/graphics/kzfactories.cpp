@@ -20,7 +20,7 @@
 #include "engine/graphics/renderpasses/kzrenderpassssao.h"
 #include "engine/graphics/renderpasses/kzrenderpassvideoplayers.h"
 
-// For a pass whose constructor takes arguments.
+// Creates a pass whose constructor takes arguments.
 template <class Pass, auto... Arguments>
 static void InstallPassFactory() {
     KZClassTypes::sRecords[Pass::cClassIndex].mFactory = []() -> KZTypedClass* {

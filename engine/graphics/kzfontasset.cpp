@@ -16,7 +16,7 @@ void KZFontAsset::Load(bool*) {
     ReleaseTexture();
     mLoadSucceeded = mFont.Load(mStream);
     if (mLoadSucceeded) {
-        // "Fonts\Title.big.font" has "Fonts\Title.tga".
+        // The texture of "Fonts\Title.big.font" is "Fonts\Title.tga".
         const KZFileName name = GetFileName().GetFileName();
         u32 dot = name.GetLength();
         name.Find(".", &dot);

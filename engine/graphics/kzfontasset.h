@@ -4,7 +4,7 @@
 #include "engine/utilities/debug/kzfont.h"
 
 // A bitmap font and its texture, which has the font's name with the extension "tga". The database lists the
-// texture as a dependency, so that it is there first.
+// texture as a dependency, so that it loads first.
 class KZFontAsset : public KZAsset {
 public:
     ~KZFontAsset() override;

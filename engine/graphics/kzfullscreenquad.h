@@ -1,7 +1,7 @@
 #pragma once
 
-// Two triangles over the whole target, for everything that works on pictures: vertices "PosUV", the texture's
-// upper left corner at the target's. On the render thread.
+// Two triangles that cover the whole target, for image-processing passes. The vertex layout is "PosUV", and
+// the texture's top left corner maps to the target's. Use it on the render thread.
 
 #include "engine/graphics/effectsframework/kzeffect.h"
 #include "engine/graphics/kzsimplemesh.h"
@@ -16,7 +16,7 @@ public:
     void Draw(KZGraphicsDeviceContext* context, KZEffect* effect, const char* technique) const {
         Draw(context, effect, effect->FindTechnique(technique, true));
     }
-    // Within a technique that the caller has begun.
+    // Draws the passes of a technique that the caller has already begun.
     void DrawPasses(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount) const;
 
 private:

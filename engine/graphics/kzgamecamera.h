@@ -1,10 +1,10 @@
 #pragma once
 
-// The eye through which the world is seen: its world placement. The view has x to the right, y along the
-// eye's forward axis and z up; on the screen both axes run from -1 to 1, y upwards, and depth from 0 (near)
-// to 1 (far).
+// The camera through which the world is seen. Its world placement is the viewpoint. In view space, x points
+// right, y forward and z up. On the screen, both axes run from -1 to 1 with y pointing up, and depth runs
+// from 0 (near) to 1 (far).
 //
-// A camera reads the engine's settings: make one only once the mode's assets have loaded.
+// A camera reads the engine's settings, so create one only after the mode's assets have loaded.
 
 #include "engine/core/kzgameobject3d.h"
 #include "engine/math/kzshapes.h"
@@ -17,21 +17,21 @@ public:
     KZMatrix44 GetViewProjectionMatrix();
     KZMatrix44 GetInverseViewProjectionMatrix();
     const KZMatrix44& GetProjection() const { return mProjection; }
-    // For what is drawn close to the eye, with a field of view of its own.
+    // Returns the projection for objects close to the camera, which has its own field of view.
     const KZMatrix44& GetFirstPersonProjection() const { return mFirstPersonProjection; }
     const KZFrustum& GetFrustum() const { return mFrustum; } // as of the last Update
 
-    // Whether the point is on the screen. x and y are written in any case.
+    // Returns true if the point is on the screen. x and y are written either way.
     bool WorldToScreen(const KZVector3& point, KZVector3& out);
     KZVector3 ScreenToWorld(const KZVector2& screen, f32 depth);
 
     f32 GetAspectRatio() const { return mAspectRatio; }
     void SetAspectRatio(f32 aspectRatio);
     f32 GetFieldOfView() const { return mFieldOfView; }
-    void SetFieldOfView(f32 degrees) { mFieldOfView = degrees; } // counts from the next Update on
+    void SetFieldOfView(f32 degrees) { mFieldOfView = degrees; } // takes effect at the next Update
     void RebuildProjection();
 
-    // Asks whoever steers the camera to go there, from the next Update on.
+    // Posts a CameraMove message, which asks the camera's controller to move there from the next Update on.
     void MoveTo(const KZVector3& position);
     const KZVector3& GetMoveTarget() const { return mMoveTarget; }
 
@@ -44,8 +44,8 @@ private:
     KZMatrix44 mFirstPersonProjection;
     KZFrustum mFrustum;
     f32 mAspectRatio;
-    f32 mFieldOfView; // degrees across the screen; half the angle from top to bottom is this by the aspect
-                      // ratio
+    // The horizontal field of view in degrees. Dividing it by the aspect ratio gives half the vertical angle.
+    f32 mFieldOfView;
     KZVector3 mMoveTarget;
     KZVector3 mPendingMoveTarget;
     bool mMovePending = false;
@@ -53,5 +53,5 @@ private:
     KZ_CLASS(KZGameCamera, KZGameObject3D)
 };
 
-// False with the option `freecamera`.
+// The option `freecamera` sets this to false.
 inline bool gCameraFollowsReticle = true;

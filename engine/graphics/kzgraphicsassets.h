@@ -1,7 +1,7 @@
 #pragma once
 
-// Assets that live on the graphics device. Their file is taken apart on a job thread, the device's objects
-// are made on the render thread.
+// Assets that live on the graphics device. Their file is parsed on a job thread, and the device objects are
+// created on the render thread.
 
 #include "engine/assets/kzasset.h"
 #include "engine/graphics/device/kztexture.h"
@@ -12,7 +12,7 @@ public:
     void Load(bool* loadComplete) override;
 
 protected:
-    // On the render thread.
+    // Runs on the render thread.
     virtual bool CreateGraphicsResource() = 0;
 
     KZ_CLASS(KZGraphicsAsset, KZAsset)
@@ -33,7 +33,7 @@ private:
 
 class KZTextureAsset : public KZGraphicsAsset {
 public:
-    // Null until the asset is loaded. During a reload it is the old texture.
+    // Returns null until the asset is loaded. During a reload, it returns the old texture.
     KZTexture* GetTexture() const { return IsLoaded() || IsReloading() ? mTexture.Get() : nullptr; }
     virtual KZTextureType GetTextureType() const { return KZTextureType::Flat; }
     bool OnLoadFailed() override;

@@ -23,7 +23,7 @@ KZGraphicsManager::KZGraphicsManager()
 
 KZGraphicsManager::~KZGraphicsManager() = default;
 
-// Start and end.
+// Start-up and shutdown.
 
 u32 KZGraphicsManager::Initialize(const KZManagerInitParams* params) {
     const u32 typeHash = KZManager::Initialize(params);
@@ -70,7 +70,7 @@ void KZGraphicsManager::LoadEffects() {
         LoadEffect(static_cast<KZStandardEffect>(i));
 }
 
-// In place of the one that is there.
+// Replaces the effect that is currently loaded, if any.
 void KZGraphicsManager::LoadEffect(KZStandardEffect effect) {
     static constexpr const char* cNames[cNumStandardEffects] = {"quad",
                                                                 "debug_primitive",
@@ -210,7 +210,7 @@ void KZGraphicsManager::DrawFullScreenQuad(KZGraphicsDeviceContext* context, KZT
     mFullScreenQuad.Draw(context, effect, "RenderPostProcess");
 }
 
-// What others ask for.
+// Requests from other code.
 
 KZScreenSegment* KZGraphicsManager::GetScreenSegment(u32 index) {
     KZ_ASSERT(index < mSegmentCount, "Invalid index (%d of %d)!", index, mSegmentCount);
@@ -233,7 +233,7 @@ u32 KZGraphicsManager::GetShadowMapSize() const {
 void KZGraphicsManager::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::WindowResized) {
         const auto* data = KZRead<MessageType::WindowResized>(message);
-        // A render size that was asked for holds in a window of any size.
+        // A render size from the options applies whatever the size of the window.
         if (data && std::get<0>(*data) && std::get<1>(*data) &&
             !gpCommandLineArgs->IsSpecified(KZOption::RenderSize)) {
             mPendingWidth = std::get<0>(*data);

@@ -1,11 +1,12 @@
 #pragma once
 
-// The renderer: owns the graphics device, the parts of the screen with their cameras, and the render passes
-// that draw them. Drawables hand it what they want drawn; what the passes are and what they draw into is the
-// game's decision (GameGraphicsManager).
+// The renderer. It owns the graphics device, the screen segments with their cameras, and the render passes
+// that draw them. Drawables submit their items to it. The game decides which passes exist and what they draw
+// into (GameGraphicsManager).
 //
-// One frame: Update fills the passes' buckets and the segments' camera values; End Frame changes sides and
-// queues the Render job; that draws, shows the picture and empties the buckets, beside the next Update.
+// In each frame, Update fills the passes' buckets and the segments' camera values. End Frame then swaps the
+// buffers and queues the Render job. That job draws, presents the frame and empties the buckets, in parallel
+// with the next Update.
 
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/assets/kzassetreference.h"
@@ -22,12 +23,12 @@ class KZDrawable;
 class KZVideoPlayer;
 
 enum class KZRenderMode : u32 {
-    DeferredLighting, // normals and depth, then the lights, then the materials under that light
-    DeferredShading,  // materials into a G-buffer, then the lights on that
-    ForwardShading,   // the sun only, in one go
+    DeferredLighting, // draws normals and depth, then the lights, then the lit materials
+    DeferredShading,  // draws materials into a G-buffer, then lights it
+    ForwardShading,   // draws in a single pass, lit only by the sun
 };
 
-// From the options gfx_quality, ssao, shadows, bloom, terrain, lighting and distortion.
+// These values come from the options gfx_quality, ssao, shadows, bloom, terrain, lighting and distortion.
 struct KZGraphicsQuality {
     u32 mSsao = 2;       // 0 off, 1 half resolution, 2 full
     u32 mShadows = 4;    // 0 off, 1 to 4: from very low to full resolution
@@ -37,7 +38,7 @@ struct KZGraphicsQuality {
     u32 mDistortion = 1; // 0 off, 1 on
 };
 
-// The effects that the renderer loads, each from the file of its name in "Shaders".
+// The effects that the renderer loads. Each comes from the file of the same name in "Shaders".
 enum class KZStandardEffect : u32 {
     Quad,
     DebugPrimitive,
@@ -57,12 +58,12 @@ enum class KZStandardEffect : u32 {
     LineList,
     HeatMap,
     Lightning,
-    Models, // these two are others for each render mode
+    Models, // these two differ for each render mode
     Terrain,
 };
 constexpr u32 cNumStandardEffects = 20;
 
-// What a screen segment is drawn with: the targets of the whole window, or some of its own in another size.
+// Says whether a screen segment draws into the full-window targets or into its own targets of another size.
 struct KZRenderContextRequest {
     bool mIsFullScreen = true;
     u16 mWidth = 0;
@@ -74,41 +75,41 @@ public:
     KZGraphicsManager();
     ~KZGraphicsManager() override;
 
-    // Drawing, from any job of the Update. A pass that does not exist, or not for a segment of the mask,
-    // draws nothing.
+    // Submits an item, from any job of the Update. It is drawn only in those segments of its mask that have
+    // the pass.
     void AddBucketRenderable(KZPass pass, const KZBucketRenderableInfo& info);
-    // For KZBucketRenderableInfo: bit i for a sphere seen in segment i, bit 16 + i when its shadow matters
-    // there.
+    // Returns the segment mask for KZBucketRenderableInfo. Bit i is set if the sphere is visible in segment
+    // i, and bit 16 + i if its shadow may be visible there.
     u32 GetScreenSegmentVisibilityMask(const KZSphere& sphere, bool testShadow) const;
-    // From any thread, for every frame that the player shall be shown in.
+    // Call this in every frame in which the video should be shown. It is thread-safe.
     void SubmitVideoPlayer(KZVideoPlayer* player);
     // The drawable's EndFrame runs in every End Frame job from now on.
     void RegisterEndFrameDrawable(KZDrawable* drawable);
-    // Null until it has loaded.
+    // Returns null until the effect has loaded.
     KZEffect* GetEffect(KZStandardEffect effect) const;
-    // The shine of materials that have no control mask.
+    // Returns the specular texture for materials that have no control mask.
     const KZAssetReference<KZTextureAsset>& GetDefaultSpecularTexture() const {
         return mDefaultSpecularTexture;
     }
-    // While drawing is off, frames show nothing and follow each other as fast as they can. For tests.
+    // While drawing is disabled, frames show nothing and run as fast as possible. Tests use this.
     void SetDrawingEnabled(bool enabled) { mIsDrawingEnabled = enabled; }
     // Makes the next drawn frame link the shaders of all standard effects. Call it while a level loads, so that
     // play does not stall when an effect first appears.
     void RequestShaderLinking() { mIsLinkingRequested = true; }
-    // On the render thread. Returns false if any shaders do not link.
+    // Call this on the render thread. Returns false if any shaders do not link.
     bool LinkShaders();
 
-    // On the render thread.
+    // Use this only on the render thread.
     const KZFullScreenQuad& GetFullScreenQuad() const { return mFullScreenQuad; }
-    // The texture over the whole target.
+    // Draws the texture over the whole target.
     void DrawFullScreenQuad(KZGraphicsDeviceContext* context, KZTexture* texture);
     KZGraphicsDeviceContext* GetImmediateContext() const { return mImmediateContext; }
-    // Writes the back buffer, or with the option hires a picture of that size and, when it is a large one, the
-    // tiles that it is put together from, into a new folder.
+    // Saves the back buffer. With the option `hires`, it renders an image of that size into a new folder
+    // instead. A large image is assembled from tiles, which are saved too.
     void TakeScreenshot(const KZString& prefix);
 
-    // Screen segments: one, or two for a split screen or a picture in the picture. What is asked for here
-    // happens at the end of the frame.
+    // There is one screen segment, or two for split screen or picture-in-picture. These requests take effect
+    // at the end of the frame.
     void RequestScreenSegmentCount(u32 count) { mRequestedSegmentCount = count; }
     void RequestScreenSegmentCamera(u32 segment, KZGameCamera* camera) {
         mRequestedCameras[segment] = camera;
@@ -124,11 +125,12 @@ public:
     KZGameCamera* GetScreenSegmentCamera(u32 index) const;
     virtual bool SupportsScreenSegmentCount(u32 count) const = 0;
 
-    // Happens at the end of the frame, too. The picture stands still until the mode's effects have loaded. Who
-    // keeps parameters of the effects for models or terrain asks for them anew when the effect is another one.
+    // This also takes effect at the end of the frame, and the image freezes until the mode's effects have
+    // loaded. Code that keeps parameters of the model or terrain effect must look them up again when the
+    // effect changes.
     void RequestRenderMode(KZRenderMode mode) { mRequestedRenderMode = mode; }
 
-    // What applies to the frame: changed in End Frame only, so that every job may read it.
+    // These return the current frame's settings. They change only in End Frame, so any job may read them.
     const KZGraphicsSettings& GetSettings() const { return mSettings; }
     const KZShadowsSettings& GetShadowsSettings() const { return mShadowsSettings; }
     KZRenderMode GetRenderMode() const { return mRenderMode; }
@@ -141,48 +143,49 @@ public:
     f32 GetAspectRatio() const {
         return static_cast<f32>(mWindow.mWidth) / static_cast<f32>(std::max(mWindow.mHeight, 1u));
     }
-    // While a screenshot is drawn in parts, which cannot look beyond their edges.
+    // Returns true while a screenshot is drawn in tiles. Effects cannot sample beyond the edges of a tile.
     bool IsDrawingTiles() const { return mIsDrawingTiles; }
 
-    // What sky box, water and fog show. The frame's is the one to draw with.
+    // The texture that the sky box, water and fog show. The getter returns the current frame's copy, which
+    // render code must use.
     void SetSkyTexture(KZTexture* texture) { mSkyTexture = texture; }
     KZTexture* GetSkyTexture() const { return mFrameSkyTexture; }
 
-    // For anybody in the Update and End Frame jobs to draw lines with: in the world, and over everything. Null
-    // before the device is made.
+    // Any code in the Update and End Frame jobs may draw lines with these. The first draws in the world, and
+    // the second on top of everything. Both are null until the device has been created.
     KZDebugPrimitiveDrawable* GetDebugDrawable() const { return mDebugDrawable; }
     KZDebugPrimitiveDrawable* GetDebugScreenDrawable() const { return mDebugScreenDrawable; }
 
-    // The frame, for the game manager. All but PostUpdate belong to the End Frame job.
+    // The game manager calls these each frame. All except PostUpdate run in the End Frame job.
     void PostUpdate();
     void EndFrameUpdate();
     void QueueRenderJobs();
 
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
-    // On the render thread. False when there is no device to be had.
+    // Runs on the render thread. Returns false if the device cannot be created.
     bool RenderThreadInitialize(const KZManagerInitParams* params);
     void Update(f32 deltaTime) override;
     void HandleMessage(KZMessage* message) override;
     void ReleaseAssets();
-    // On the render thread.
+    // Runs on the render thread.
     void Shutdown() override;
 
 protected:
-    // Makes targets for a render context of a new size, and its passes when it has none. On the render
-    // thread.
+    // Creates the targets of a render context whose size has changed, and its passes if it has none. It runs
+    // on the render thread.
     virtual void CreateScreenRenderTargets(KZRenderContext* renderContext) = 0;
-    // Takes away targets and passes; the size stays.
+    // Destroys the targets and passes, but keeps the size.
     virtual void DestroyScreenRenderTargets(KZRenderContext* renderContext) = 0;
     virtual KZRenderMode GetDefaultRenderMode() const = 0;
 
 private:
-    // kzgraphicsmanager.cpp
+    // These are defined in kzgraphicsmanager.cpp.
     void InitQualitySettings();
     void LoadEffects();
     void LoadEffect(KZStandardEffect effect);
 
-    // kzrenderframe.cpp
+    // These are defined in kzrenderframe.cpp.
     void ApplyWindowSize();
     void ApplyRequests();
     void ApplyRenderMode();
@@ -193,7 +196,7 @@ private:
     void ResetBuckets();
     void WaitForPicture();
 
-    // kzscreenshots.cpp
+    // These are defined in kzscreenshots.cpp.
     void TakeLargeScreenshot(const KZString& prefix, u32 width, u32 height);
 
     KZWindowRecord mWindow;
@@ -210,7 +213,7 @@ private:
     KZScreenSegment mFullScreenSegment{0};
     KZScreenSegment mSegments[cMaxNumScreenSegments] = {KZScreenSegment(0), KZScreenSegment(1)};
     u32 mSegmentCount = 0;
-    KZRenderContext mRenderContext; // of the whole window
+    KZRenderContext mRenderContext; // covers the whole window
     KZRenderContext mSegmentContexts[cMaxNumScreenSegments];
 
     u32 mPendingWidth = 0;
@@ -221,7 +224,7 @@ private:
     std::optional<KZViewport> mRequestedViewports[cMaxNumScreenSegments];
     KZRenderContextRequest mContextRequests[cMaxNumScreenSegments];
 
-    KZSafePtr<KZEffectAsset> mEffects[cNumStandardEffects]; // each with a reference
+    KZSafePtr<KZEffectAsset> mEffects[cNumStandardEffects]; // the manager holds a reference to each
     KZAssetReference<KZTextureAsset> mDefaultSpecularTexture;
     KZFullScreenQuad mFullScreenQuad;
     KZSafePtr<KZDebugPrimitiveDrawable> mDebugDrawable;
@@ -230,7 +233,7 @@ private:
     KZCriticalSection mLock{"KZGraphicsManager"}; // guards the list
     KZArray<KZSafePtr<KZDrawable>> mEndFrameDrawables;
 
-    // As of the last End Frame, for the Render job.
+    // End Frame sets these for the Render job.
     bool mCanDraw = false;
     std::atomic<bool> mIsDrawingEnabled = true;
     std::atomic<bool> mIsLinkingRequested = false;

@@ -1,6 +1,6 @@
 #pragma once
 
-// Settings of the renderer that content chooses.
+// The renderer settings that come from the content.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"

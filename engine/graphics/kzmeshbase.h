@@ -2,7 +2,7 @@
 
 #include "engine/fileio/kzserializable.h"
 
-// The base of meshes: what a drawable names as the thing to be drawn (KZBucketRenderableInfo).
+// Base class for meshes. A drawable uses it to say what an item draws (KZBucketRenderableInfo).
 class KZMeshBase : public KZTypedClass {
     KZ_CLASS(KZMeshBase, KZTypedClass)
 };

@@ -47,7 +47,7 @@ bool KZPostProcessLUT::Render(KZGraphicsDeviceContext* context, KZTexture* pictu
     u32 width, height, depth = 1;
     if (!effect || !table || !table->GetDimensions(&width, &height, &depth))
         return false;
-    // Black lies in the middle of the first texel, white in that of the last.
+    // Black maps to the centre of the first texel, and white to the centre of the last.
     const KZVector3 texel(1 / static_cast<f32>(width), 1 / static_cast<f32>(height),
                           1 / static_cast<f32>(depth));
     const KZEffectValues values(context, effect);
@@ -96,7 +96,7 @@ bool KZPostProcessBloom::Render(KZGraphicsDeviceContext* context, KZTexture* pic
     values.Set("gExposure", bloom.mExposure);
     values.Set("gDistortionScale", gpGraphicsManager->GetSettings().mDistortionScale);
     values.Set("gHiResUVScaleAndBias", segment.GetTile().GetUVScaleAndBias());
-    // Tiles of a screenshot take their parts of what the whole picture has left.
+    // The tiles of a screenshot reuse the bloom that was computed for the whole image.
     if (hasBloom && !gpGraphicsManager->IsDrawingTiles())
         RenderBloom(context, effect, picture);
 

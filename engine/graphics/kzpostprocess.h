@@ -1,7 +1,7 @@
 #pragma once
 
-// Steps that work on the finished scene as a picture. Each belongs to a KZRenderPassPostProcess, which binds
-// its target and gives it the picture.
+// Post-processing steps, which work on the image of the finished scene. Each belongs to a
+// KZRenderPassPostProcess, which binds its target and passes it the image.
 
 #include "engine/graphics/device/kzgraphicsdevicecontext.h"
 #include "engine/graphics/effectsframework/kzeffectvalues.h"
@@ -12,21 +12,21 @@ class KZPostProcess {
 public:
     virtual ~KZPostProcess() = default;
     virtual void CreateRenderTargets(KZRenderContext* /*renderContext*/) {}
-    // True when it is known beforehand that the step will have nothing to add.
+    // Returns true if it is known in advance that the step will draw nothing.
     virtual bool IsIdle() const { return false; }
-    // False when the step has nothing to add.
+    // Returns false if the step drew nothing.
     virtual bool Render(KZGraphicsDeviceContext* context, KZTexture* picture,
                         const KZScreenSegment& segment) = 0;
 };
 
-// Fog by distance and fog that lies on the ground, blended over the scene by its depth.
+// Blends distance fog and ground fog over the scene, using its depth.
 class KZPostProcessGBufferFog : public KZPostProcess {
 public:
     bool Render(KZGraphicsDeviceContext* context, KZTexture* picture,
                 const KZScreenSegment& segment) override;
 };
 
-// Gives each colour another one, as the light manager's look-up texture has it.
+// Grades the colours with the light manager's look-up texture.
 class KZPostProcessLUT : public KZPostProcess {
 public:
     bool IsIdle() const override;
@@ -34,8 +34,8 @@ public:
                 const KZScreenSegment& segment) override;
 };
 
-// Makes the final picture of the scene's light: what is very bright shines over its surroundings, heated air
-// bends, and the exposure decides what is white.
+// Produces the final image from the lit scene. It adds bloom around bright areas, applies heat distortion,
+// and uses the exposure to decide what is white.
 class KZPostProcessBloom : public KZPostProcess {
 public:
     void CreateRenderTargets(KZRenderContext* renderContext) override;
@@ -43,7 +43,8 @@ public:
                 const KZScreenSegment& segment) override;
 
 private:
-    // Pictures of a quarter, a 16th and a 64th of the width, two each for blurring from one into the other.
+    // The levels have 1/4, 1/16 and 1/64 of the width. Each has two targets, so that it can blur from one
+    // into the other.
     struct Level {
         KZRef<KZRenderTargetSet> mTargets[2];
     };
@@ -56,5 +57,6 @@ private:
     KZArray<Level> mLevels;
 };
 
-// The offsets "gGauss9Offset" of a blur over nine texels by two pairs of samples, along x or along y.
+// Returns the shader constant "gGauss9Offset" for a nine-texel blur along x or y that uses two pairs of
+// samples.
 KZVector4 KZGetBlurOffsets(f32 texelX, f32 texelY);

@@ -1,4 +1,4 @@
-// The graphics manager's frame: what changes between two frames, and the Render job.
+// The per-frame part of the graphics manager: the changes between two frames, and the Render job.
 
 #include "engine/graphics/effectsframework/kzeffectvalues.h"
 #include "engine/graphics/kzenginesettings.h"
@@ -25,7 +25,7 @@ void KZGraphicsManager::PostUpdate() {
         mSegments[i].UpdateValues();
 }
 
-// In the End Frame job.
+// The End Frame job.
 
 void KZGraphicsManager::EndFrameUpdate() {
     KZ_ASSERT(gFrameJob == KZFrameJob::EndFrame, "%s can only be called from within the End Frame job",
@@ -40,7 +40,7 @@ void KZGraphicsManager::EndFrameUpdate() {
         drawable->EndFrame();
 }
 
-// Another mode has other passes, with other targets.
+// Each render mode has its own passes and targets.
 void KZGraphicsManager::ApplyRenderMode() {
     const KZRenderMode mode = std::exchange(mRequestedRenderMode, std::nullopt).value_or(mRenderMode);
     if (mode == mRenderMode)
@@ -99,7 +99,7 @@ void KZGraphicsManager::ApplyRequests() {
         if (KZGameCamera* camera = mRequestedCameras[i]; camera && camera != segment.GetCamera()) {
             if (!mFullScreenSegment.GetCamera())
                 mFullScreenSegment.SetCamera(camera);
-            segment.SetCamera(camera); // the last to give it a shape
+            segment.SetCamera(camera); // comes last, so that it decides the aspect ratio
         }
     }
 }
@@ -119,7 +119,7 @@ void KZGraphicsManager::QueueRenderJobs() {
     gpJobQueue->AddJobToThread(cRenderThreadType, &RenderJob, this, nullptr);
 }
 
-// In the Render job, beside the next Update.
+// The Render job, which runs in parallel with the next Update.
 
 void KZGraphicsManager::RenderJob(void* manager, void* /*unused*/) {
     auto* self = static_cast<KZGraphicsManager*>(manager);
@@ -201,7 +201,7 @@ bool KZGraphicsManager::LinkShaders() {
     return isLinked;
 }
 
-// The game goes on at its pace when there is nothing to be drawn.
+// Keeps the game at 60 frames per second when nothing is drawn.
 void KZGraphicsManager::WaitForPicture() {
     using Clock = std::chrono::steady_clock;
     mNextPicture = std::max(mNextPicture + std::chrono::microseconds(16667), Clock::now());
@@ -217,13 +217,13 @@ void KZGraphicsManager::RenderScreenSegments() {
             pass->Render(mImmediateContext, &mSegments[i]);
         }
     }
-    // What comes once over the whole window.
+    // These passes are drawn once for the whole window.
     const auto& passes = mRenderContext.mRenderPasses;
     for (auto pass = std::ranges::find(passes, mRenderContext.mpFullScreenSplitPass); pass != passes.end();
          ++pass)
         (*pass)->Render(mImmediateContext, &mFullScreenSegment);
 
-    if (!gpVideoPlayer->IsPlaying()) // a menu would cover the film
+    if (!gpVideoPlayer->IsPlaying()) // a menu would cover the video
         gpUIManager->Render(mImmediateContext);
     mImmediateContext->Reset();
     if (mIsScreenshotWanted)

@@ -29,10 +29,10 @@ void KZScreenSegment::SetViewport(const KZViewport& viewport) {
         mCamera->SetAspectRatio(viewport.mWidth / viewport.mHeight * gpGraphicsManager->GetAspectRatio());
 }
 
-// Where the shadows fall that the camera sees: the corners of its view between the scene's lowest and highest
-// places, in the shadow map.
+// Finds the part of the shadow map that the camera sees. It clips the view frustum to the scene's range of
+// heights and projects the corners into the map.
 static KZTile FindSeenShadows(const KZSegmentFrameValues& values) {
-    constexpr f32 cStep = 1 / 64.0f; // whole texels, and enough of them for the map's blur
+    constexpr f32 cStep = 1 / 64.0f; // a whole number of texels, and enough for the map's blur
     constexpr u32 cCorners = 8;
     KZVector3 corners[cCorners];
     for (u32 i = 0; i < cCorners; ++i)
@@ -46,7 +46,7 @@ static KZTile FindSeenShadows(const KZSegmentFrameValues& values) {
         const f32 ends[] = {findHeight(gpLightManager->GetSceneMin().z),
                             findHeight(gpLightManager->GetSceneMax().z)};
         if (ends[0] == ends[1])
-            return; // all of it lies above or below
+            return; // the edge is entirely above or below the scene
         for (const f32 end : ends) {
             const KZVector4 point = toMap.Transform({from + (to - from) * end, 1});
             if (point.w <= 0) { // behind a warped map's vanishing point
@@ -98,7 +98,7 @@ void KZScreenSegment::UpdateValues() {
     gpLightManager->GetShadowMatrix(&values.mShadowMatrix, camera, &values.mShadowVolume, &extent);
     gpLightManager->GetWarpedShadowMatrix(&values.mWarpedShadowMatrix, camera);
     values.mSeenShadows = FindSeenShadows(values);
-    // In a warped map things have the size that they have in its middle.
+    // For a warped map, use the scale at its centre.
     constexpr f32 cStep = 0.01f;
     const KZMatrix44& warp = values.mWarpedShadowMatrix;
     const f32 growth = (warp.TransformCoord({cStep, 0, 0}) - warp.TransformCoord({})).Length() / cStep;
@@ -110,7 +110,7 @@ u32 KZScreenSegment::GetVisibilityMask(const KZSphere& sphere, bool testShadow) 
     constexpr u32 cVisible = 1;
     constexpr u32 cThrowsShadow = 1 << 16;
     constexpr f32 cLeastTexels = 20.0f;
-    const KZSegmentFrameValues& values = mValues.Render(); // the Update of this frame writes the others
+    const KZSegmentFrameValues& values = mValues.Render(); // this frame's Update is writing the other side
     const bool isLarge = values.mShadowSizeScale * sphere.mRadius > cLeastTexels;
     if (mCamera && !mCamera->GetFrustum().IsSphereOutside(sphere.mCenter, sphere.mRadius))
         return cVisible | (isLarge ? cThrowsShadow : 0);
@@ -138,7 +138,8 @@ public:
         if (!mpBuffer)
             return;
         const i32 index = mpBuffer->FindConstant(name);
-        if (KZ_ASSERT(index >= 0, "Failed to find the parameter index for %s", name + 1)) // without its g
+        // The message shows the name without its "g" prefix.
+        if (KZ_ASSERT(index >= 0, "Failed to find the parameter index for %s", name + 1))
             mpBuffer->SetConstant(static_cast<u32>(index), &value, byteCount);
     }
 
@@ -150,7 +151,7 @@ void KZScreenSegment::SetShaderGlobals(KZGraphicsDeviceContext* context, const K
     constexpr u32 cVector3 = 12;
     const KZSegmentFrameValues& values = mValues.Render();
     const bool isShadowPass = pass.GetId() == KZPass::ObjectShadows;
-    // In the shadow map the eye is the sun, whose axes are the first two columns of its matrix.
+    // In the shadow pass the camera is the sun, whose axes are the first two columns of the shadow matrix.
     const auto getShadowAxis = [&](u32 column) {
         const auto& m = values.mShadowMatrix.m;
         return KZVector3(m[0][column], m[1][column], m[2][column]).GetNormalized();

@@ -1,8 +1,8 @@
 #pragma once
 
-// A part of the window with a camera of its own: the whole window, or one of the two pictures of a split
-// screen. It keeps the camera's values of the frame for the render thread, where shaders see them as
-// "TransformGlobals" and "LightingSharedGlobals".
+// A part of the window with its own camera. It is the whole window or one of the two views of a split screen.
+// It keeps the frame's camera values for the render thread, where shaders receive them as "TransformGlobals"
+// and "LightingSharedGlobals".
 
 #include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzgamecamera.h"
@@ -10,22 +10,22 @@
 
 class KZRenderPass;
 
-// A part of a picture, in clip space: left and top edge, width and height.
+// A rectangle of an image in clip space, given by its left edge, top edge, width and height.
 struct KZTile {
     f32 mLeft = -1;
     f32 mTop = 1;
     f32 mWidth = 2;
     f32 mHeight = 2;
 
-    // Takes texture coordinates of the tile to those of the whole picture: scale in x and y, offset in z and
-    // w.
+    // Maps the tile's texture coordinates to those of the whole image. The scale is in x and y, and the
+    // offset in z and w.
     KZVector4 GetUVScaleAndBias() const {
         return {0.5f * mWidth, 0.5f * mHeight, 0.5f * (mLeft + 1), 0.5f - 0.5f * mTop};
     }
     KZViewport GetViewport() const {
         return {0.5f * (mLeft + 1), 0.5f - 0.5f * mTop, 0.5f * mWidth, 0.5f * mHeight};
     }
-    // Follows a projection, of whose clip space the tile becomes the whole.
+    // Returns a matrix to apply after the projection. It enlarges the tile to fill clip space.
     KZMatrix44 GetMatrix() const {
         const f32 x = 2 / mWidth;
         const f32 y = 2 / mHeight;
@@ -39,14 +39,14 @@ struct KZViewMatrices {
     KZMatrix44 mInverseProjection;
     KZMatrix44 mViewProjection;
     KZMatrix44 mInverseViewProjection;
-    KZMatrix44 mLastInverseViewProjection; // of the frame before the last
+    KZMatrix44 mLastInverseViewProjection; // from two frames ago
 
-    // All but the last.
+    // Sets every matrix except mLastInverseViewProjection.
     void Set(const KZMatrix44& view, const KZMatrix44& projection);
 };
 
 struct KZSegmentFrameValues : KZViewMatrices {
-    KZViewMatrices mFirstPerson; // of what the eye carries with it: see KZRenderPass::mIsFirstPerson
+    KZViewMatrices mFirstPerson; // for objects that move with the camera (KZRenderPass::mIsFirstPerson)
     KZVector3 mCameraPosition;
     KZVector3 mCameraRight;
     KZVector3 mCameraUp;
@@ -54,37 +54,37 @@ struct KZSegmentFrameValues : KZViewMatrices {
 
     KZVector3 mSunColor; // linear; black without a sun
     KZVector3 mDirectionToSun = KZVector3::cUnitZ;
-    KZMatrix44 mShadowMatrix;       // from the world into the shadow map
-    KZMatrix44 mWarpedShadowMatrix; // follows it
-    KZFrustum mShadowVolume;        // what may throw a shadow into the picture
-    f32 mShadowSizeScale = 0;       // texels of the shadow map for each unit of a radius
-    KZTile mSeenShadows;            // the part of the map that the picture needs
+    KZMatrix44 mShadowMatrix;       // from world space to the shadow map
+    KZMatrix44 mWarpedShadowMatrix; // applied after mShadowMatrix
+    KZFrustum mShadowVolume;        // contains everything that may cast a shadow into the view
+    f32 mShadowSizeScale = 0;       // converts a radius to shadow map texels
+    KZTile mSeenShadows;            // the part of the shadow map that the view needs
 };
 
 class KZScreenSegment : public KZSafePtrType {
 public:
     explicit KZScreenSegment(u32 index) : mIndex(index) {}
 
-    // The place of its values in KZBucketRenderableInfo.
+    // Returns the segment's index in the mask and the sort values of KZBucketRenderableInfo.
     u32 GetIndex() const { return mIndex; }
 
-    // In the End Frame job.
+    // Call this in the End Frame job.
     void SetCamera(KZGameCamera* camera);
     KZGameCamera* GetCamera() const { return mCamera; }
-    // Fractions of the window.
+    // The viewport is given in fractions of the window.
     void SetViewport(const KZViewport& viewport);
     const KZViewport& GetViewport() const { return mViewport; }
 
-    // In the Update job: copies what the camera sees for the next Render.
+    // Copies the camera's values for the next Render. Call it in the Update job.
     void UpdateValues();
-    // Bit 0: the camera sees the sphere. Bit 16: its shadow matters, which it may also do from outside the
-    // picture. Any job of the Update.
+    // Sets bit 0 if the camera sees the sphere, and bit 16 if its shadow may be visible, which is possible
+    // even if the sphere is not. Any job of the Update may call it.
     u32 GetVisibilityMask(const KZSphere& sphere, bool testShadow) const;
 
-    // On the render thread.
+    // Use these on the render thread.
     void SetShaderGlobals(KZGraphicsDeviceContext* context, const KZRenderPass& pass) const;
     const KZSegmentFrameValues& GetValues() const { return mValues.Render(); }
-    // Shows a tile of what the other segment shows in this frame, in another shape.
+    // Shows one tile of the other segment's current view, with the given aspect ratio.
     void ShowTile(const KZScreenSegment& other, const KZTile& tile, f32 aspectRatio);
     const KZTile& GetTile() const { return mTile; }
 

@@ -1,4 +1,4 @@
-// Screenshots: the picture on the screen, or the same frame drawn again in any size.
+// Screenshots, which save either the image on the screen or the same frame drawn again at any size.
 
 #include "engine/fileio/kzfile.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -10,7 +10,7 @@
 
 void KZGraphicsManager::TakeScreenshot(const KZString& prefix) {
     if (!gpCommandLineArgs->IsSpecified(KZOption::HiRes) ||
-        gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer)) { // which can only draw into the window
+        gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer)) { // it can draw only into the window
         gpGraphicsDevice->TakeScreenshot(prefix);
         return;
     }
@@ -23,11 +23,11 @@ void KZGraphicsManager::TakeScreenshot(const KZString& prefix) {
                     "The option hires needs a width and a height.");
 }
 
-// The whole picture at the size of a tile, then every tile, when there is more than one.
+// Draws the whole image at the size of one tile, and then each tile if there is more than one.
 void KZGraphicsManager::TakeLargeScreenshot(const KZString& prefix, u32 width, u32 height) {
     constexpr u32 cLargestTile = 4096;
     constexpr u32 cStep = 64;
-    const u32 count = (std::max(width, height) + cLargestTile - 1) / cLargestTile; // on each side
+    const u32 count = (std::max(width, height) + cLargestTile - 1) / cLargestTile; // tiles per side
     const auto getTileSize = [&](u32 size) {
         const u32 step = cStep * count;
         return static_cast<u16>(count == 1 ? size : (size + step - 1) / step * cStep);
@@ -55,7 +55,7 @@ void KZGraphicsManager::TakeLargeScreenshot(const KZString& prefix, u32 width, u
         segment.ShowTile(mSegments[0], tile, aspectRatio);
         KZTexture* picture = nullptr;
         for (KZRenderPass* pass : context.mRenderPasses) {
-            // The tiles share the whole picture's shadows.
+            // The tiles reuse the whole image's shadow map.
             if (!mIsDrawingTiles || pass->GetId() != KZPass::ObjectShadows)
                 pass->Render(mImmediateContext, &segment);
             if (KZTexture* texture = pass->GetColorTexture())

@@ -5,7 +5,7 @@
 
 namespace {
 
-// Keeps the buckets apart from those of models, which share their effect with roads and marks.
+// Separates these buckets from those of models, which use the same effect as roads and marks.
 constexpr u32 cBucketType = 0xE0000000;
 constexpr u32 cTechniqueMask = 0xFFFF;
 
@@ -48,7 +48,7 @@ void KZTechniqueDrawable::SortByDepth(KZBucketRenderableInfo* info, const KZVect
 u32 KZTechniqueDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/,
                                         KZBucketRenderable* item) {
     const u32 technique = item->mSortKey & cTechniqueMask;
-    if (technique == cTechniqueMask) // the effect lacks it
+    if (technique == cTechniqueMask) // the effect does not have the technique
         return 0;
     return item->GetEffect()->BeginTechnique(context, static_cast<i32>(technique));
 }

@@ -25,18 +25,18 @@ public:
                        KZBucketRenderable* item) override;
 
 protected:
-    // Null when the drawable is disabled, there is no renderer, or the effect has not loaded.
+    // Returns null if the drawable is disabled, there is no renderer, or the effect has not loaded.
     KZEffect* GetEffectToSubmit(KZStandardEffect standardEffect);
-    // An item for all screen segments that carries mParameters.
+    // Returns an item for all screen segments that uses mParameters.
     KZBucketRenderableInfo MakeRenderable(KZEffect* effect, i32 technique);
     void SetTextureParameter(KZEffect* effect, const char* name, KZTexture* texture);
-    // Sorts the item among translucent things by its depth in each camera's view.
+    // Sorts the item among the translucent ones by its depth in each camera's view.
     static void SortByDepth(KZBucketRenderableInfo* info, const KZVector3& position);
 
     KZShaderParameterBundle mParameters;
 
 private:
-    KZSafePtr<KZEffect> mParametersEffect; // a change of the render mode brings another one
+    KZSafePtr<KZEffect> mParametersEffect; // changes with the render mode
 };
 
 // The device's copy of a triangle list.
@@ -56,7 +56,7 @@ private:
 template <class Vertex, class Index = u16>
 class KZTriangleMesh {
 public:
-    // Draws every pass of the technique that has been begun. On the render thread.
+    // Draws every pass of the current technique. Call it on the render thread.
     void Draw(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount) const {
         if (mIndices.empty())
             return;
@@ -82,5 +82,5 @@ struct KZPackedVector3 {
     f32 x = 0.0f, y = 0.0f, z = 0.0f;
 };
 
-// The box from -1 to 1 on each axis.
+// Builds a box that spans -1 to 1 on each axis.
 KZTriangleMesh<KZPackedVector3> BuildBoxMesh();

@@ -1,7 +1,7 @@
 #pragma once
 
-// The looks of a game object: components that each own a drawable and submit it every frame that the object
-// is visible.
+// Components that make a game object visible. Each owns a drawable and submits it in every frame in which the
+// object is visible.
 
 #include "engine/core/kzcomponent.h"
 #include "engine/graphics/kzdrawable.h"
@@ -10,12 +10,12 @@ class KZVisualComponent : public KZComponent {
     KZ_CLASS(KZVisualComponent, KZComponent)
 };
 
-// Any drawable, as it is. Whoever sets it places and updates it.
+// Submits any drawable unchanged. The code that sets the drawable must place and update it.
 class KZDrawableVisualComponent : public KZVisualComponent {
 public:
     ~KZDrawableVisualComponent() override;
 
-    // The component owns it; the one before dies at the end of the frame.
+    // Takes ownership of the drawable. The previous one is deleted at the end of the frame.
     void SetDrawable(KZDrawable* drawable);
     KZDrawable* GetDrawable() const { return mDrawable; }
 
@@ -27,13 +27,14 @@ private:
     KZ_CLASS(KZDrawableVisualComponent, KZVisualComponent)
 };
 
-// The object's model: stands where the object stands, is animated, and has the particle effects that its
-// description attaches to bones.
+// Shows the object's model. It keeps the model at the object's placement, animates it, and plays the particle
+// effects that its description attaches to bones.
 class KZSimpleVisualComponent : public KZVisualComponent {
 public:
     ~KZSimpleVisualComponent() override;
 
-    // The component owns it. Effects attached to the object end; those of the new model begin.
+    // Takes ownership of the model. The effects attached to the object are stopped, and those of the new
+    // model are started.
     void SetModel(KZDrawable* model);
     KZDrawable* GetModel() const { return mModel; }
 
@@ -49,7 +50,7 @@ private:
     KZ_CLASS(KZSimpleVisualComponent, KZVisualComponent)
 };
 
-// A model that also turns about its middle as the owner's parent transform says.
+// A model that is also rotated about its centre by the owner's parent transform.
 class KZGrannyVisualComponent : public KZSimpleVisualComponent {
 public:
     void AsyncUpdate(f32 deltaTime) override;

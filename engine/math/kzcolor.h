@@ -2,7 +2,7 @@
 
 #include "engine/math/kzvector.h"
 
-// A colour of four f32, 0 to 1 each; above 1 it shines.
+// A colour with four f32 components, normally from 0 to 1. Values above 1 are brighter than white.
 struct KZColor {
     f32 r = 0, g = 0, b = 0, a = 0;
 
@@ -17,13 +17,13 @@ struct KZColor {
     }
     u32 GetARGB() const;
 
-    // As light adds up: red, green and blue to the power 2.2.
+    // Converts to linear space by raising red, green and blue to the power 2.2.
     KZColor GetLinear() const;
 
     constexpr bool operator==(const KZColor&) const = default;
 
     bool Serialize(KZStream* stream, bool isWriting, bool swap);
-    // Reads or writes the component "r", "g", "b" or "a"; false for any other name.
+    // Reads or writes the component "r", "g", "b" or "a". Returns false for any other name.
     bool SerializeMember(KZSerializeContext* context, const char* name, KZStream* stream, bool isWriting);
 };
 

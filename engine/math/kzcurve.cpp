@@ -74,7 +74,7 @@ f32 KZMultipointSplineBaseCurve<T, Impl>::GetParameterAtDistance(f32 parameter, 
         return end;
     if (distance < 0.0f && length <= 0.0)
         return 0.0f;
-    // The first sample beyond, in the direction of the walk: it crosses pieces without length in one step.
+    // Find the first sample beyond the target in the direction of travel. This skips segments of zero length.
     const auto beyond = distance > 0.0f ? std::upper_bound(mLengths.begin(), mLengths.end(), length)
                                         : std::lower_bound(mLengths.begin(), mLengths.end(), length);
     const f64 fraction = (length - beyond[-1]) / (beyond[0] - beyond[-1]);

@@ -13,8 +13,8 @@ public:
     virtual u32 GetNumControlPoints() const = 0;
     virtual const T& GetControlPoint(u32 index) const = 0;
     virtual T GetPosition(f32 parameter) const = 0;
-    // The parameter reached by moving a distance along the curve, backwards when it is negative; at most that
-    // of an end.
+    // Returns the parameter that is reached by moving a distance along the curve, clamped to the ends. A
+    // negative distance moves backwards.
     virtual f32 GetParameterAtDistance(f32 parameter, f32 distance) const = 0;
 
     f32 GetMaxParameter() const {
@@ -23,20 +23,22 @@ public:
     }
 };
 
-// The uniform Catmull-Rom spline between p1 and p2, with their neighbours p0 and p3; fraction from 0 to 1.
+// The uniform Catmull-Rom spline from p1 to p2, whose neighbours are p0 and p3. The fraction runs from 0 to
+// 1.
 template <class T>
 struct KZCatmullRomImpl {
     static T Interpolate(const T& p0, const T& p1, const T& p2, const T& p3, f32 fraction);
 };
 
-// A curve made of one piece between each two neighbouring control points. At the ends the missing neighbour
-// is mirrored. Used by one thread at a time, since the first question after a change measures the curve.
+// A curve with one segment between each pair of neighbouring control points. At the ends, the missing
+// neighbour is mirrored. Even its queries are not thread-safe, because the first one after a change measures
+// the curve.
 template <class T, class Impl>
 class KZMultipointSplineBaseCurve : public KZCurve<T> {
 public:
     void RemoveAllControlPoints();
     void AddControlPoint(const T& point);
-    // Call it once the control points are as they shall be.
+    // Call this after changing the control points.
     void MarkChanged();
 
     u32 GetNumControlPoints() const override { return static_cast<u32>(mPoints.size()); }
@@ -48,7 +50,7 @@ private:
     void Measure() const;
 
     KZArray<T> mPoints;
-    mutable KZArray<f64> mLengths; // from the start to each of the samples; empty until measured
+    mutable KZArray<f64> mLengths; // the length up to each sample; empty until measured
 };
 
 // Instantiated for KZVector3.

@@ -6,18 +6,19 @@
 
 constexpr u32 cDigestSize = 20;
 
-// The digest that tells damaged files and packets from whole ones, taken in pieces: SHA-1 under a fixed mask.
+// Computes the digest that detects damaged files and packets, from data that is added in pieces. The digest
+// is SHA-1 combined with a fixed XOR mask.
 class KZDigest {
 public:
     KZDigest() { sha1_init(&mState); }
 
     void Add(const void* data, u64 length) { sha1_update(&mState, length, static_cast<const u8*>(data)); }
-    // Writes the 20 bytes and begins anew.
+    // Writes the 20-byte digest and resets the state.
     void Finish(u8* out);
 
 private:
     sha1_ctx mState;
 };
 
-// The same for data that lies in one piece.
+// Computes the same digest for one contiguous block.
 void ComputeSHA1(const void* data, u64 length, u8* out);

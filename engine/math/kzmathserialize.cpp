@@ -1,4 +1,4 @@
-// The stored forms of the math types.
+// Serialisation of the math types.
 
 #include "engine/math/kzcolor.h"
 #include "engine/math/kzplacement.h"
@@ -22,7 +22,7 @@ bool SerializeNumbers(KZStream* stream, bool isWriting, bool swap, std::initiali
     return true;
 }
 
-// The names are the components' letters in the order of the numbers.
+// `names` holds one letter for each component, in the same order as `numbers`.
 template <class T>
 bool SerializeComponent(KZSerializeContext* context, const char* name, KZStream* stream, bool isWriting,
                         const char* names, std::initializer_list<T*> numbers) {

@@ -29,7 +29,7 @@ void KZMatrix44::SetRotationFromEuler(f32 x, f32 y, f32 z) {
 void KZMatrix44::SetRotationAboutAxis(const KZVector3& unitAxis, f32 angle) {
     f32 sine, cosine;
     XMScalarSinCos(&sine, &cosine, angle);
-    // Each world axis: its part along the rotation's axis stays, the rest turns.
+    // For each world axis, the component along the rotation axis is kept and the rest is rotated.
     const auto turn = [&](const KZVector3& axis) {
         return axis * cosine + unitAxis * (unitAxis.Dot(axis) * (1.0f - cosine)) +
                unitAxis.Cross(axis) * sine;
@@ -50,7 +50,7 @@ void KZMatrix44::SetLookDirection(const KZVector3& forward, const KZVector3& up)
 }
 
 KZVector3 KZGetRightAxis(const KZVector3& forward, const KZVector3& up) {
-    constexpr f32 cParallel = 1e-4f; // the sine of the angle below which two directions count as one
+    constexpr f32 cParallel = 1e-4f; // the sine of the angle below which directions are parallel
     const KZVector3 right = forward.Cross(up);
     const f32 least = cParallel * cParallel * forward.LengthSquared() * up.LengthSquared();
     if (KZ_ASSERT(right.LengthSquared() > least, "forward and worldUp vectors cannot be co-linear"))
@@ -64,8 +64,8 @@ KZVector3 KZGetRightAxis(const KZVector3& forward, const KZVector3& up) {
 }
 
 KZMatrix44 XMMatrixInverse(const KZMatrix44& matrix) {
-    // By the 2 x 2 determinants of the upper two rows (u) and the lower two (l), for the column pairs 01, 02,
-    // 03, 12, 13 and 23. In f64, since what a distant camera sees would drown in the rounding of f32.
+    // This uses the 2 x 2 determinants of the upper two rows (u) and the lower two (l), for the column pairs
+    // 01, 02, 03, 12, 13 and 23. It works in f64, because f32 is not precise enough for a distant camera.
     const auto& m = matrix.m;
     const auto pair = [&](u32 row, u32 i, u32 j) {
         return f64(m[row][i]) * m[row + 1][j] - f64(m[row][j]) * m[row + 1][i];
@@ -76,7 +76,8 @@ KZMatrix44 XMMatrixInverse(const KZMatrix44& matrix) {
                       pair(2, 1, 2), pair(2, 1, 3), pair(2, 2, 3)};
     const f64 determinant = u[0] * l[5] - u[1] * l[4] + u[2] * l[3] + u[3] * l[2] - u[4] * l[1] + u[5] * l[0];
 
-    // It is at most the product of the rows' lengths; next to nothing of that is rounding alone.
+    // The determinant is at most the product of the rows' lengths. A tiny fraction of that is just rounding
+    // error.
     f64 most = 1.0;
     for (const auto& row : m)
         most *= KZVector4(row[0], row[1], row[2], row[3]).Length();
@@ -84,7 +85,7 @@ KZMatrix44 XMMatrixInverse(const KZMatrix44& matrix) {
         return KZMatrix44::GetIdentity();
 
     const f64 scale = 1.0 / determinant;
-    // The entries of one column, from the row opposite to it and the determinants of the other half.
+    // Each column is computed from the opposite row and the determinants of the other half.
     KZMatrix44 inverse;
     const auto setColumn = [&](u32 column, const f32* row, const f64* d, f64 factor) {
         inverse.m[0][column] = (row[1] * d[5] - row[2] * d[4] + row[3] * d[3]) * factor;

@@ -21,7 +21,7 @@ struct alignas(16) KZMatrix44 {
     KZMatrix44 operator*(const KZMatrix44& other) const { return Multiply(*this, other); }
     bool operator==(const KZMatrix44&) const = default;
 
-    // The axes are x, y and z of rows 0, 1 and 2; setting one keeps its w.
+    // The axes are the first three components of rows 0, 1 and 2. Setting an axis leaves its w unchanged.
     KZVector3 GetXAxis() const { return GetRow(0); }
     KZVector3 GetYAxis() const { return GetRow(1); }
     KZVector3 GetZAxis() const { return GetRow(2); }
@@ -31,10 +31,10 @@ struct alignas(16) KZMatrix44 {
     void SetZAxis(const KZVector3& axis) { SetRow(2, axis); }
     void SetTranslation(const KZVector3& translation) { SetRow(3, translation); }
 
-    // Points take part in the translation, vectors do not; nothing is renormalised.
+    // Points are translated, but vectors are not. Neither result is normalised.
     KZVector3 TransformPoint(const KZVector3& point) const { return Transform({point, 1}).GetXYZ(); }
     KZVector3 TransformVector(const KZVector3& vector) const { return Transform({vector, 0}).GetXYZ(); }
-    // A point through a projection: divided by the resulting w, unless that is 0.
+    // Transforms a point and divides it by the resulting w, unless that is 0.
     KZVector3 TransformCoord(const KZVector3& point) const {
         const KZVector4 result = Transform({point, 1});
         return result.w == 0.0f ? result.GetXYZ() : result.GetXYZ() / result.w;
@@ -50,7 +50,7 @@ struct alignas(16) KZMatrix44 {
     // Each of these replaces the whole matrix by a rotation. Euler angles turn about z, then x, then y.
     void SetRotationFromEuler(f32 x, f32 y, f32 z);
     void SetRotationAboutAxis(const KZVector3& unitAxis, f32 angle);
-    // +Y looks along forward and +Z as near to up as that allows; both are of unit length.
+    // Points +Y along `forward` and +Z as close to `up` as possible. Both arguments must be unit vectors.
     void SetLookDirection(const KZVector3& forward, const KZVector3& up);
 
     // Stored as sixteen f32, row by row.
@@ -65,11 +65,11 @@ private:
     }
 };
 
-// The right-hand side of one who looks along forward, of unit length. An up that is parallel to forward
-// asserts, and the world axis least parallel to it serves instead.
+// Returns the unit vector to the right when looking along `forward`. If `up` is parallel to `forward`, it
+// asserts and uses the least parallel world axis instead.
 KZVector3 KZGetRightAxis(const KZVector3& forward, const KZVector3& up);
 
-// The general inverse; the identity for a singular matrix.
+// Returns the general inverse, or the identity if the matrix is singular.
 KZMatrix44 XMMatrixInverse(const KZMatrix44& matrix);
 
 inline void XMScalarSinCos(f32* sine, f32* cosine, f32 angle) {

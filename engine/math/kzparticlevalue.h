@@ -1,7 +1,8 @@
 #pragma once
 
-// A parameter of a particle effect over time: lines through up to seven points, constant before the first and
-// after the last. Without points, or switched off, it is 1.
+// A parameter of a particle effect that varies over time. It interpolates linearly between up to seven
+// points, and is constant before the first and after the last. Its value is 1 if it has no points or is
+// disabled.
 
 #include "engine/utilities/kztypes.h"
 
@@ -26,19 +27,19 @@ public:
     u32 GetNumPoints() const { return mNumPoints; }
     f32 GetTimeAtPoint(u32 point) const { return mTimes[point]; }
     f32 GetValueAtPoint(u32 point) const;
-    // Of all points; 0 when there is none above it.
+    // Returns the largest value of any point, or 0 if none is positive.
     f32 GetMaxValue() const;
 
-    // The times must increase; one that does not is moved just behind the one before it.
+    // The times must increase. A time that does not is moved to just after the previous one.
     void SetPoints(u32 count, const f32* times, const f32* values);
 
-    // u8 enabled, u8 number of points, then time and value of each.
+    // The stored form is a u8 enabled flag, a u8 number of points, and the time and value of each point.
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
     bool mEnabled = true;
 
 private:
-    // Behind the last point the times never come and the value stays.
+    // Unused entries have the largest possible time and repeat the last value.
     f32 mTimes[cMaxPoints] = {};
     f32 mValues[cMaxPoints] = {};
     f32 mSlopes[cMaxPoints] = {}; // from each point to the next

@@ -2,8 +2,8 @@
 
 #include "engine/math/kzmatrix44.h"
 
-// Where a thing stands and how it is turned and scaled, with the matrix that says the same. Whoever changes
-// the vectors directly calls UpdateMatrix afterwards; the operations that set them do so themselves.
+// An object's position, orientation and scale, with the equivalent matrix. Call UpdateMatrix after changing
+// the vectors directly. The setter functions update the matrix themselves.
 struct KZPlacement {
     KZVector3 mPosition;
     KZVector3 mForward = KZVector3::cUnitY;
@@ -14,12 +14,13 @@ struct KZPlacement {
 
     void UpdateMatrix();
     void SetFromMatrix(const KZMatrix44& matrix);
-    // Turns to look along forward, with up as near to worldUp as that allows; both are of unit length.
-    // Position and scale stay.
+    // Turns to face `forward`, with the up axis as close to `worldUp` as possible. Both must be unit vectors.
+    // The position and scale are unchanged.
     void SetOrientation(const KZVector3& forward, const KZVector3& worldUp);
 
     f32 GetScaledDistance(f32 distance) const { return distance * mScale.Length(); }
-    // From the world into the space of a camera that stands here; takes no notice of the scale.
+    // Returns the matrix from world space to the view space of a camera at this placement. It ignores the
+    // scale.
     KZMatrix44 GetViewMatrix() const;
 
     // Stored as position, forward and scale.
@@ -29,5 +30,5 @@ private:
     void SetAxes(const KZVector3& forward, const KZVector3& worldUp);
 };
 
-// The matrix that UpdateMatrix stores.
+// Returns the matrix that UpdateMatrix stores.
 KZMatrix44 KZComposeWorldMatrix(const KZPlacement& placement);

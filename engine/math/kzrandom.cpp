@@ -14,7 +14,8 @@ void KZRandom::Seed(u32 seed) {
         word = nextHalf() << 16;
         word |= nextHalf();
     }
-    // 32 words with a highest bit of their own make the columns independent, which gives the full period.
+    // Giving 32 words a different highest bit each makes the bit columns independent, which guarantees the
+    // full period.
     for (u32 i = 0; i < 32; ++i) {
         u32& word = mWords[7 * i + 3];
         word = (word & 0xFFFFFFFF >> i) | 0x80000000 >> i;

@@ -12,11 +12,11 @@ public:
 
     void Seed(u32 seed);
     u32 Next();
-    // 0 to max, both included; max is below 0xFFFFFFFF.
+    // Returns a number from 0 to max inclusive. max must be below 0xFFFFFFFF.
     u32 NextBelowOrEqual(u32 max) { return Next() % (max + 1); }
-    // Between two bounds, both included and in either order.
+    // Returns a number between the two bounds inclusive. They may be given in either order.
     i32 NextRange(i32 a, i32 b);
-    // 0 to 1, never 1 itself.
+    // Returns a number that is at least 0 and less than 1.
     f32 NextFraction();
 
 private:
@@ -27,10 +27,10 @@ private:
 
 // For serial game code only. It is seeded anew with each mission.
 extern KZRandom* gpRandom;
-// For particles, screens, sounds and drawables: whatever must not change the game.
+// The stream for everything that must not affect the game, such as particles, screens, sounds and drawables.
 extern KZRandom gCosmeticRandom;
 
-// A source of its own for those who need the same numbers again. Copying it copies its state.
+// An independent generator for code that needs a reproducible sequence. Copying it copies its state.
 class KZMersenneTwister {
 public:
     KZMersenneTwister(); // seeded from the time
@@ -38,7 +38,7 @@ public:
 
     void Seed(u32 seed);
     u32 NextU32();
-    // 0 to 1, never 1 itself.
+    // Returns a number that is at least 0 and less than 1.
     f64 NextReal() { return NextU32() * 0x1p-32; }
 
 private:

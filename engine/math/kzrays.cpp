@@ -18,8 +18,8 @@ void KZRayPickResult::FromLocal(const KZRayPickResult& local, const KZMatrix44& 
     mHitPoint = localToWorld.TransformPoint(local.mHitPoint);
     mObjectHit = local.mObjectHit;
 
-    // A normal stays at right angles to its face, also under uneven scales, when its parts go along the faces
-    // of the transformed axes rather than along the axes.
+    // Transform the normal by the cross products of the axes, which keeps it perpendicular to its face under
+    // non-uniform scaling.
     const KZVector3 x = localToWorld.GetXAxis(), y = localToWorld.GetYAxis(), z = localToWorld.GetZAxis();
     mNormal = y.Cross(z) * local.mNormal.x + z.Cross(x) * local.mNormal.y + x.Cross(y) * local.mNormal.z;
     mNormal.SetLength(x.Cross(y).Dot(z) < 0.0f ? -1.0f : 1.0f);
@@ -97,9 +97,9 @@ void TraverseVoxelSpace(const KZVector3& from, const KZVector3& to, f32 cellSize
                         KZArray<KZVoxelStep>* steps) {
     constexpr u32 cMaxSteps = 1024;
 
-    // Along each axis: the cell, the way it moves, how many faces are still to cross, and where on the
-    // segment (0 to 1) the next one lies. Counting the faces ends the walk in the last cell whatever the
-    // rounding.
+    // For each axis, this holds the cell, the step direction, the number of faces left to cross, and the
+    // position of the next face on the segment (0 to 1). Counting faces makes the walk end in the last cell
+    // despite rounding.
     struct Axis {
         i32 mCell;
         i32 mStep;

@@ -2,7 +2,7 @@
 
 #include "engine/math/kzvector.h"
 
-// A rectangle of the ground or the screen. The edges at the maximum are outside.
+// A rectangle on the ground or the screen. It excludes its maximum edges.
 struct KZRect {
     KZVector2 mMin, mMax;
 

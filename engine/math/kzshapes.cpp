@@ -34,7 +34,7 @@ void KZSphere::Merge(const KZSphere& other) {
     }
     if (mRadius >= other.mRadius + distance)
         return;
-    // From the far side of this sphere to the far side of the other one.
+    // The new diameter runs from the far side of this sphere to the far side of the other.
     const KZVector3 direction = offset / distance;
     mCenter = (mCenter - direction * mRadius + other.mCenter + direction * other.mRadius) * 0.5f;
     mRadius = (distance + mRadius + other.mRadius) * 0.5f;

@@ -2,7 +2,7 @@
 
 #include "engine/math/kzmatrix44.h"
 
-// A box along the world's axes. It starts empty, with its minimum above its maximum.
+// An axis-aligned box. It starts empty, with its minimum above its maximum.
 struct KZBoundingBox {
     KZVector3 mMin = {cMaxFloat, cMaxFloat, cMaxFloat};
     KZVector3 mMax = {-cMaxFloat, -cMaxFloat, -cMaxFloat};
@@ -15,19 +15,19 @@ struct KZBoundingBox {
     void ScaleAboutCenter(const KZVector3& factors);
 };
 
-// A sphere; empty while its radius is negative.
+// A sphere. A negative radius means that it is empty.
 struct KZSphere {
     KZVector3 mCenter;
     f32 mRadius = -cMaxFloat;
 
     bool IsEmpty() const { return mRadius < 0.0f; }
 
-    // Both grow the sphere by as little as takes in what is added.
+    // These grow the sphere just enough to enclose the point or the other sphere.
     void AddPoint(const KZVector3& point);
     void Merge(const KZSphere& other);
 };
 
-// What a camera sees: six planes (a, b, c, d) with inward normals of length 1.
+// A camera's view frustum, as six planes (a, b, c, d) with inward unit normals.
 struct KZFrustum {
     KZVector4 mPlanes[6];
 

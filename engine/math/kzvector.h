@@ -1,7 +1,7 @@
 #pragma once
 
-// Vectors of two, three and four f32. Each fills a slot of four lanes on a 16-byte boundary, and arithmetic
-// works on whole slots; lanes that a type does not name stay 0.
+// Vectors of two, three and four f32. Each occupies four SIMD lanes and is 16-byte aligned. Arithmetic works
+// on all four lanes, and the unused ones stay 0.
 //
 // The world is Z-up, with +Y forward and +X right. Angles are radians.
 
@@ -23,7 +23,8 @@ constexpr T KZClamp(T value, T min, T max) {
     return value < min ? min : value > max ? max : value;
 }
 
-// What the three vector types share; V is the type itself. Products of two vectors go lane by lane.
+// The arithmetic that the three vector types share. V is the derived type. Vectors are multiplied component
+// by component.
 template <class V>
 struct KZVectorArithmetic {
     f32 Dot(const V& other) const {
@@ -34,7 +35,7 @@ struct KZVectorArithmetic {
     f32 Length() const { return std::sqrt(LengthSquared()); }
     bool IsNormalized() const { return std::abs(Length() - 1.0f) <= 0.0001f; }
 
-    // A zero vector stays zero, here and in SetLength.
+    // Normalize and SetLength leave a zero vector unchanged.
     void Normalize() { SetLength(1.0f); }
     V GetNormalized() const {
         V result = Self();
@@ -81,7 +82,7 @@ struct alignas(16) KZVector2 : KZVectorArithmetic<KZVector2> {
     constexpr bool operator==(const KZVector2& other) const { return x == other.x && y == other.y; }
 
     bool Serialize(KZStream* stream, bool isWriting, bool swap);
-    // Reads or writes the component "x" or "y"; false for any other name.
+    // Reads or writes the component "x" or "y". Returns false for any other name.
     bool SerializeMember(KZSerializeContext* context, const char* name, KZStream* stream, bool isWriting);
 };
 
@@ -91,7 +92,7 @@ struct alignas(16) KZVector3 : KZVectorArithmetic<KZVector3> {
 
     constexpr KZVector3() = default;
     constexpr KZVector3(f32 inX, f32 inY, f32 inZ) : x(inX), y(inY), z(inZ) {
-        // Costs nothing where the compiler knows the place.
+        // The check is free wherever the compiler knows the alignment.
         if (!std::is_constant_evaluated() && reinterpret_cast<u64>(this) % 16 != 0)
             KZ_FAIL("KZVector3 needs to be 16 byte aligned (instead of %d)!",
                     static_cast<int>(reinterpret_cast<u64>(this) % 16));
@@ -133,7 +134,7 @@ inline constexpr KZVector3 KZVector3::cZero{}, KZVector3::cUnitX{1, 0, 0}, KZVec
 inline constexpr KZVector4 KZVector4::cZero{}, KZVector4::cUnitX{1, 0, 0, 0}, KZVector4::cUnitY{0, 1, 0, 0},
     KZVector4::cUnitZ{0, 0, 1, 0}, KZVector4::cWhite{1, 1, 1, 1};
 
-// Three whole numbers, such as the coordinates of a grid cell.
+// Three integers, such as the coordinates of a grid cell.
 template <class T>
 struct KZVector3Int {
     T x = 0, y = 0, z = 0;

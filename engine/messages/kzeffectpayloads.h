@@ -1,7 +1,7 @@
 #pragma once
 
-// Payloads of sounds, particle effects, animations and videos. They stay on the machine that posts them,
-// except for SpawnParticleEffectAtPos.
+// Payloads for sounds, particle effects, animations and videos. Only SpawnParticleEffectAtPos is sent over
+// the network.
 
 #include "engine/core/kzeffectactions.h"
 #include "engine/core/kzgameobject3d.h"
@@ -9,10 +9,10 @@
 #include "engine/math/kzvector.h"
 #include "engine/messages/kznetworkpayload.h"
 
-// Says who wants to hear what became of a request, and under which number.
+// Names the object that wants the result of a request, and the id under which to report it.
 struct KZMessageData_MsgResults : KZSerializable {
     i32 mID = 0;
-    u32 mResultsMsgTarget = 0; // handle of whoever wants the results
+    u32 mResultsMsgTarget = 0; // the handle of the object that receives the results
 
     KZ_RECORD(KZMessageData_MsgResults, KZSerializable, 0, 0xD06511A1, mID, mResultsMsgTarget)
 };

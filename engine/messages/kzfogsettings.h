@@ -1,11 +1,11 @@
 #pragma once
 
-// Fog by distance, and fog that lies on the ground.
+// Settings for distance fog and ground fog.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
 
-// Distances are those of the depth buffer: 0 at the near plane, 1 at the far one.
+// Distances are depth-buffer values: 0 at the near plane and 1 at the far plane.
 struct KZFogSettings : KZSerializable {
     KZColor mColor{1.0f, 1.0f, 1.0f, 0.5f};
     f32 mFarDistance = 1.0f;
@@ -25,7 +25,7 @@ struct KZGBufferFogSettings : KZSerializable {
     bool mFogEnabled = false;
     f32 mHeightFalloff = 0.0085f;
 
-    // Counts as registered wherever it is embedded.
+    // This record is embedded by value, so it marks itself as registered.
     KZGBufferFogSettings() { mStateWord = cTypeHash; }
 
     KZ_RECORD(KZGBufferFogSettings, KZSerializable, 0, 0x13D87D5A, mBaseZ, mColor, mDensity, mFogEnabled,

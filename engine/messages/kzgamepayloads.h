@@ -6,7 +6,7 @@
 #include "engine/math/kzvector.h"
 #include "engine/messages/kznetworkpayload.h"
 
-// One player's cursor, for the others.
+// One player's cursor, which is sent to the other players.
 struct KZMessageData_PlayerState : KZMessageData_PropagatedMessage {
     u32 mCursorBuildStatus = 0;
     KZVector3 mCursorPos;
@@ -35,7 +35,7 @@ struct KZMessageData_MasterKeyEventActivation : KZMessageData_PropagatedMessage 
 struct KZMessageData_MissionEnded : KZMessageData_PropagatedMessage {
     f32 mClientPlayerScore = 0.0f;
     f32 mHostPlayerScore = 0.0f;
-    u32 mWinningPlayers = 0; // one bit a player
+    u32 mWinningPlayers = 0; // one bit for each player
 
     KZ_RECORD(KZMessageData_MissionEnded, KZMessageData_PropagatedMessage, 0, 0xD660BD38, mClientPlayerScore,
               mHostPlayerScore, mWinningPlayers)

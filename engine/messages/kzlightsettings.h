@@ -1,6 +1,6 @@
 #pragma once
 
-// The light of a scene: the ambient light of sky, horizon and ground, and the sun.
+// The lighting of a scene: ambient light from the sky, horizon and ground, and the sun.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
@@ -13,7 +13,7 @@ struct KZAmbientLightSettings : KZSerializable {
     KZColor mSkyColor{0.5f, 0.5f, 0.5f, 1.0f};
     f32 mSkyColorIntensity = 1.0f;
 
-    // Counts as registered wherever it is embedded.
+    // This record is embedded by value, so it marks itself as registered.
     KZAmbientLightSettings() { mStateWord = cTypeHash; }
 
     KZ_RECORD(KZAmbientLightSettings, KZSerializable, 0, 0x9F2146D9, mGroundColor, mGroundColorIntensity,
@@ -26,7 +26,7 @@ struct KZDirectionalLightSettings : KZSerializable {
     f32 mIntensity = 1.0f;
     KZVector3 mShadowCasterDirection{45.0f, 0.0f, -45.0f};
 
-    // Counts as registered wherever it is embedded.
+    // This record is embedded by value, so it marks itself as registered.
     KZDirectionalLightSettings() { mStateWord = cTypeHash; }
 
     KZ_RECORD(KZDirectionalLightSettings, KZSerializable, 0, 0x6E7B4538, mColor, mDirection, mIntensity,

@@ -1,9 +1,10 @@
 #pragma once
 
-// One message on its way: who sends it, to whom, what it is about, and when it is due.
+// A message, with its sender, destination, type, data and delay.
 //
-// A delay of 0 delivers inside PostMessage, on the posting thread. A positive delay counts seconds, a
-// negative one Updates: -1 is the next. Whatever is queued arrives in the Update job, in the order posted.
+// With a delay of 0 the message is delivered inside PostMessage, on the posting thread. A positive delay is
+// in seconds. A negative delay counts Updates, so -1 means the next one. Queued messages are delivered in the
+// Update job, in the order in which they were posted.
 
 #include "engine/allocator/kzalloctoplevel.h"
 #include "engine/core/kzruntimehandle.h"
@@ -11,10 +12,10 @@
 #include "engine/messages/kzmessagetypes.h"
 
 enum KZMessageFlags : u32 {
-    cMessageFlag_SubscriberCopy = 0x004, // a broadcast on its way to one subscriber
+    cMessageFlag_SubscriberCopy = 0x004, // a broadcast that is being delivered to one subscriber
     cMessageFlag_ManagerOwned = 0x010,   // made by CreateMessage; the manager deletes it after delivery
-    cMessageFlag_OwnsData = 0x020,       // the data dies with the message
-    cMessageFlag_Handled = 0x100,        // somebody has claimed it: nobody further is asked
+    cMessageFlag_OwnsData = 0x020,       // the data is deleted with the message
+    cMessageFlag_Handled = 0x100,        // a handler has consumed it, so no further ones run
 };
 
 class KZMessage {
@@ -28,7 +29,7 @@ public:
     void SetHandled() { mFlags |= cMessageFlag_Handled; }
 
     RuntimeHandle mSender = cNoHandle;
-    RuntimeHandle mDestination = cNoHandle; // or cSubscribers
+    RuntimeHandle mDestination = cNoHandle; // a handle, or cSubscribers
     u32 mFlags = 0;
     MessageType mType = MessageType::InvalidType;
     f64 mDelay = 0.0;

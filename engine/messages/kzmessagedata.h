@@ -1,8 +1,8 @@
 #pragma once
 
-// What a message carries: up to a few values of plain types, strings, vectors or safe pointers, one payload
-// record, or a pointer to one network payload, which the data then owns. The type of the message decides
-// (kzmessagetypes.inc), and KZPost (kzpost.h) makes it.
+// The data that a message carries. It is either a few values (plain types, strings, vectors or safe
+// pointers), one payload record, or an owning pointer to one network payload. kzmessagetypes.inc defines the
+// data of each message type, and KZPost (kzpost.h) creates it.
 
 #include "engine/allocator/kzalloctoplevel.h"
 #include "engine/utilities/kztypes.h"
@@ -18,16 +18,17 @@ class KZStream;
 
 // Whether and how a message crosses the network. The authority is the machine that hosts the game.
 enum KZMessageDeliveryFlags : u32 {
-    cNetMessageFlagMask_DeliverOnServer = 0x001, // and on a machine that plays alone
+    cNetMessageFlagMask_DeliverOnServer = 0x001, // also applies in a game without a network
     cNetMessageFlagMask_DeliverOnClient = 0x002,
     cNetMessageFlagMask_SendFromServer = 0x004,
     cNetMessageFlagMask_SendFromClient = 0x008,
     cNetMessageFlagMask_Unreliable = 0x010,
     cNetMessageFlagMask_UnreliableFromClient = 0x020,
     cNetMessageFlagMask_AllowWhileLoading = 0x040,
-    cNetMessageFlagMask_ClientLocalOnly = 0x100, // came from the authority: deliver, never send on
-    cNetMessageFlagMask_ServerLocalOnly = 0x200, // came from a client: deliver, never send on
-    cNetMessageFlagMask_ExclusiveOnly = 0x400,   // only to the peer that the payload names
+    // Came from the authority, so it is delivered but not forwarded.
+    cNetMessageFlagMask_ClientLocalOnly = 0x100,
+    cNetMessageFlagMask_ServerLocalOnly = 0x200, // Came from a client, so it is delivered but not forwarded.
+    cNetMessageFlagMask_ExclusiveOnly = 0x400,   // sent only to the peer that the payload names
 };
 
 class KZMessageDataBase {
@@ -39,16 +40,16 @@ public:
 
     virtual u32 GetNumValues() const = 0;
 
-    // The source must be data of the same values. A network payload is copied, never shared.
+    // The source must hold the same value types. A network payload is copied, never shared.
     virtual void CopyFrom(const KZMessageDataBase* source) = 0;
 
-    // The values alone, in order, up to the first that fails.
+    // Serialises the values in order, without a header, and stops at the first failure.
     virtual bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) = 0;
 
     virtual bool IsNetworkMessage() const { return false; }
-    // Whether the network game decides who receives the message.
+    // Returns true if the network game decides who receives the message.
     virtual bool ShouldSendOverNetwork() const { return false; }
-    // The payload of a network message.
+    // Returns the payload of a network message.
     virtual KZMessageData_NetworkBase* GetNetworkData() const;
 
     u32 mDeliveryFlags;
@@ -57,7 +58,7 @@ public:
 
 private:
     friend class KZMessageManager;
-    bool mIsUnposted = false; // made by CreateMessageData and not yet on a message that owns it
+    bool mIsUnposted = false; // made by CreateMessageData and not yet owned by a message
 };
 
 template <typename... Values>
@@ -70,7 +71,7 @@ public:
     auto& Value() {
         return std::get<Index>(mValues);
     }
-    // A pointer to the one value or payload, or to the tuple of several values.
+    // Returns a pointer to the single value or payload, or to the tuple if there are several values.
     auto* GetValues() {
         if constexpr (sizeof...(Values) > 1)
             return &mValues;
@@ -92,10 +93,10 @@ private:
     std::tuple<Values...> mValues{};
 };
 
-// New data for a message of the type; null for one that carries nothing.
+// Creates the data for a message of the type. Returns null if the type carries no data.
 KZMessageDataBase* KZNewMessageData(MessageType type);
 
-// The data when it holds exactly these values, else null.
+// Returns the data if it holds exactly these value types, and null otherwise.
 template <typename... Values>
 KZMessageData<Values...>* KZMessageDataCast(KZMessageDataBase* data) {
     if (!data || typeid(*data) != typeid(KZMessageData<Values...>))

@@ -52,7 +52,7 @@ void KZGroup::Renumber() {
 }
 
 void KZMessageHub::Deliver(KZMessage* message) {
-    // One message serves all: no subscriber's delivery may delete it.
+    // All subscribers get the same message object, so no single delivery may delete it.
     constexpr u32 cOwnership = cMessageFlag_ManagerOwned | cMessageFlag_OwnsData;
     const u32 ownership = message->mFlags & cOwnership;
     message->mFlags &= ~cOwnership;

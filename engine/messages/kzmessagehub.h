@@ -1,6 +1,7 @@
 #pragma once
 
-// A locked list of handles in the order they joined, and the subscribers of one message type.
+// KZGroup is a thread-safe list of handles in the order in which they were added. KZMessageHub is the group
+// of subscribers to one message type.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzruntimehandle.h"
@@ -13,21 +14,23 @@ class KZMessage;
 
 class KZGroup : public KZTypedClass {
 public:
-    // Nothing happens for a handle that is a member.
+    // Does nothing if the handle is already a member.
     void Add(RuntimeHandle handle, bool atFront = false);
-    // False when the group never had a member.
+    // Returns false only if the group has never had a member.
     bool Remove(RuntimeHandle handle);
-    // Drops the handles that no object has any more.
+    // Removes the handles of deleted objects.
     void RemoveInvalidMembers();
     void GetMembers(KZArray<RuntimeHandle>* out) const;
 
 private:
     void Renumber();
 
-    // Removing leaves a gap, so that thousands of members can go in one frame; gaps close now and then.
+    // Removing a member leaves a gap, so that thousands can be removed cheaply in one frame. The list is
+    // compacted once it is mostly gaps.
     KZArray<RuntimeHandle> mMembers;
     KZHashMap<RuntimeHandle, u32> mPositions;
-    // Of all members so far. Most groups hold only old objects, and so need not be searched for a young one.
+    // The highest handle that has ever been a member. Most groups hold only old objects, so they need not be
+    // searched for a newer one.
     std::atomic<RuntimeHandle> mHighestHandle = cNoHandle;
     mutable KZCriticalSection mLock{"KZGroup"};
 
@@ -36,8 +39,8 @@ private:
 
 class KZMessageHub : public KZGroup {
 public:
-    // Delivers the message to each subscriber of this moment in turn, whatever one of them does to it or to
-    // the subscriptions.
+    // Delivers the message to each current subscriber in turn, even if one of them marks it as handled or
+    // changes the subscriptions.
     void Deliver(KZMessage* message);
 
     KZ_CLASS(KZMessageHub, KZGroup)

@@ -18,7 +18,7 @@ constexpr const char* cTypeNames[] = {
 #include "engine/messages/kzmessagetypes.inc"
 };
 
-// One Update nearer to its delivery. True when the message is due.
+// Counts the delay down by one Update. Returns true when the message is due.
 bool Age(f64* delay, f32 deltaTime) {
     if (*delay == -1.0)
         return true;
@@ -137,7 +137,7 @@ void KZMessageManager::Deliver(KZMessage* message) {
         Propagate(message);
 
     if (message->IsHandled()) {
-        // Not for this machine.
+        // The message is not for this machine.
     } else if (message->mDestination == cSubscribers) {
         mHubs[static_cast<u32>(message->mType)].Deliver(message);
     } else if (KZMessageTarget* target = gpObjectManager->GetObjectByHandle(message->mDestination)) {
@@ -154,7 +154,7 @@ void KZMessageManager::Deliver(KZMessage* message) {
         delete message;
 }
 
-// Leaves the message marked as handled when it is not for this machine.
+// Marks the message as handled if it is not for this machine.
 void KZMessageManager::Propagate(KZMessage* message) {
     if (!mPropagator) {
         if (!(message->mData->mDeliveryFlags & cNetMessageFlagMask_DeliverOnServer))
@@ -230,7 +230,7 @@ void KZMessageManager::HandleMessage(KZMessage* message) {
         KZManager::HandleMessage(message);
 }
 
-// Messages queued before a pause wait for its end, and then stand behind those posted meanwhile.
+// Messages queued before a pause wait for it to end, and then go behind those posted during the pause.
 void KZMessageManager::SetParked(bool parked) {
     KZScopedLock lock(mLock);
     if (parked) {
@@ -265,7 +265,7 @@ void KZMessageManager::Update(f32 deltaTime) {
             return true;
         });
     }
-    // One at a time: a handler may pause the engine, which takes the rest away.
+    // Take one message at a time, because a handler may pause the engine, which parks the rest.
     for (;;) {
         KZMessage* message = nullptr;
         {

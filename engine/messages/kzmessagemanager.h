@@ -21,9 +21,9 @@ class KZMessageManager : public KZManager {
 public:
     KZMessageManager();
 
-    // What is made here must be posted; the manager deletes it after delivery.
+    // The new message must be posted. The manager deletes it after delivery.
     KZMessage* CreateMessage();
-    // Null for a type that carries nothing.
+    // Returns null if the type carries no data.
     KZMessageDataBase* CreateMessageData(MessageType type);
 
     void PostMessage(KZMessage* message);
@@ -33,12 +33,12 @@ public:
                                   f32 delay, u32 flags, KZMessageDataBase* data);
 
     void Subscribe(RuntimeHandle handle, MessageType type);
-    // False when the type never had a subscriber.
+    // Returns false only if the type has never had a subscriber.
     bool Unsubscribe(RuntimeHandle handle, MessageType type);
     void UnsubscribeAll(RuntimeHandle handle);
 
-    // Deletes queued messages of the type from that sender, from anybody for cNoHandle. What the running
-    // Update has found due still arrives.
+    // Deletes the queued messages of the type from that sender, or from any sender for cNoHandle. Messages
+    // that are already due in the current Update are still delivered.
     void CancelMessages(MessageType type, RuntimeHandle sender);
     void ClearGenericMessages(RuntimeHandle sender, const KZString& text);
 
@@ -46,7 +46,7 @@ public:
     // and marks it as handled if it is not for this machine.
     void SetPropagator(std::function<void(KZMessage*)> propagator) { mPropagator = std::move(propagator); }
 
-    // "MessageType::TowerSpawn"
+    // Returns a name such as "MessageType::TowerSpawn".
     static const char* GetMessageTypeName(MessageType type);
 
     void HandleMessage(KZMessage* message) override;
@@ -72,7 +72,7 @@ private:
     KZCriticalSection mLock{"KZMessageManager"}; // guards the queues; never held while a handler runs
     KZArray<KZMessage*> mDelayedMessages;
     KZDeque<KZMessage*> mReadyMessages;
-    KZArray<KZMessage*> mParkedDelayedMessages; // put aside by a pause
+    KZArray<KZMessage*> mParkedDelayedMessages; // held back during a pause
     KZArray<KZMessage*> mParkedReadyMessages;
 
     KZ_CLASS(KZMessageManager, KZManager)
@@ -80,6 +80,6 @@ private:
 
 extern KZMessageManager* gpMessageManager;
 
-// One line about a message, if the log wants lines of its type at the level.
+// Logs a line about a message, if logging is enabled for its type and the level.
 void LogMessageEvent(MessageType type, KZLogLevel level, const char* format, ...)
     __attribute__((format(printf, 3, 4)));

@@ -1,10 +1,10 @@
 #pragma once
 
-// Any object that can receive messages: those sent to its handle, and broadcasts of the types it subscribed
-// to.
+// Base class for objects that receive messages. An object gets the messages sent to its handle and the
+// broadcasts of the types that it subscribes to.
 //
-// The object manager gives the handle and then calls RegisterMessages, the place to subscribe. An override of
-// HandleMessage deals with its own types and passes the rest to the inherited one:
+// The object manager assigns the handle and then calls RegisterMessages, which is the place to subscribe. An
+// override of HandleMessage handles its own types and passes the rest to the base class:
 //     void PowerCore::HandleMessage(KZMessage* message) {
 //         if (message->mType == MessageType::PowerCoreDespawn)
 //             Despawn();
@@ -30,24 +30,24 @@ public:
     RuntimeHandle GetHandle() const { return mHandle; }
     const KZString& GetName() const { return mName; }
     void SetName(const KZString& name) { mName = name; }
-    // Whether the last EnginePause began a pause.
+    // Returns true if the last EnginePause message began a pause.
     bool IsPaused() const { return mPaused; }
 
     void Subscribe(MessageType type);
-    // False when the type never had a subscriber.
+    // Returns false only if the type has never had a subscriber.
     bool Unsubscribe(MessageType type);
 
-    // The object manager's: a new handle hears EnginePause and what RegisterMessages subscribes to.
+    // The object manager calls these. SetHandle subscribes to EnginePause and calls RegisterMessages.
     void SetHandle(RuntimeHandle handle);
     void ClearHandle() { mHandle = cNoHandle; }
 
-    // Takes a delivered message to HandleMessage, unless somebody has claimed it.
+    // Passes a delivered message to HandleMessage, unless it has already been handled.
     virtual bool ReceiveMessage(KZMessage* message);
     virtual bool OnMessageDelivered(KZMessage* /*message*/) { return true; }
 
-    // Replicated state. A target that has some returns it, ties it to itself in OnNetworkObjectRegistered,
-    // and hears in SetUpOnce which members a snapshot has changed, bit by bit; all bits are set for a full
-    // one.
+    // A target with replicated state returns it from GetNetworkObject and binds to it in
+    // OnNetworkObjectRegistered. SetUpOnce receives one bit for each member that a snapshot has changed, or
+    // all bits for a full snapshot.
     virtual KZNetworkObject* GetNetworkObject() { return nullptr; }
     virtual void SendToNetworkObject(KZStream* snapshot);
     virtual void SetUpOnce(u32 /*changedMembers*/) {}

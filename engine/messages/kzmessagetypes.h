@@ -1,6 +1,6 @@
 #pragma once
 
-// What a message can be about. kzmessagetypes.inc lists the types with the data that each carries.
+// The message types. kzmessagetypes.inc lists them with the data that each carries.
 
 #include "engine/utilities/kztypes.h"
 

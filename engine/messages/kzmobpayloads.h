@@ -7,7 +7,7 @@
 #include "engine/math/kzvector.h"
 #include "engine/messages/kznetworkpayload.h"
 
-// How a mob brings others. Any other value brings none.
+// When a mob spawns other mobs. All values not listed here spawn none.
 KZ_ENUM(MobAbility, u8, None = 0, SpawnOnDeath = 6, SpawnPeriodically = 10);
 
 struct KZMessageData_MobSpawn : KZSerializable {
@@ -15,7 +15,7 @@ struct KZMessageData_MobSpawn : KZSerializable {
     KZString mEntrySpawnName;
     KZString mExitSpawnName;
     bool mUseSpawnPos = false;
-    KZVector3 mSpawnPos; // in place of the entry spawn block
+    KZVector3 mSpawnPos; // used instead of the entry spawn block
     KZString mSpawnEventName;
     u32 mWaveId = 0;
     f32 mHealthScale = 0.0f;
@@ -49,7 +49,7 @@ struct KZMessageData_PathingUpdate : KZMessageData_NetworkBase {
     f32 mLocalTimescale = 0.0f;
     f32 mTimeStamp = 0.0f;
 
-    // The place in the path graph.
+    // The position in the path graph.
     u8 mGoalIndex = 0;
     i32 mNodeIndex = 0, mNextNodeIndex = 0;
     i32 mCurrentEdgeIndex = 0, mPrevEdgeIndex = 0;

@@ -1,6 +1,6 @@
 #pragma once
 
-// Payloads of the network game itself.
+// Payloads that the network game uses for its own protocol.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/fileio/kzstream.h"
@@ -34,7 +34,7 @@ struct KZMessageData_NetworkGameSettings : KZMessageData_NetworkBase {
               mMissionName, mPlayerName, mStorageContext)
 };
 
-// Stored as its base is.
+// This payload adds no members and is serialised like its base class.
 struct KZMessageData_NetworkGameLoaded : KZMessageData_NetworkBase {
     KZ_CLASS(KZMessageData_NetworkGameLoaded, KZMessageData_NetworkBase)
 };
@@ -42,7 +42,7 @@ struct KZMessageData_NetworkGameLoaded : KZMessageData_NetworkBase {
 struct KZMessageData_NetworkGameState : KZMessageData_PropagatedMessage {
     u32 mNetworkObjectCount = 0;
     u16 mSequenceNumber = 0;
-    u8 mStateFlags = 0; // 0x2: the lowest bit of the sender's session counter
+    u8 mStateFlags = 0; // bit 0x2 holds the lowest bit of the sender's session counter
 
     KZ_RECORD(KZMessageData_NetworkGameState, KZMessageData_PropagatedMessage, 0, 0xC767351B,
               mNetworkObjectCount, mSequenceNumber, mStateFlags)

@@ -100,7 +100,7 @@ requires(sizeof...(Values) ==
 // The delay that makes a message arrive in the next Update.
 constexpr f32 cNextUpdate = -1.0f;
 
-// A positive delay counts seconds, a negative one Updates.
+// A positive delay is in seconds, and a negative delay counts Updates.
 template <MessageType Type, class... Arguments>
 void KZPostDelayed(f32 delay, RuntimeHandle sender, RuntimeHandle destination, Arguments&&... values) {
     static_assert(cKZFitsData<KZDataOf<Type>, Arguments...>,

@@ -7,7 +7,7 @@
 
 namespace {
 
-// The engine asserts on another version word, but a context file may come from anybody.
+// The engine asserts on an unknown version word, so check it first. A context file may come from anybody.
 bool HasKnownVersion(KZStream* stream) {
     u32 version = 0;
     return stream->ReadU32(&version) && (version == 1 || version == 0x01000000) && stream->SetPosition(0);

@@ -7,7 +7,7 @@
 struct KZRemoteStorageAsset : KZSerializable {
     KZString mAssetName;
     i32 mAssetSize = 0;
-    u64 mRemoteAssetHandle = 0; // of the copy in the cloud
+    u64 mRemoteAssetHandle = 0; // identifies the copy in the cloud
 
     KZ_RECORD(KZRemoteStorageAsset, KZSerializable, 0, 0x03C3091D, mAssetName, mAssetSize, mRemoteAssetHandle)
 };

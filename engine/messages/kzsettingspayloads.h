@@ -1,6 +1,6 @@
 #pragma once
 
-// Payloads that hand settings to the engine.
+// Payloads that pass settings to the engine.
 
 #include "engine/core/gameobjecteditorproperties.h"
 #include "engine/messages/kzcursorparams.h"

@@ -45,7 +45,7 @@ struct KZMessageData_TowerUIOverChanged : KZSerializable {
               mFireOffset, mMaxRange, mMinRange, mTowerTypeName, mUpgradeLevel)
 };
 
-// A tower built, sold or moved.
+// Describes a tower that was built, sold or moved.
 struct KZMessageData_PathSystemTowerData : KZSerializable {
     bool mIsBoost = false;
     KZVector3 mTowerPos;
@@ -94,7 +94,7 @@ struct KZMessageData_SetProjectileInfo : KZSerializable {
               mShieldBonusDamage, mShieldEffectiveness, mShieldPenetrationPercentage)
 };
 
-// Stacks of an aura for the receiver.
+// Aura stacks to add to the receiver.
 struct KZMessageData_AuraStack : KZSerializable {
     bool mAllowStackingOnExistingAuras = false;
     KZString mAuraAsset;

@@ -12,14 +12,14 @@ namespace {
 
 constexpr u32 cCategory = static_cast<u32>(KZAllocationCategory::Networking);
 
-// A datagram that belongs to no connection begins with these, as no packet of ENet does.
+// A connectionless datagram begins with these bytes, which no ENet packet does.
 constexpr u8 cDatagramMark[4] = {};
 
 static_assert(static_cast<u32>(KZNetworkEvent::EventType::Connect) == ENET_EVENT_TYPE_CONNECT &&
               static_cast<u32>(KZNetworkEvent::EventType::Disconnect) == ENET_EVENT_TYPE_DISCONNECT &&
               static_cast<u32>(KZNetworkEvent::EventType::Receive) == ENET_EVENT_TYPE_RECEIVE);
 
-// Only a privileged program may listen on a low port, and the game's default is one.
+// Only a privileged program may listen on a port below 1024, and the game's default port is one of those.
 u16 GetUsablePort(u16 port) {
     return port != 0 && port < 1024 ? static_cast<u16>(port + 20000) : port;
 }
@@ -59,7 +59,7 @@ public:
 
     static KZENetConnection* Find(const ENetPeer* peer) { return static_cast<KZENetConnection*>(peer->data); }
     bool HasPeer() const { return mPeer != nullptr; }
-    // ENet gives the peer to somebody else now.
+    // Call this when ENet is about to reuse the peer for another connection.
     void ForgetPeer() {
         mPeer->data = nullptr;
         mPeer = nullptr;

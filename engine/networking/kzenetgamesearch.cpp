@@ -76,7 +76,7 @@ void KZENetGameSearch::HandleMessage(KZMessage* message) {
 }
 
 void KZENetGameSearch::RecordAnswer(const KZMessageData_NetworkGameHostStatus& status) {
-    const u32 address = status.mHostAddress; // as it stands in datagrams: the first number is the lowest byte
+    const u32 address = status.mHostAddress; // in network byte order, so the first octet is the lowest byte
     const KZString addressText =
         KZFormat("%u.%u.%u.%u", address & 0xFF, address >> 8 & 0xFF, address >> 16 & 0xFF, address >> 24);
     KZLogPrintf(KZLogCategory::Network, KZLogLevel::Info, "Received host status from: %s",

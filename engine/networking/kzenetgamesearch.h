@@ -1,7 +1,7 @@
 #pragma once
 
-// Finds games on the local network: a request goes to every machine, those that host a game answer to all, and a game
-// not heard of for half a minute is forgotten.
+// Finds games on the local network. It broadcasts a request, and every machine that hosts a game broadcasts
+// an answer. A game that has not answered for half a minute is dropped.
 
 #include "engine/messages/kzmessagetarget.h"
 #include "engine/networking/kznetworkgamesearch.h"

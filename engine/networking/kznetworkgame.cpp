@@ -17,15 +17,16 @@ constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr u32 cMostRawData = 16 * 1024 * 1024;
 constexpr f32 cSearchPeriod = 10.0f;
 constexpr i32 cNumPlayers = 2;
-// Left to itself, ENet gives up after 5 seconds on a fast network, which loading may take, and after a minute on a
-// slow one.
+// By default, ENet times out after 5 seconds on a fast network, which loading may exceed, and after a minute
+// on a slow one.
 constexpr u32 cTimeoutMilliseconds = 14000;
 
 u16 GetPort() {
     return static_cast<u16>(gpCommandLineArgs->GetInt(KZOption::Port));
 }
 
-// Each message of the handshake has its direction. The network manager has checked the propagated ones.
+// Each handshake message may travel in only one direction. The network manager has already checked the
+// propagated messages.
 bool MaySend(MessageType type, bool isFromServer) {
     using enum MessageType;
     if (type == NetGameSettings || type == NetGameVersionMismatch || type == NetGameStart)
@@ -232,7 +233,7 @@ void KZNetworkGame::Clear(bool maintainConnection) {
     SetStatus(Status::Offline);
 }
 
-// The host may be in the middle of an event, so it lives until the next update.
+// The host may be handling an event, so it is kept until the next update.
 void KZNetworkGame::RequestStop(u32 reason) {
     mStopRequested = true;
     mStopReason = reason;
@@ -292,7 +293,7 @@ void KZNetworkGame::UpdateSession(f32 deltaTime) {
         return UpdateSearch(deltaTime);
     gpNetworkManager->StopGameSearch();
 
-    // Somebody else may have been faster to take the last place in a lobby.
+    // Another player may have taken the last place in the lobby first.
     if (const KZLobby* lobby = KZGetCurrentLobby(); lobby && lobby->HasFailed()) {
         KZGetLobbies()->LeaveCurrentLobby();
         if (mStatus <= Status::InLobby && StartNextFilterPass(0))
@@ -328,7 +329,7 @@ void KZNetworkGame::SendNetworkMessage(MessageType type, KZMessageDataBase* data
     message.mData = data;
     if (payload->mConnection)
         gpMessageManager->PostMessage(&message);
-    payload->mConnection = nullptr; // Handlers on this machine know their own messages by that.
+    payload->mConnection = nullptr; // Local handlers recognise local messages by this.
 }
 
 void KZNetworkGame::SendSettings() {
@@ -379,7 +380,8 @@ void KZNetworkGame::HandleSessionMessage(KZMessage* message) {
     }
 }
 
-// Raw data is its type and the bytes; compressed data has the size that it unpacks to in between.
+// A raw data packet holds its type and then the bytes. A compressed one has the uncompressed size between
+// them.
 bool KZNetworkGame::OnNetEvent(KZNetworkEvent& event) {
     const u8* data = event.mPacket.GetData();
     const u32 size = event.mPacket.GetSize();

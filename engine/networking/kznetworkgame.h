@@ -1,11 +1,11 @@
 #pragma once
 
-// This machine's part in a game of two over the network. It searches for games, runs the server or the client,
-// drives the handshake, and decides which machines get each game message. The other machine's messages to it
-// arrive under one handle, the same everywhere. Everything belongs to the Update job.
+// This machine's side of a two-player network game. It searches for games, runs the server or the client,
+// drives the handshake, and decides which machines get each game message. It has the same handle on every
+// machine, to which the peer addresses its messages. Use it only in the Update job.
 //
-// A session begins in a lobby, or directly with the options -host and -joinhost. What the screens and the mission
-// do at each step is the listener's business. docs/networking.md describes the whole.
+// A session begins in a lobby, or directly with the options -host and -joinhost. The listener decides what
+// the screens and the mission do at each step. docs/networking.md has the full description.
 
 #include "engine/core/kzobjectmanager.h"
 #include "engine/messages/kzmessagedata.h"
@@ -20,16 +20,17 @@ class KZSessionListener {
 public:
     virtual ~KZSessionListener() = default;
 
-    // The options of a direct game wait for this.
+    // The options for a direct game take effect only once this returns true.
     virtual bool IsReadyForSession() const { return true; }
-    // In every update, before a server or a client is started.
+    // Called in every update, before a server or a client is started.
     virtual void UpdateSession() {}
-    // The asset name of the mission that the server offers. Empty until it is chosen.
+    // Returns the asset name of the mission that the server offers, or an empty string until it is chosen.
     virtual KZString GetMissionName() const { return {}; }
-    // Whether that mission has loaded so far that game messages make sense.
+    // Returns true once the mission has loaded far enough to handle game messages.
     virtual bool IsWorldReady() const { return false; }
     virtual void OnStateEntered(KZStateMachineConnection::StateId /*id*/) {}
-    // On a client, for each game message from the server. Returns true to deliver it later by itself.
+    // Called on a client for each game message from the server. Returning true means that the listener
+    // delivers the message itself later.
     virtual bool HoldBack(const KZMessage& /*message*/) { return false; }
     // The client of a direct game has asked for new settings after a match.
     virtual void OnPeerWantsAnotherMatch() {}
@@ -67,17 +68,18 @@ public:
     KZSessionListener& GetListener() const;
 
     virtual bool IsServer() const { return mIsServer; }
-    // The members of the current lobby, 0 without one. A direct game counts its machines.
+    // Returns the number of members in the current lobby, or 0 without one. A direct game counts its
+    // machines.
     virtual i32 GetNumLobbyMembers() const;
     u32 GetNumConnections() const { return mMachine ? 1 : 0; }
-    // Whether this machine decides what happens. Game code asks through kzplayers.h.
+    // Returns true if this machine decides what happens in the game. Game code uses kzplayers.h instead.
     bool IsAuthority() const { return !mFollowsHostsWorld && (GetNumLobbyMembers() < 2 || IsServer()); }
-    // Whether the session runs over ENet, without a lobby.
+    // Returns true if the session runs over ENet, without a lobby.
     bool IsDirect() const { return mIsDirect; }
-    // For the player; empty without a connection.
+    // Returns a name to show to the player, or an empty string without a connection.
     KZString GetPeerName() const;
 
-    // Finding a game. If no pass finds a lobby, this machine opens one.
+    // Searches for a game. If no pass finds a lobby, this machine opens one.
     bool StartSearch(const FilterPasses& filterPasses, u32 passIndex);
     void CreateLobby(KZLobbyType type);
 
@@ -85,7 +87,7 @@ public:
     void StartClient(const KZString& host, u16 port);
     // Begins the handshake for another match on the same connection.
     void RestartHandshake();
-    // Tells the other machine, and leaves the session, the search and the lobby.
+    // Notifies the other machine, and leaves the session, the search and the lobby.
     void Reset();
     void Clear(bool maintainConnection);
     void Stop(u32 reason);
@@ -96,11 +98,11 @@ public:
         SendToPeer(Type, KZCreate<Payload>());
     }
     void SendSettings();
-    // On a client: has the server send all network objects anew.
+    // A client calls this to make the server send all network objects again.
     void RequestRefresh();
 
-    // For a message about which all players shall hear: sends it on, and marks it as handled when it is not for
-    // this machine. The message manager asks once for each.
+    // Forwards a propagated message to the peer as its flags require, and marks it as handled if it is not
+    // for this machine. The message manager calls this once for each such message.
     virtual void Propagate(KZMessage* message);
     static bool IsSequenceNewer(u16 received, u16 current) {
         return static_cast<i16>(received - current) > 0;
@@ -114,19 +116,20 @@ public:
     void OnDisconnect(const KZNetworkEvent& event) override;
     bool OnNetEvent(KZNetworkEvent& event) override;
 
-    KZString mLobbyState =
-        cNoLobbyState; // what this machine last wrote to its own key; the lobby lags behind
+    // The value that this machine last wrote to its own key. The lobby's copy lags behind.
+    KZString mLobbyState = cNoLobbyState;
     KZMessageData_NetworkGameSettings mSettings; // on a client, as the server sent them
 
-    // Set while a client shows a mission. It does not come to own that world when the host leaves.
+    // This is set while a client shows a mission, so that it does not become the authority when the host
+    // leaves.
     bool mFollowsHostsWorld = false;
 
-    // Gets the packets of raw data, plain or compressed. Without it they are dropped.
+    // Receives raw data packets, whether plain or compressed. Without a handler they are dropped.
     using RawDataHandler = void (*)(const u8* data, u32 size);
     RawDataHandler mRawDataHandler = nullptr;
 
 private:
-    // kznetworkgame.cpp
+    // These are defined in kznetworkgame.cpp.
     template <class Payload>
     void SendToPeer(MessageType type, Payload* payload) {
         KZMessageData<Payload*> data(0);
@@ -143,7 +146,7 @@ private:
     void HandleSearchResults();
     void HandleSessionMessage(KZMessage* message);
 
-    // kznetworkpropagation.cpp
+    // These are defined in kznetworkpropagation.cpp.
     bool MaySendToPeer(const KZMessage& message, const KZMessageData_PropagatedMessage& payload) const;
     void UpdateReplication(f32 deltaTime);
     void HandleReplicationMessage(KZMessage* message);
@@ -153,7 +156,7 @@ private:
     Status mStatus = Status::Offline;
     bool mIsServer = false;
     bool mIsDirect = false;
-    std::unique_ptr<KZStateMachineConnection::Connection> mMachine; // of the one peer
+    std::unique_ptr<KZStateMachineConnection::Connection> mMachine; // for the single peer
     u32 mSessionCounter = 0;
     bool mResetByRemote = false;
     bool mStopRequested = false;
@@ -170,5 +173,5 @@ private:
     KZ_CLASS(KZNetworkGame, KZMessageTarget)
 };
 
-// Null until the network settings have loaded.
+// Returns null until the network settings have loaded.
 KZNetworkGame* KZGetNetworkGame();

@@ -1,7 +1,7 @@
 #pragma once
 
-// Looks for games to join, each transport in its own way. While it serves, ask for games every now and then; what is
-// found stands in the results, and NetGameSearchResultsUpdated tells of each change.
+// Base class for each transport's search for games to join. While it is serving, request games periodically.
+// The games that it finds appear in the results, and NetGameSearchResultsUpdated is posted for each change.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/messages/kznetworkgamepayloads.h"
@@ -17,17 +17,17 @@ public:
         KZMessageData_NetworkGameHostStatus mStatus;
         f64 mLastSeen; // game time
     };
-    // What a game must have, as keys with their values. A pass that finds nothing is followed by the next.
+    // The keys and values that a game must have. If a pass finds nothing, the next one is tried.
     using FilterPass = KZArray<KZStringPair>;
 
     virtual void StartSearchServer(u16 port) = 0;
     virtual void StopSearchServer() = 0;
     virtual void SendSearchRequest(const KZArray<FilterPass>& filterPasses, u32 passIndex) = 0;
-    // Tells whoever searches about the game that this machine hosts.
+    // Announces the game that this machine hosts to all searching machines.
     virtual void SendServerStatus() = 0;
 
     bool IsServing() const { return mIsServing; }
-    // By the host's lobby or address.
+    // The results are keyed by the host's lobby id or address.
     const KZMap<u64, Result>& GetResults() const { return mResults; }
 
 protected:

@@ -22,7 +22,7 @@ KZNetworkManager* gpNetworkManager = nullptr;
 
 namespace {
 
-// The rest waits for the next update, so that a peer who sends without end holds up no frame.
+// Further events wait for the next update, so that a peer that floods us cannot stall the frame.
 constexpr u32 cMostEventsPerUpdate = 4096;
 
 bool InitializeHostProvider(KZNetworkHostProvider provider) {
@@ -50,13 +50,13 @@ KZNetworkHostProvider FindHostProvider(const KZString& name) {
     return KZNetworkHostProvider::None;
 }
 
-// Of messages that the network game shares out, each type has its directions.
+// Each type of propagated message may travel only in the directions that its flags allow.
 bool MaySend(const KZNetworkConnection& sender, u32 deliveryFlags) {
     return deliveryFlags &
            (sender.mIsToServer ? cNetMessageFlagMask_SendFromServer : cNetMessageFlagMask_SendFromClient);
 }
 
-// Anybody may send a datagram: all it can do is ask for games, or tell of one.
+// Anybody can send a datagram, so it may only ask for games or announce one.
 bool MayBeDatagram(MessageType type, const KZMessageData_NetworkBase& payload) {
     return payload.mMessageTarget == cNetworkGameSearchHandle &&
            (type == MessageType::NetGameRequestHostStatus || type == MessageType::NetGameHostStatus);
@@ -162,7 +162,7 @@ void KZNetworkManager::RemoveMonitor(KZNetworkMonitor* monitor) {
 }
 
 void KZNetworkManager::Update(f32 deltaTime) {
-    // What an event brings about may add monitors and remove them.
+    // Handling an event may add or remove monitors.
     for (u32 i = 0; i < mMonitors.size(); ++i)
         PumpEvents(mMonitors[i]);
     if (mpNetworkGame)
@@ -197,7 +197,7 @@ void KZNetworkManager::PumpEvents(KZNetworkMonitor* monitor) {
     }
 }
 
-// Packets. A message's is its type and its data, as it serialises itself.
+// Packets. A message's packet holds its type followed by its serialised data.
 
 void KZNetworkManager::HandleMessage(KZMessage* message) {
     if (!KZ_ASSERT(message, "null message"))
@@ -266,7 +266,7 @@ void KZNetworkManager::DispatchReceivedMessage(const KZNetworkEvent& event) {
     if (!data->Serialize(&context, &stream, false) || context.mSkippedBlock || stream.GetBytesLeft() > 0)
         return drop("Deserializing a network message failed.");
     KZMessageData_NetworkBase* payload = data->GetNetworkData();
-    if (!payload || payload->mMessageTarget == GetHandle()) // which would send it back
+    if (!payload || payload->mMessageTarget == GetHandle()) // this manager would send it back
         return drop("Received a message for nobody.");
 
     const bool isShared = data->ShouldSendOverNetwork();
@@ -278,7 +278,7 @@ void KZNetworkManager::DispatchReceivedMessage(const KZNetworkEvent& event) {
                                                         : cNetMessageFlagMask_ServerLocalOnly;
     if (auto* status = KZMessageDataCast<KZMessageData_NetworkGameHostStatus*>(data.get());
         !connection && status)
-        status->Value()->mHostAddress = event.mSenderAddress; // its sender does not know it
+        status->Value()->mHostAddress = event.mSenderAddress; // the sender does not know its own address
 
     KZMessage message;
     message.mSender = GetHandle();

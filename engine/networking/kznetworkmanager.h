@@ -1,15 +1,15 @@
 #pragma once
 
-// The network's door: it starts the transports, makes the hosts, hands their events to the monitors that own
-// them, and turns messages into packets and packets into messages.
+// The network manager starts the transports, creates the hosts and passes their events to the monitors that
+// own them. It also converts messages to packets and back.
 //
-// To send, fill in the delivery fields of the payload and post the message here:
+// To send a message, fill in the payload's delivery fields and post it to this manager:
 //     auto* payload = KZCreate<KZMessageData_NetworkBase>();
-//     payload->mMessageTarget = cNetworkGameHandle; // who gets it over there
+//     payload->mMessageTarget = cNetworkGameHandle; // the recipient on the other machine
 //     payload->mConnection = connection;
 //     payload->mIsReliable = true;
 //     KZPost<MessageType::NetGameStart>(GetHandle(), cNetworkManagerHandle, payload);
-// On the other machine its handlers run in this manager's Update.
+// On the other machine, its handlers run in this manager's Update.
 
 #include "engine/core/kzmanager.h"
 #include "engine/networking/kznetworkmonitor.h"
@@ -19,12 +19,13 @@ class KZNetworkGameSearch;
 
 class KZNetworkManager : public KZManager {
 public:
-    static constexpr u32 cBufferSize = 10240; // the longest packet of a message
+    static constexpr u32 cBufferSize = 10240; // the maximum size of a message's packet
 
     KZNetworkManager();
 
-    // Gives the monitor a host, unless it has one. Whether that worked, its GetHost tells. The bandwidths are
-    // limits in bytes a second, 0 for none; a local host is out of other machines' reach.
+    // These give the monitor a host unless it already has one. Check its GetHost to see whether that worked.
+    // The bandwidth limits are in bytes per second, and 0 means no limit. Other machines cannot reach a
+    // local-only host.
     void CreateServerHost(KZNetworkHostProvider provider, KZNetworkMonitor* monitor, u16 port, u32 peers,
                           u32 incoming, u32 outgoing, bool isLocalOnly = false);
     void CreateClientHost(KZNetworkHostProvider provider, KZNetworkMonitor* monitor, u32 peers, u32 incoming,
@@ -32,19 +33,19 @@ public:
     // Destroys the monitor's host, and with it every connection.
     void RemoveMonitor(KZNetworkMonitor* monitor);
 
-    // As the settings say; None until they have loaded.
+    // Returns the provider from the settings, or None until they have loaded.
     KZNetworkHostProvider GetHostProvider() const { return mHostProvider; }
-    // Null until the settings have loaded.
+    // Returns null until the settings have loaded.
     KZNetworkGame* GetNetworkGame() const { return mpNetworkGame; }
-    // Looks for games over the settings' transport.
+    // Returns the game search for the transport that the settings select.
     KZNetworkGameSearch* GetGameSearch() const;
     // Ends the search, if one is serving.
     void StopGameSearch();
-    // Whether two players share this machine in a mission for two.
+    // Returns true if two players share this machine in a two-player mission.
     bool IsOfflineMultiplayerMission() const;
 
-    // Posts the message that a packet holds. One that is damaged, or that its sender may not send, changes
-    // nothing.
+    // Posts the message in a received packet. It drops a damaged packet, or one that its sender is not
+    // allowed to send.
     void DispatchReceivedMessage(const KZNetworkEvent& event);
 
     using KZManager::Initialize;
@@ -55,7 +56,7 @@ public:
     void Shutdown() override;
 
 protected:
-    // The game then decides which machines get each message. Null means that there is none.
+    // Sets the network game, which then decides which machines get each message. It may be null.
     void SetNetworkGame(KZNetworkGame* game);
 
     KZNetworkGame* mpNetworkGame = nullptr;
@@ -65,9 +66,9 @@ private:
     void AddHost(KZNetworkMonitor* monitor, std::unique_ptr<KZNetworkHost> host);
     void PumpEvents(KZNetworkMonitor* monitor);
 
-    KZArray<KZNetworkMonitor*> mMonitors; // those with a host
+    KZArray<KZNetworkMonitor*> mMonitors; // the monitors that have a host
     KZNetworkHostProvider mHostProvider = KZNetworkHostProvider::None;
-    KZAsset* mSettings = nullptr; // with a reference
+    KZAsset* mSettings = nullptr; // the manager holds a reference to it
 
     KZ_CLASS(KZNetworkManager, KZManager)
 };

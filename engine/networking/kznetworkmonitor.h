@@ -1,24 +1,25 @@
 #pragma once
 
-// The base of whoever owns a host and wants its events: the network game, the searches for games, the debug
-// channel. KZNetworkManager makes the host and calls these operations, all in the Update job.
+// Base class for objects that own a host and receive its events, such as the network game, the game searches
+// and the debug channel. KZNetworkManager creates the host and calls these functions in the Update job.
 
 #include "engine/networking/kznetworkhost.h"
 
 class KZNetworkMonitor {
 public:
     KZNetworkMonitor() = default;
-    // Takes the host along.
+    // Also destroys the host.
     virtual ~KZNetworkMonitor();
     KZNetworkMonitor(const KZNetworkMonitor&) = delete;
     KZNetworkMonitor& operator=(const KZNetworkMonitor&) = delete;
 
     virtual void OnConnect(const KZNetworkEvent& /*event*/) {}
     virtual void OnDisconnect(const KZNetworkEvent& /*event*/) {}
-    // Data has arrived. True when the monitor has dealt with it; else it becomes a message.
+    // Called when data arrives. Return true if the monitor has handled it. Otherwise it is dispatched as a
+    // message.
     virtual bool OnNetEvent(KZNetworkEvent& /*event*/) { return false; }
 
-    // Null while there is none.
+    // Returns null while the monitor has no host.
     KZNetworkHost* GetHost() const { return mHost.get(); }
 
 private:

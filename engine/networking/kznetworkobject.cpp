@@ -17,7 +17,7 @@ u32 KZNetworkObject::GetMask(const void* member) const {
     return 0;
 }
 
-// The members of the mask, which loses those behind the first that fails.
+// Serialises the members in the mask. After a failure, the mask keeps only the members that were completed.
 bool KZNetworkObject::SerializeMembers(KZSerializeContext* context, KZStream* stream, bool isWriting,
                                        u32* mask) {
     const KZRecordType* type = GetRecordType();
@@ -49,7 +49,7 @@ void KZNetworkObject::SerializeSnapshot(KZSnapshotKind kind, KZStream* stream, b
         hasNews = ok && !context.mSkippedBlock;
         mask = cAllMembers;
     } else if (ok && kind == KZSnapshotKind::Partial) {
-        // What other threads mark from now on waits for the next snapshot.
+        // Changes that other threads make from now on go into the next snapshot.
         mask = isWriting ? mDirtyMask.exchange(0) : 0;
         const u32 changes = mask;
         ok = KZSerialize(&context, stream, isWriting, &mask);

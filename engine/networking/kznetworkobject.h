@@ -1,8 +1,8 @@
 #pragma once
 
-// The replicated part of a message target's state. On the authority the owner changes it through Set, which
-// marks the member; the object manager sends snapshots of what has changed, and the copies on the other
-// machines read them and tell their owners.
+// The replicated part of a message target's state. On the authority, the owner changes it through Set, which
+// marks the member as dirty. The object manager sends snapshots of the changes, and the copies on other
+// machines read them and notify their owners.
 //     struct MobNetworkObject : KZNetworkObject {
 //         f32 mHealthScale = 1.0f;
 //         ...
@@ -21,7 +21,7 @@ public:
     KZMessageTarget* GetOwner() const { return mOwner; }
     void SetOwner(KZMessageTarget* owner) { mOwner = owner; }
 
-    // Changes one of the object's members. Nothing happens when it has the value already.
+    // Changes one of the object's members. Does nothing if it already has the value.
     template <class T>
     void Set(T& member, const std::type_identity_t<T>& value) {
         KZ_ASSERT(mOwner, "Init not called");
@@ -31,17 +31,18 @@ public:
         mDirtyMask |= GetMask(&member);
     }
 
-    // A snapshot fills a stream from its start: the owner's handle, the kind, then every member or the
-    // changed ones. The kind asked for counts when writing; a reader takes the stream's. Writing the changes
-    // unmarks them. Reading tells the owner which members it brought.
+    // A snapshot starts at the beginning of the stream. It holds the owner's handle, the kind, and then
+    // either all members or the changed ones. `kind` applies only to writing, because a reader takes it from
+    // the stream. Writing the changes clears their dirty bits. Reading tells the owner which members were
+    // received.
     void SerializeSnapshot(KZSnapshotKind kind, KZStream* stream, bool isWriting);
 
-    // Only the owner changes members.
+    // Always fails, because only the owner may change members.
     bool SerializeMemberByName(KZSerializeContext*, const KZString&, KZStream*, bool) override {
         return false;
     }
 
-    std::atomic<u32> mDirtyMask{0}; // one bit a member, in stored order
+    std::atomic<u32> mDirtyMask{0}; // one bit for each member, in stored order
 
 private:
     u32 GetMask(const void* member) const;

@@ -1,5 +1,5 @@
-// The object manager's part in the network game: the authority tells the other machines of objects that own a
-// network object, of changes to it and of their end; the others make, change and delete their copies.
+// The object manager's part in a network game. The authority tells the other machines when a replicated
+// object is created, changed or deleted, and they do the same to their copies.
 
 #include "engine/core/kzgameobject.h"
 #include "engine/core/kzobjectmanager.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr u64 cSnapshotSize = 10240;
 
-// Both sides post to their object manager; the network game in between decides who gets the message.
+// Both sides post to their own object manager, and the network game decides which machine gets the message.
 template <MessageType Type, class Payload>
 void PostForObject(Payload* payload, RuntimeHandle handle, KZNetworkConnection* connection = nullptr) {
     payload->mHandle = handle;
@@ -35,8 +35,8 @@ KZStream* AddSnapshot(KZArray<KZOwned<KZStream>>& snapshots) {
     return stream;
 }
 
-// A class has copies on other machines when it has a network object: Mob has Mob::MobNetworkObject. A peer
-// may ask for no other.
+// A class is replicated if it has a network object, as Mob has Mob::MobNetworkObject. A peer may not create
+// objects of any other class.
 bool IsReplicated(const KZClassType* type) {
     return KZClassTypes::FindByName(KZFormat("%s::%sNetworkObject", type->mName, type->mName)) != nullptr;
 }
@@ -106,7 +106,7 @@ void KZObjectManager::ReassignNetworkHandle(RuntimeNetworkHandle handle, KZMessa
     RemoveHandle(target);
     GiveHandle(target, handle, nullptr);
     RegisterNetworkObject(target);
-    // Handles given here later stay clear of the authority's.
+    // Keep the handles that this machine assigns later clear of the authority's.
     RuntimeNetworkHandle next = mNextNetworkHandle;
     while (next <= handle && !mNextNetworkHandle.compare_exchange_weak(next, handle + 1)) {
     }
@@ -146,7 +146,7 @@ void KZObjectManager::ResyncNetworkObjects(KZNetworkConnection* connection) {
     }
 }
 
-// What the authority says. It may be wrong or meant ill: nothing but network objects is touched.
+// Handles messages from the authority. They may be wrong or malicious, so only network objects are touched.
 
 void KZObjectManager::HandleMessage(KZMessage* message) {
     if (message->mType >= MessageType::NetworkObjectCreate &&
@@ -184,7 +184,7 @@ void KZObjectManager::HandleNetworkObjectCreate(const KZMessageData_NetworkObjec
         return;
     KZLogPrintf(KZLogCategory::Network, KZLogLevel::Verbose, "Handling - handle: %u, type(%u): %s",
                 payload.mHandle, type->mTypeHash, type->mName);
-    // It is known here under a handle of this machine first, then moves to the authority's.
+    // The object first gets a local handle, and is then moved to the authority's.
     if (auto* target = static_cast<KZMessageTarget*>(CreateObject(type)))
         ReassignNetworkHandle(payload.mHandle, target);
 }

@@ -41,7 +41,8 @@ void KZNetworkGame::Propagate(KZMessage* message) {
     bool isLocal = flags & cNetMessageFlagMask_DeliverOnServer;
     bool isRemote = false;
     if (flags & (cNetMessageFlagMask_ClientLocalOnly | cNetMessageFlagMask_ServerLocalOnly)) {
-        // It has come from the peer. What is left over from an earlier match, or from no match, counts for nothing.
+        // The message came from the peer. Ignore it if it is left over from an earlier match or belongs to
+        // none.
         isLocal = mMachine && mMachine->GetConnection() == payload->mConnection &&
                   (isLoaded || flags & cNetMessageFlagMask_AllowWhileLoading);
         if (!isLocal)
@@ -150,7 +151,7 @@ void KZNetworkGame::RequestRefresh() {
         PostToPeer<MessageType::NetworkObjectRefreshAll>(mMachine->GetConnection());
 }
 
-// The delivery flags see to it that each of these reaches only the side that it is meant for.
+// The delivery flags ensure that each of these messages reaches only the side that it is meant for.
 void KZNetworkGame::HandleReplicationMessage(KZMessage* message) {
     KZNetworkConnection* connection = mMachine->GetConnection();
     const auto log = [&](const char* text) {

@@ -5,23 +5,23 @@
 
 #include "engine/utilities/kztypes.h"
 
-// The members of the current lobby, 0 without one.
+// Returns the number of members in the current lobby, or 0 without one.
 i32 GetNumLobbyMembers();
-// Whether another machine takes part.
+// Returns true if another machine takes part.
 inline bool IsOnline() {
     return GetNumLobbyMembers() > 1;
 }
-// Whether this machine decides what happens: it plays offline, or it is the host.
+// Returns true if this machine decides what happens, because it is offline or the host.
 bool IsAuthority();
-// Whether two players share this machine in a mission for two.
+// Returns true if two players share this machine in a two-player mission.
 bool IsOfflineMultiplayerMission();
-// Whether there is a second player, here or on another machine.
+// Returns true if there is a second player, on this machine or another.
 inline bool IsTwoPlayerGame() {
     return IsOnline() || IsOfflineMultiplayerMission();
 }
 
-// This machine's player: 2 on a client, and 1 otherwise.
+// Returns this machine's player, which is 2 on a client and 1 otherwise.
 u32 GetLocalPlayerId();
-// The id under which this machine keeps a player's statistics. Its own player is always 1 there, so a client
-// swaps the two. An id that is no player's gives 1.
+// Returns the id under which this machine stores a player's statistics. The local player is always stored as
+// 1, so a client swaps the two ids. In a network game, an invalid id maps to 1.
 u32 MapPlayerIdToLocal(u32 playerId);

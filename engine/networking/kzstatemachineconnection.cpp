@@ -98,7 +98,7 @@ void Connection::UpdateState(StateId id, f32 deltaTime) {
 void Connection::HandleMessageInState(StateId id, KZMessage* message) {
     const MessageType type = message->mType;
     if (id == ClientConnecting || id == ClientExchangeSettings) {
-        HandleSettings(message); // They may arrive together with the connection.
+        HandleSettings(message); // The settings may arrive with the connection.
     } else if (id == ClientWaitingToStart && type == MessageType::NetGameStart) {
         KZ_ASSERT(!gpObjectManager->IsNetworkObjectMapLocked(),
                   "Our network object map should not still be locked at this time. This indicates that we "

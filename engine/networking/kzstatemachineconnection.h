@@ -1,8 +1,8 @@
 #pragma once
 
-// Walks the other machine of a session through the handshake. The server offers the settings, both load the
-// mission, and the server then sends its network objects and gives the signal to start. There are no time-outs:
-// each wait lasts until its condition holds or the connection ends. Every match gets a new machine.
+// The state machine for the handshake with the peer. The server offers the settings, both sides load the
+// mission, and the server then sends its network objects and the start signal. There are no time-outs, so
+// each wait lasts until its condition holds or the connection ends. Every match gets a new state machine.
 
 #include "engine/networking/kznetworkhost.h"
 #include "engine/utilities/kzstatemachine.h"
@@ -29,13 +29,13 @@ public:
     Connection(KZNetworkGame& game, KZNetworkConnection* connection, bool isServer);
     ~Connection() override { KZStateMachine::Shutdown(); }
 
-    // Null once the transport has deleted it.
+    // Returns null once the transport has deleted the connection.
     KZNetworkConnection* GetConnection() const { return mConnection; }
-    // Marks the message as handled if the current state has used it up.
+    // Marks the message as handled if the current state consumes it.
     void HandleMessage(KZMessage* message) { UpdateSecondary(message); }
 
-    bool mRefreshingNetworkObjects; // The client is not told of network objects meanwhile.
-    bool mLoaded = false;           // Until then no game message goes to the peer or comes from it.
+    bool mRefreshingNetworkObjects; // While set, the client is not told about network objects.
+    bool mLoaded = false;           // Game messages are neither sent nor accepted until this is set.
     u16 mGameStateSequence = 0;
 
     KZ_MEMORY(Networking);

@@ -165,7 +165,7 @@ protected:
     void Queue(EventType type, KZNetworkConnection* connection, u32 data = 0) {
         mEvents.push_back({type, connection, data, 0, 0, {}});
     }
-    // For a packet that is no control packet of this side.
+    // Queues a packet that is not one of this side's control packets.
     void QueueMessage(KZSteamConnection* connection, std::string packet) {
         if (const u32 id = ReadAt<u32>(packet, 0); id >= KZSteam::cFirstControlId) {
             KZLogPrintf(cLog, Warning, "Invalid message %x. Source: %" PRIu64, id, connection->GetRemoteId());

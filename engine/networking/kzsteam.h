@@ -1,7 +1,7 @@
 #pragma once
 
-// The transport of games that begin in a lobby. The lobby's owner runs a game server under an id of its own, the
-// member reaches it by peer packets through the online client, and a ticket proves who the member is.
+// The transport for games that begin in a lobby. The lobby's owner runs a game server with its own id. The
+// other member reaches it with peer packets through the online client, and proves its identity with a ticket.
 //
 // A packet begins with a u32. Values below cFirstControlId are message types, and the rest are listed here.
 

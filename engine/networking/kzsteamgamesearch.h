@@ -1,6 +1,7 @@
 #pragma once
 
-// Finds games by asking the online client for the lobbies that pass the filters. Results go by the lobby's id.
+// Finds games by asking the online client for the lobbies that pass the filters. Results are keyed by lobby
+// id.
 
 #include "engine/messages/kzmessagetarget.h"
 #include "engine/networking/kznetworkgamesearch.h"

@@ -1,13 +1,14 @@
 #pragma once
 
-// An achievement and the tasks that earn it, of any class that descends from KZAchievementTask.
+// The description of an achievement and the tasks that earn it. A task may be of any class derived from
+// KZAchievementTask.
 
 #include "engine/fileio/kzrecord.h"
 
 struct KZAchievementTask : KZSerializable {
-    // Whether the task is met now.
+    // Returns true if the task is currently met.
     virtual bool Evaluate() const { return false; }
-    // Whether the task can be judged at all.
+    // Returns true if the task can be evaluated.
     virtual bool IsValid() const { return true; }
 
     KZ_RECORD(KZAchievementTask, KZSerializable, 0, 0xB747A35D)

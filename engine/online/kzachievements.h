@@ -13,7 +13,7 @@ public:
     bool Evaluate();
 
     bool mIsAchieved = false;
-    const KZAchievementDescription* mDescription = nullptr; // belongs to its asset
+    const KZAchievementDescription* mDescription = nullptr; // owned by its asset
 
 private:
     void OnAchieved() const;
@@ -26,7 +26,7 @@ public:
     ~KZAchievements() override;
 
     void Evaluate();
-    // In the order of the assets; empty until they have loaded.
+    // The achievements are in the order of their assets. The list is empty until those have loaded.
     const KZArray<KZAchievement*>& GetAchievements() const { return mAchievements; }
     void Clear();
 
@@ -38,7 +38,7 @@ protected:
     bool mDescriptionsProcessed = false;
 
 private:
-    KZArray<KZAsset*> mDescriptionAssets; // each with a reference
+    KZArray<KZAsset*> mDescriptionAssets; // this object holds a reference to each
     KZArray<KZAchievement*> mAchievements;
 
     KZ_CLASS(KZAchievements, KZOnlineFeature)
@@ -59,7 +59,7 @@ private:
     KZ_CLASS(KZSteamAchievements, KZAchievements)
 };
 
-// For another platform; nothing creates it here.
+// This is for another platform and is never created here.
 class KZAchievementsGameCenter : public KZAchievements {
     KZ_CLASS(KZAchievementsGameCenter, KZAchievements)
 };

@@ -17,7 +17,7 @@ constexpr u32 cBlockVersion = 1;
 constexpr f32 cMinAwardWeight = 0.01f;
 constexpr f32 cFirstRequestDelay = 1.0f, cRepeatDelay = 10.0f, cChangeDelay = 0.1f;
 
-// Awards depend on the player's earlier games, so they must not draw from the stream that decides this one.
+// Awards depend on the player's earlier games, so they must not use the random stream that decides this game.
 f32 DrawFraction() {
     return gCosmeticRandom.NextFraction();
 }

@@ -18,17 +18,17 @@ public:
     u32 GetItems(KZArray<u32>* items) const;
 
     bool HasItem(u32 itemId) const;
-    // Whether the online items are still to come for the first time.
+    // Returns true until the online items have been received for the first time.
     virtual bool IsWaitingForItems() const { return false; }
 
-    // What play time can earn, and how many seconds of it each item takes.
+    // These set the items that play time can earn, and the range of seconds that each item takes.
     virtual void SetAwardTable(const KZArray<Award>& awards) { mAwardTable = awards; }
     void SetCreditRange(f32 minimum, f32 maximum);
     void AwardInternalItem(u32 itemId);
 
-    // The internal items, as a block of the profile. A block that cannot be read changes nothing.
+    // Serialises the internal items as a block of the profile. A block that cannot be read changes nothing.
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
-    // The block alone.
+    // Serialises only the block, without posting a message.
     static bool SerializeItemIds(KZSerializeContext* context, KZStream* stream, bool isWriting,
                                  KZArray<u32>* items);
 

@@ -23,12 +23,13 @@ public:
                                               bool requestOwnEntry, RuntimeHandle requester);
 
     u32 RequestOwnEntry(LeaderboardListener* listener, RuntimeHandle requester);
-    // The ranks from start to start + count, with a count of at most 100.
+    // Requests the ranks from start to start + count. The count is limited to 100.
     u32 RequestEntries(const KZString& name, const KZString& descriptionName, u32 start, u32 count,
                        RuntimeHandle requester);
     u32 RequestEntriesAroundUser(const KZString& name, const KZString& descriptionName, u32 before, u32 after,
                                  RuntimeHandle requester);
-    // The user's own entry and those of up to 99 friends, from that index of the friends list on.
+    // Requests the user's own entry and those of up to 99 friends, beginning at index `start` of the friends
+    // list.
     u32 RequestUserEntries(const KZString& name, const KZString& descriptionName, u32 start, u32 count,
                            RuntimeHandle requester);
 
@@ -64,7 +65,7 @@ private:
     void StartNextRequest();
     void SendUploads();
 
-    KZArray<KZAsset*> mDescriptionAssets; // each with a reference
+    KZArray<KZAsset*> mDescriptionAssets; // this object holds a reference to each
     KZMap<KZString, std::unique_ptr<LeaderboardListener>> mListeners;
     u32 mNextRequestId = 1;
     LeaderboardListener* mBusyListener = nullptr; // serves the one download that is in flight

@@ -19,7 +19,7 @@ constexpr const char* cEscapeCode = "$$LOBBY_DATA_ESCAPE_CODE$$";
 constexpr u32 cMaxChatCharacters = 512;
 constexpr int cResultFail = 2;
 
-// Other machines send any bytes. Their text ends before the first byte that is no character.
+// Other machines may send arbitrary bytes, so the text is cut at the first invalid character.
 KZString ToText(const std::string& bytes) {
     const KZString text(bytes.c_str());
     u32 size = 0;
@@ -155,7 +155,7 @@ void KZLobby::Invite(u64 userId) {
     mService.Invite(userId);
 }
 
-// Its events. A handler of a posted message may delete the lobby.
+// The lobby's events. The handler of any posted message may delete the lobby.
 
 void KZLobby::HandleEvent(const LobbyMessage& event) {
     switch (event.kind) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// The place where players gather before a network game. There is one current lobby at most. Its members share a
-// set of texts by key and a chat, and find the owner's game server through it.
+// Lobbies are where players gather before a network game. There is at most one current lobby. Its members
+// share key-value data and a chat, and use it to find the owner's game server.
 //
 // Requests are answered in a later update, by the messages LobbyCreated, LobbyEntered, LobbyDataChange, ChatMsg
 // and ChatEvent. Any of their handlers may leave the lobby, so hold it by safe pointer.
@@ -16,14 +16,14 @@ class Lobbies;
 struct LobbyMessage;
 } // namespace host::online
 
-// Null without an online client.
+// Returns null if there is no online client.
 host::online::Lobbies* KZGetLobbyService();
 
 enum class KZLobbyType : u32 { Public, Private };
 
 // The values of KZMessageData_ChatEventMsg::mStateChange.
 constexpr u32 cLobbyMemberEntered = 1, cLobbyMemberLeft = 2;
-// The key under which the owner says how far it is. No member can have it written.
+// The key under which the owner publishes its state. Other members cannot write it.
 constexpr const char* cLobbyOwnerStateKey = "lobbyOwnerState";
 
 struct KZLobbyInvitation {
@@ -38,9 +38,9 @@ public:
     ~KZLobby() override { Leave(); }
 
     void Leave();
-    // 0 until the lobby has been entered, and after it has been left.
+    // Returns 0 before the lobby has been entered and after it has been left.
     u64 GetLobbyId() const;
-    // Whether it could not be created or entered, or has been lost while nobody else was in it.
+    // Returns true if the lobby could not be created or entered, or was lost while nobody else was in it.
     bool HasFailed() const { return mHasFailed; }
     const KZString& GetName() const { return mLobbyName; }
     void SetName(const KZString& name) { mLobbyName = name; }
@@ -51,7 +51,7 @@ public:
     u64 GetGameServerId() const;
     void SetGameServerId(u64 id);
 
-    // A member's write is passed to the owner through the chat, and may contain no blank.
+    // A write by another member is passed to the owner through the chat, and must not contain spaces.
     void SetLobbyData(const KZString& key, const KZString& value, u64 requesterId);
     // Returns false, and leaves the value alone, if the key has no text.
     bool GetLobbyData(const KZString& key, KZString* value) const;
@@ -63,14 +63,14 @@ public:
     const KZArray<KZOnlineFriend>& GetMembers() const { return mMembers; }
     bool GetMemberInfo(u64 userId, KZOnlineFriend* info) const;
     bool GetMemberName(u64 userId, KZString* name) const;
-    // Cuts the text to 512 characters.
+    // Truncates the text to 512 characters.
     void SendChatMessage(KZString text);
 
     // Players who have called this see each other, and can invite each other, until somebody joins.
     void ShowInviteDialog();
     const KZArray<KZOnlineFriend>& GetInvitableUsers() const { return mInvitableUsers; }
     void Invite(u64 userId);
-    // The latest invitation to another lobby, once.
+    // Returns and clears the latest invitation to another lobby.
     std::optional<KZLobbyInvitation> TakeInvitation() { return std::exchange(mInvitation, std::nullopt); }
 
     void HandleEvent(const host::online::LobbyMessage& event);
@@ -128,7 +128,7 @@ private:
     KZ_CLASS(KZSteamLobbies, KZOnlineLobbies)
 };
 
-// Each is null, or 0, where the online manager has none.
+// These return null or 0 if the online manager has no such object.
 KZOnlineLobbies* KZGetLobbies();
 KZLobby* KZGetCurrentLobby();
 u64 KZGetLocalUserId();

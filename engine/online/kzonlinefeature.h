@@ -1,7 +1,7 @@
 #pragma once
 
-// The base of the online services. The online manager creates one of each, updates them in every frame and
-// shuts them down. Everything in them belongs to the Update job.
+// Base class for the online services. The online manager creates one of each, updates them every frame and
+// shuts them down. Use them only in the Update job.
 
 #include "engine/assets/kzassetloader.h"
 
@@ -28,7 +28,7 @@ public:
     KZ_CLASS(KZOnlineFeature, KZAssetLoader)
 };
 
-// Finding other players is the lobbies' work, so this feature has none.
+// This feature does nothing, because the lobbies find other players.
 class KZMatchmaking : public KZOnlineFeature {
 public:
     void Update(f32) override {}

@@ -62,7 +62,7 @@ private:
     KZMatchmaking* mMatchmaking = nullptr;
     KZOnlineStats* mStats = nullptr;
     KZUserStorage* mUserStorage = nullptr;
-    KZArray<KZOnlineFeature*> mFeatures; // owned, in the order of their updates
+    KZArray<KZOnlineFeature*> mFeatures; // owned; in update order
 
     KZ_CLASS(KZOnlineManager, KZManager)
 };

@@ -1,6 +1,6 @@
 #pragma once
 
-// Keeps player 1's statistics that have the save option cStatSaveOption_Online in step with the online store.
+// Synchronises the online store with those of player 1's statistics that have cStatSaveOption_Online.
 
 #include "engine/online/kzonlinefeature.h"
 

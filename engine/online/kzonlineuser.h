@@ -1,11 +1,11 @@
 #pragma once
 
-// The player at this machine, as the online services know them. Friends are those they have played with.
+// The local player as the online services know them. Their friends are the people they have played with.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/kzstring.h"
 
-// With a working store the user is logged on, whether or not there is a server.
+// The user counts as logged on if the store works, even without a server.
 enum class KZOnlineUserState : u32 { NotUpdated, NoUser, Offline, LoggedOn };
 
 struct KZOnlineFriend {
@@ -23,7 +23,7 @@ public:
     u64 GetUserId() const { return mUserId; }
     const KZString& GetPersonaName() const { return mPersonaName; }
     KZOnlineUserState GetState() const { return mState; }
-    // The list is read again once a second.
+    // The list is refreshed once per second.
     const KZArray<KZOnlineFriend>& GetFriends() const { return mFriends; }
 
 private:

@@ -72,7 +72,7 @@ void SteamLeaderboardListener::UploadScore(const KZLeaderboardUploadData& data) 
                    mName.GetUtf8Ptr(), mDescriptionName.GetUtf8Ptr()))
         return Fail(Status::NotFound);
 
-    // Details are whole 32-bit words.
+    // The details are rounded up to whole 32-bit words.
     const size_t size = (std::min<size_t>(data.mDetailByteCount, data.mDetails.size()) + 3) / 4 * 4;
     const online::UploadScore upload{mName.GetUtf8Ptr(), static_cast<i32>(data.mScore),
                                      data.mMethod != KZLeaderboardUploadMethod::Force,

@@ -1,6 +1,6 @@
 #pragma once
 
-// The leaderboards on the online client.
+// The implementation of leaderboards that uses the online client.
 
 #include "engine/online/kzleaderboards.h"
 

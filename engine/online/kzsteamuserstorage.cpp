@@ -24,7 +24,7 @@ bool IsInRemoteFolder(const KZFileName& name, u64 owner) {
            KZUserStorage::GetRemoteFilePath(name, owner, false) == name;
 }
 
-// The success message tells who asked for the download.
+// The type of the success message identifies who requested the download.
 bool MayWriteDownload(const KZFileName& name, u64 owner, MessageType success) {
     if (success == MessageType::UCCMapperFileDownloadSuccess)
         return name == SteamDownloadableContent::cMapperFileName;
@@ -62,7 +62,7 @@ struct KZSteamUserStorage::Transfer {
     u64 mHandle = 0;
     bool mIsContext = false; // its assets' transfers post the success message
 
-    State mState = State::Failed; // until it is started
+    State mState = State::Failed; // a transfer counts as failed until it is started
     std::function<KZOnlineCall()> mRequest;
     KZOnlineCall mCall;
     u32 mFailureCount = 0;

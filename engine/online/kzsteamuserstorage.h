@@ -1,7 +1,8 @@
 #pragma once
 
-// The user storage on the online client. Sharing, downloading and publishing are transfers: each is tried five
-// times, five seconds apart, and the transfers of one context or file name end with a single message.
+// The implementation of user storage that uses the online client. Sharing, downloading and publishing are
+// transfers. Each is tried up to five times, five seconds apart, and all transfers for one context or file
+// name end with a single message.
 //
 // The name of a downloaded file comes from its owner, so it is only written inside that owner's remote folder.
 // Only the download of user-made content may also write to the folder that the game mounts.
@@ -32,8 +33,8 @@ public:
     bool GetDownloadProgress(KZString* name, i32* bytesDownloaded, i32* bytesExpected) const override;
     bool IsCloudSyncInProgress() const override;
 
-    // Publishes two files that have been stored. The visibility is 0 for everybody, 1 for friends and 2 for
-    // nobody. The success message brings the item's id.
+    // Publishes two stored files. The visibility is 0 for everybody, 1 for friends and 2 for nobody. The
+    // success message carries the item's id.
     void PublishWorkshopItem(const KZFileName& file, const KZFileName& preview, const KZString& title,
                              const KZString& description, std::span<const char* const> tags, u32 visibility,
                              u32 fileKind, MessageType success, MessageType failure);

@@ -6,8 +6,8 @@
 // A remote storage context lists shared files that belong together. Each user's contexts and their files lie in
 // the folder "remote\<user id>".
 //
-// The operations that take two message types post one of them to the subscribers in a later update, with a file
-// name and a handle.
+// The functions that take two message types post one of them to the subscribers in a later update, with a
+// file name and a handle.
 
 #include "engine/fileio/kzfilename.h"
 #include "engine/online/kzonlinefeature.h"
@@ -19,7 +19,7 @@ public:
     ~KZUserStorage() override;
 
     virtual bool IsRemoteStorageDisabledForAccount() const { return false; }
-    // Whether shared files are sent to the server.
+    // Returns true if shared files are sent to the server.
     virtual bool IsRemoteStorageEnabled() const { return false; }
     virtual void SetRemoteStorageEnabled(bool /*enable*/) {}
 
@@ -30,7 +30,7 @@ public:
                                  MessageType /*failure*/) {
         return false;
     }
-    // Gives an unused stream the file's bytes, with the position at the start.
+    // Reads the file into an unused stream, with the position at the start.
     virtual bool RetrieveFileRemote(const KZString& /*name*/, KZStream* /*stream*/) { return false; }
     virtual void DeleteFileRemote(const KZFileName& /*name*/) {}
     virtual bool RemoteFileExists(const KZString& /*name*/) const { return false; }
@@ -52,9 +52,10 @@ public:
     static KZFileName GetRemoteFilePath(const KZString& name, u64 userId, bool createFolders);
     static KZString StripRemotePrefix(const KZString& path);
 
-    // Takes over a context made by KZCreate, reads or writes its file, and returns it. If its name is registered already, the
-    // earlier context takes over its contents and is returned instead. Returns null if the file cannot be read or
-    // written, or if its name leaves the working folder, or, without plainPath, its owner's remote folder.
+    // Takes ownership of a context made by KZCreate, reads or writes its file, and returns it. If its name is
+    // already registered, the existing context takes its contents and is returned instead. Returns null if
+    // the file cannot be read or written, or if its name leaves the working folder. Without `plainPath`, a
+    // file that is written must also be in its owner's remote folder.
     KZRemoteStorageContext* RegisterContext(KZRemoteStorageContext* context, bool write, bool plainPath);
     // Finds or creates the context of the file, and reads or writes it. Returns null if that fails.
     KZRemoteStorageContext* SerializeRemoteStorageContext(const KZFileName& name, u64 userId, bool write,
@@ -75,7 +76,7 @@ private:
     KZ_CLASS(KZUserStorage, KZOnlineFeature)
 };
 
-// For another platform; nothing creates it here.
+// This is for another platform and is never created here.
 class KZiCloudUserStorage : public KZUserStorage {
     KZ_CLASS(KZiCloudUserStorage, KZUserStorage)
 };

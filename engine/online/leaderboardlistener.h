@@ -1,7 +1,7 @@
 #pragma once
 
-// One leaderboard as the game sees it: its status, and the entries of its last download. KZLeaderboards owns
-// the listeners and hands them their requests.
+// The game's view of one leaderboard, with its status and the entries of its last download. KZLeaderboards
+// owns the listeners and passes them their requests.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzruntimehandle.h"
@@ -39,7 +39,7 @@ struct KZLeaderboardUploadData {
 };
 
 struct KZLeaderboardEntry {
-    i32 mGlobalRank = 0; // from 1
+    i32 mGlobalRank = 0; // starts at 1
     u64 mUserId = 0;
     KZString mUserName;
     i64 mScore = 0;
@@ -78,11 +78,12 @@ public:
     bool HasHandle() const { return mHandle != 0 && mHandle != cNoLeaderboardHandle; }
 
     u32 GetNumEntries() const { return static_cast<u32>(mEntries.size()); }
-    // Returns null past the end.
+    // Returns null if the index is out of range.
     const KZLeaderboardEntry* GetEntry(u32 index) const {
         return index < mEntries.size() ? &mEntries[index] : nullptr;
     }
-    // From the last download that had it. Its score also follows the user's uploads.
+    // Returns the user's entry from the last download that included it. The user's uploads also update its
+    // score.
     const KZLeaderboardEntry& GetOwnEntry() const { return mOwnEntry; }
     i32 GetTotalEntryCount() const { return mTotalEntryCount; }
 
@@ -103,5 +104,5 @@ protected:
     i32 mTotalEntryCount = 0;
 };
 
-// The end of a log line about a request that did not succeed: "failed; leaderboard not found."
+// Returns the end of a log line about a failed request, such as "failed; leaderboard not found."
 KZString KZDescribeLeaderboardFailure(LeaderboardListenerStatus status);

@@ -5,7 +5,8 @@
 #include "engine/fileio/kzrecord.h"
 
 struct SteamDownloadableContentMap : KZSerializable {
-    // Entry by entry: the item that a player must own, and the handle of the content.
+    // These are parallel arrays of the item that a player must own and the handle of the content that it
+    // unlocks.
     KZArray<u32> mItemIds;
     KZArray<u64> mContentHandles;
 

@@ -25,7 +25,7 @@ struct TDODescription : KZSerializable {
     KZString mModelDescriptionFilename;
     f32 mPlacementProbability = 0.0f; // weight among the models of the layer
 
-    // Null when it was not loaded before the biome.
+    // Returns null if the model was not loaded before the biome.
     KZModelInstanceDescription* GetModel() const;
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
@@ -46,7 +46,7 @@ struct TDOLayerDescription : KZSerializable {
     f32 mScaleVariation = 0.0f;
 
     KZAssetReference<KZBinaryDataAsset> mMask;
-    f32 mTotalProbability = 0.0f; // of all models
+    f32 mTotalProbability = 0.0f; // the sum over all models
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
@@ -70,7 +70,8 @@ struct BiomeDescription : KZSerializable {
     KZArray<TerrainChannel> mTerrainChannels = KZArray<TerrainChannel>(5); // five unless stored otherwise
     f32 mWorldSize = 0.0f;
 
-    // Requested when the record is read. As its dependencies, they have loaded by then.
+    // These are requested when the record is read. They are its dependencies, so they are already loaded by
+    // then.
     KZAssetReference<KZBinaryDataAsset> mHeightfield;
     ChannelAssets mChannelAssets[cMaxChannels];
 

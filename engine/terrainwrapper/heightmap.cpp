@@ -101,7 +101,7 @@ bool Heightmap::IntersectRay(KZRayPickResult& ray) const {
 }
 
 bool Heightmap::IntersectNode(KZRayPickResult& ray, u32 level, i32 x, i32 y) const {
-    // Flat ground has boxes without height, which rounding would let a ray slip past.
+    // The boxes of flat ground have no height, so without a margin, rounding could make a ray miss them.
     const KZVector3 margin = KZVector3(0.01f, 0.01f, 0.01f) * mSpacing;
     const KZBoundingBox box = GetSquareBounds(level, x, y);
     f32 distance;

@@ -13,34 +13,34 @@ class Heightmap {
 public:
     static constexpr i32 cMaxSize = 4096;
 
-    // Reads a heightfield: 16-bit samples without a header, with the far edge first. Their range is mapped to
-    // heightScale around 0. A file that is no square with a power of two as its side is logged under the name,
-    // and leaves the heightmap empty.
+    // Reads a heightfield of 16-bit samples without a header, starting at the far edge. The samples are
+    // mapped to a range of `heightScale` centred on 0. If the file is not a square whose side is a power of
+    // two, this logs an error with the name and leaves the heightmap empty.
     bool Load(std::span<const u8> file, f32 worldSize, f32 heightScale, const KZString& name);
 
     i32 GetSize() const { return mSize; }
     f32 GetWorldSize() const { return mWorldSize; }
     f32 GetSpacing() const { return mSpacing; }
 
-    // The heightmap must not be empty for these. Beyond its border they continue the border.
+    // The heightmap must not be empty for these. Coordinates outside it are clamped to the border.
     f32 GetSample(i32 x, i32 y) const {
         return mHeights[std::clamp(y, 0, mSize - 1) * mSize + std::clamp(x, 0, mSize - 1)];
     }
     KZVector3 GetVertex(i32 x, i32 y) const {
         return {static_cast<f32>(x) * mSpacing, static_cast<f32>(y) * mSpacing, GetSample(x, y)};
     }
-    // From the samples that lie a step away on each side.
+    // Computes the normal from the samples that are `step` away on each side.
     KZVector3 ComputeNormal(i32 x, i32 y, i32 step) const;
     // Both interpolate bilinearly; the normal is not renormalised.
     f32 GetHeight(f32 x, f32 y) const;
     KZVector3 GetNormal(f32 x, f32 y) const;
 
-    // The box around a square of 2^level cells; x and y count such squares.
+    // Returns the bounds of a square of 2^level cells. x and y are measured in such squares.
     KZBoundingBox GetSquareBounds(u32 level, i32 x, i32 y) const;
 
     // Shortens the ray to its nearest hit. The cost grows with the cells that the ray passes closely.
     bool IntersectRay(KZRayPickResult& ray) const;
-    // The same for the two triangles of one cell.
+    // Works like IntersectRay, but tests only the two triangles of one cell.
     bool IntersectCell(KZRayPickResult& ray, i32 x, i32 y) const;
 
 private:
@@ -57,5 +57,5 @@ private:
     f32 mWorldSize = 0.0f;
     f32 mSpacing = 0.0f;
     KZArray<f32> mHeights;
-    KZArray<KZArray<Range>> mLevels; // level n holds the heights within squares of 2^n cells
+    KZArray<KZArray<Range>> mLevels; // level n holds the height ranges of squares of 2^n cells
 };

@@ -15,7 +15,7 @@ public:
     static constexpr u32 cMagic = 0x4B53414D;
     static constexpr u32 cMaxSize = 4096;
 
-    // A damaged or oversized file is logged under the name, and leaves the image as it was.
+    // A damaged or oversized file is logged with the name, and leaves the image unchanged.
     bool Load(KZStream* stream, const KZString& name);
     // Returns false without a log line for an asset that is null or has not loaded.
     bool Load(const KZRawDataAsset* asset);

@@ -50,7 +50,7 @@ KZMatrix44 MakeInstanceTransform(const TDOLayerDescription& layer, const KZVecto
     ground.SetZAxis(up * scale);
     ground.SetTranslation(position);
 
-    // The model turns before it leans with the ground, or it would lean in a random direction.
+    // Rotate the model before tilting it with the ground, or it would lean in a random direction.
     KZMatrix44 pitch, yaw;
     pitch.SetRotationAboutAxis(KZVector3::cUnitX,
                                layer.mPitchRandomness * cPercent * std::acos(2 * Draw(random) - 1));
@@ -75,7 +75,7 @@ KZArray<TDOInstance> GenerateObjects(const TDOLayerDescription& layer, const Mas
     const f32 depth = heightmap.GetWorldSize() / static_cast<f32>(mask.GetHeight());
     for (u32 row = 0; row < mask.GetHeight(); ++row) {
         for (u32 column = 0; column < mask.GetWidth(); ++column) {
-            // The density counts instances in a million square units.
+            // The density is in instances per million square units.
             f32 expected = mask.GetValue(column, row) / 255.0f * (width * depth) * layer.mDensity * 1e-6f;
             for (; expected > 0.0f && expected >= Draw(random); expected -= 1.0f) {
                 if (instances.size() == cMaxInstancesPerLayer) {

@@ -1,8 +1,9 @@
 #pragma once
 
-// The models that a biome scatters over the terrain. They are generated once and filed in square cells. In every
-// frame it submits those of the cells that a camera sees nearby, and looks at no other cells. Its placement leads
-// from the heightmap's space into the world. It must not be changed while the objects' asynchronous updates run.
+// Manages the models that a biome scatters over the terrain. They are generated once and sorted into square
+// cells. Each frame, it submits the models of the nearby cells that a camera sees, and does not visit other
+// cells. Its placement maps the heightmap's space to world space. It must not be changed while the objects'
+// asynchronous updates run.
 
 #include "engine/core/kzgameobject3d.h"
 #include "engine/math/kzshapes.h"
@@ -16,7 +17,8 @@ struct TDOInstance {
     u32 mModelIndex = 0;
 };
 
-// The instances of a layer, which name its models by their index. The same input always gives the same instances.
+// Generates the instances of a layer, which refer to its models by index. The same input always gives the
+// same instances.
 KZArray<TDOInstance> GenerateObjects(const TDOLayerDescription& layer, const MaskImage& mask,
                                      const Heightmap& heightmap);
 
@@ -34,7 +36,7 @@ public:
 
 private:
     struct TDOCell {
-        KZArray<TDOInstance> mInstances; // they name mDrawables
+        KZArray<TDOInstance> mInstances; // their model indices refer to mDrawables
         KZSphere mBounds;
     };
     struct CellRange {

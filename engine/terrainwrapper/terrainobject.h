@@ -1,8 +1,8 @@
 #pragma once
 
-// The terrain of a level. It loads a biome, draws the ground and the models scattered over it, and answers height
-// queries and ray tests, which need no graphics device. The terrain is centred on the origin of its transform.
-// It belongs to the Update job.
+// The terrain of a level. It loads a biome, draws the ground and the models scattered over it, and answers
+// height queries and ray tests, which need no graphics device. The terrain is centred on the origin of its
+// transform. Use it only in the Update job.
 
 #include "engine/core/kzgameobject3d.h"
 
@@ -20,17 +20,17 @@ public:
     void SetBiomeFileName(const KZString& fileName);
     // Builds the terrain from a biome whose assets have loaded. Null removes it.
     void SetBiome(BiomeDescription* biome);
-    // Whether the biome has loaded and was sound.
+    // Returns true if the biome has loaded and is valid.
     bool IsReady() const;
 
     void SetTransform(const KZMatrix44& transform);
     void SetTerrainVisible(bool visible);
-    // Gives a scene without a world its sun. Returns false without a biome.
+    // Creates the sun for a scene that has no world. Returns false if there is no biome.
     bool CreateSunLight();
 
-    // The position in the heightmap's space, with z = 0.
+    // Returns the position in the heightmap's space, with z = 0.
     KZVector3 WorldToTerrain(const KZVector3& worldPosition) const;
-    // Only for a terrain that is ready. Beyond the border it returns the border's height.
+    // The terrain must be ready. Positions beyond the border get the border's height.
     f32 GetHeightAtWorldXY(const KZVector3& worldPosition) const;
     // Shortens the ray and returns true when it hits the ground within its distance.
     bool HitTest(KZRayPickResult& ray) const;
@@ -45,13 +45,13 @@ private:
     void ReleaseBiome();
     void BuildDistributionObjects();
 
-    KZSafePtr<KZAsset> mBiomeAsset; // with a reference
+    KZSafePtr<KZAsset> mBiomeAsset; // the object holds a reference to it
     KZSafePtr<BiomeDescription> mBiome;
     KZSafePtr<TerrainDrawable> mDrawable;
     KZSafePtr<TDOManager> mDistributionObjects;
     bool mIsTerrainVisible = true;
     KZMatrix44 mTransform;
-    KZMatrix44 mWorldMatrix; // from the heightmap's space
+    KZMatrix44 mWorldMatrix; // from the heightmap's space to world space
     KZMatrix44 mInverseWorldMatrix;
 
     KZ_CLASS(TerrainObject, KZGameObject3D)

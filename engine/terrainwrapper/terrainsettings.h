@@ -1,6 +1,6 @@
 #pragma once
 
-// The looks of water, and the distances at which terrain is drawn more coarsely.
+// The appearance of water, and the distances at which terrain is drawn in less detail.
 
 #include "engine/fileio/kzrecord.h"
 

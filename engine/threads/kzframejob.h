@@ -1,6 +1,7 @@
 #pragma once
 
-// Which of the frame's two jobs runs on the calling thread. Much of the engine belongs to one of them.
+// Says which of the frame's two jobs is running on the calling thread. Many engine functions may be called
+// from only one of them.
 
 #include "engine/utilities/kztypes.h"
 
@@ -19,6 +20,7 @@ private:
     KZFrameJob mPrevious;
 };
 
-// For the first line of an operation that belongs to the Update job. It goes on in any case.
+// Put this at the start of a function that only the Update job may call. The function continues even if the
+// check fails.
 #define KZ_ASSERT_IN_UPDATE_JOB(name) \
     KZ_ASSERT(gFrameJob == KZFrameJob::Update, "%s can only be called from within the Update job", name)

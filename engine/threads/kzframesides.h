@@ -1,11 +1,11 @@
 #pragma once
 
-// What a frame's Update hands to the Render that draws it, kept twice: Update fills one side while Render
-// reads the other. They change places in the End Frame job.
+// A double buffer for the data that Update passes to Render. Update fills one side while Render reads the
+// other, and the End Frame job swaps them.
 
 #include "engine/utilities/kztypes.h"
 
-// The side that Render reads. Written by the End Frame job.
+// The index of the side that Render reads. The End Frame job changes it.
 inline u8 gRenderBufferIndex = 0;
 
 template <class T>

@@ -23,14 +23,14 @@ constexpr u32 cJobRingBufferSize = 8192;
 constexpr u32 cMostStolen = 256;
 constexpr std::size_t cStackSize = 64 << 20; // long roads are read recursively
 
-// States beside the count in mOpen.
+// These flags share mOpen with the count.
 constexpr u32 cEndFrame = 1u << 31;
 constexpr u32 cStopped = 1u << 30;
 
-// How long a thread without work looks out before it sleeps: about as long as waking it would take.
+// How long an idle thread spins before it sleeps. This is about as long as waking it would take.
 constexpr i64 cLookOutTicks = 30'000;
 
-// Held for a few instructions at a time.
+// A lock that is held for only a few instructions at a time.
 class SpinLock {
 public:
     void lock() {
@@ -54,12 +54,12 @@ void LogIgnoredJob(const char* when, KZJobFunction function, void* argument1, vo
 
 } // namespace
 
-// Jobs in the order in which they were queued. Any thread may add and take.
+// A thread-safe first-in, first-out list of jobs.
 class alignas(64) KZJobQueue::JobList {
 public:
     bool IsEmpty() const { return mCount.load() == 0; }
 
-    // Asks makeJob(i) for each job.
+    // Calls makeJob(i) to create each job.
     template <class MakeJob>
     void Push(u32 count, MakeJob&& makeJob) {
         bool isOverflowing = false;
@@ -82,7 +82,7 @@ public:
                 cJobRingBufferSize);
     }
 
-    // Takes half of the jobs, rounded up, but at most so many.
+    // Takes half of the jobs, rounded up, but no more than `most`.
     u32 Take(KZJob* jobs, u32 most) {
         if (IsEmpty())
             return 0;
@@ -116,12 +116,12 @@ struct KZJobQueue::Worker {
     pthread_t mThread;
 
     JobList mBoundJobs;
-    JobList mJobs; // for any thread; queued or stolen by this one
-    // Jobs counted in mOpen that there are not: queueing takes from them and finishing adds to them, which
-    // spares the word that all threads share. A thread without work gives them back.
+    JobList mJobs; // queued or stolen by this thread; any thread may run them
+    // Counts that this thread has reserved in mOpen without a matching job. Queueing a job uses one and
+    // finishing a job adds one, which avoids contention on mOpen. An idle thread returns them.
     u32 mSpare = 0;
     const KZJob* mCurrentJob = nullptr;
-    KZJob mStolen[cMostStolen]; // on their way from one list to another
+    KZJob mStolen[cMostStolen]; // a buffer for moving jobs between lists
     std::binary_semaphore mWake{0};
 };
 
@@ -218,7 +218,7 @@ void KZJobQueue::RunOnThreadType(u32 threadType, KZJobFunction function, void* a
         function(argument1, argument2);
         return;
     }
-    // Who waits is told by a second job, right behind the first.
+    // A second job, queued directly after the first, wakes the waiting caller.
     std::binary_semaphore hasRun{0};
     const KZJob jobs[2] = {
         {function, argument1, argument2},
@@ -280,7 +280,8 @@ void KZJobQueue::Work(Worker& worker) {
     for (;;) {
         KZJob job;
         if (worker.mBoundJobs.Take(&job, 1)) {
-            // This thread may be busy for long. The jobs that it was woken for, if any, need another one.
+            // This thread may now be busy for a long time, so another one must take any jobs that it was
+            // woken for.
             if (AreJobsWaiting())
                 CallHelper();
         } else if (!worker.mJobs.Take(&job, 1) && !Steal(worker, &job)) {
@@ -291,7 +292,7 @@ void KZJobQueue::Work(Worker& worker) {
                 return;
             continue;
         }
-        // Taken from a list while End Frame runs, it was queued by that, for afterwards.
+        // A job taken while End Frame runs was queued by End Frame and must wait until it returns.
         for (u32 open = mOpen; open & cEndFrame; open = mOpen)
             mOpen.wait(open);
         Run(worker, job);
@@ -309,7 +310,8 @@ void KZJobQueue::Run(Worker& worker, const KZJob& job) {
         profiler->AddRun(worker.mIndex, job.mFunction, begin, KZTimer::GetCounter());
 }
 
-// Takes half of the jobs of another thread: the first to run, the others into this thread's own list.
+// Steals half of another thread's jobs. The first is returned to be run, and the rest go into this thread's
+// list.
 bool KZJobQueue::Steal(Worker& worker, KZJob* job) {
     KZJob* jobs = worker.mStolen;
     u32 count = mOutsideJobs->Take(jobs, cMostStolen);
@@ -325,7 +327,8 @@ bool KZJobQueue::Steal(Worker& worker, KZJob* job) {
     return true;
 }
 
-// On the render thread without work: ends the frame, or the whole cycle, when no thread has any.
+// The render thread calls this when it is idle. If no thread has work, it ends the frame, or the whole cycle
+// after Stop.
 bool KZJobQueue::FinishFrame(Worker& worker) {
     u32 open = 0;
     const Phase phase = mPhase;
@@ -340,11 +343,12 @@ bool KZJobQueue::FinishFrame(Worker& worker) {
     return false;
 }
 
-// Until there may be something to do. False when the thread shall end.
+// Sleeps until there may be work. Returns false if the thread should exit.
 bool KZJobQueue::Sleep(Worker& worker) {
     const u32 bit = 1u << worker.mIndex;
     mSleeping |= bit;
-    // Whoever queues a job from here on sees the bit. What was queued before is to be seen here.
+    // Any thread that queues a job from now on sees the bit, so only jobs queued earlier must be checked
+    // here.
     const bool mayFinishFrame = worker.mIndex == 0 && mPhase != Phase::Starting && mOpen == 0;
     if (mayFinishFrame || !worker.mBoundJobs.IsEmpty() || AreJobsWaiting()) {
         if (mSleeping.fetch_and(~bit) & bit)
@@ -364,7 +368,7 @@ bool KZJobQueue::Sleep(Worker& worker) {
     return true;
 }
 
-// Whether there are jobs that any thread may take.
+// Returns true if there are jobs that any thread may take.
 bool KZJobQueue::AreJobsWaiting() const {
     if (!mOutsideJobs->IsEmpty())
         return true;
@@ -379,7 +383,7 @@ KZJobQueue::JobList& KZJobQueue::GetOwnList() {
     return tWorker ? tWorker->mJobs : *mOutsideJobs;
 }
 
-// Counts jobs that are about to be queued. False once the queue has stopped.
+// Counts jobs that are about to be queued. Returns false once the queue has stopped.
 bool KZJobQueue::Open(u32 jobs) {
     if (!tWorker) {
         if (!(mOpen.fetch_add(jobs) & cStopped))
@@ -387,7 +391,7 @@ bool KZJobQueue::Open(u32 jobs) {
         mOpen -= jobs;
         return false;
     }
-    // The job that runs here is counted, so the queue cannot stop meanwhile.
+    // The calling job is itself counted, so the queue cannot stop during this call.
     if (mOpen & cStopped)
         return false;
     if (tWorker->mSpare < jobs) {
@@ -410,11 +414,11 @@ void KZJobQueue::Wake(u32 threadIndex) {
         mWorkers[threadIndex].mWake.release();
 }
 
-// Wakes up to so many threads and tells how many.
+// Wakes up to `most` threads and returns how many it woke.
 u32 KZJobQueue::WakeAny(u32 most) {
     u32 woken = 0;
     for (u32 sleeping = mSleeping; sleeping && woken < most;) {
-        // From the last one down: the first have bound jobs to wait for.
+        // Start with the last thread, because the first ones must stay free for their bound jobs.
         const u32 bit = std::bit_floor(sleeping);
         if (!mSleeping.compare_exchange_weak(sleeping, sleeping & ~bit))
             continue;
@@ -425,8 +429,8 @@ u32 KZJobQueue::WakeAny(u32 most) {
     return woken;
 }
 
-// Wakes a thread for jobs that wait, unless one is coming already: when that has found work and there is
-// more, it calls the next. So a long row of small jobs does not pay for a wake-up each.
+// Wakes one thread for the waiting jobs, unless one is already waking up. That thread wakes the next if it
+// finds more work. A long run of small jobs therefore does not pay for one wake-up each.
 void KZJobQueue::CallHelper() {
     do {
         if (!mSleeping || mIsHelperComing || mIsHelperComing.exchange(true))

@@ -1,12 +1,12 @@
 #pragma once
 
-// The frame's engine: job threads that run queued functions, and the barrier between frames.
+// The job queue runs queued functions on the job threads and provides the barrier between frames.
 //
-// While the queue runs, the End Frame function runs alone, on the render thread, whenever no other job is
-// queued or running. It queues the next frame's jobs, which start once it has returned. So game data changes
-// hands in End Frame without locks.
+// While the queue is running, the End Frame function runs alone on the render thread whenever no other job is
+// queued or running. It queues the next frame's jobs, which start after it has returned. End Frame can
+// therefore hand game data over without locks.
 //
-// A job may queue jobs, but never waits for one that may be queued behind it on its own thread.
+// A job may queue other jobs, but must never wait for one that could be queued behind it on its own thread.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/threads/kzframeclock.h"
@@ -35,38 +35,41 @@ public:
     KZJobQueue();
     ~KZJobQueue();
 
-    // From here on each thread serves the jobs that are bound to it.
+    // Starts the job threads, which at once begin to run the jobs that are bound to them.
     void StartThreads();
-    // Starts the frame cycle, with End Frame as soon as the jobs queued before have run.
+    // Starts the frame cycle. The first End Frame runs as soon as the jobs already queued have finished.
     void Start(KZJobFunction endFrameFunction, void* argument1, void* argument2);
-    // Ends the frame cycle: returns once everything queued, and what that queues in turn, has run. From then
-    // on jobs are refused, but RunOnThreadType works until the queue is destroyed.
+    // Ends the frame cycle and waits for all queued jobs, including any that they queue. After that, new jobs
+    // are refused, but RunOnThreadType works until the queue is destroyed.
     void Stop();
 
-    // Between Start and Stop.
+    // Returns true between Start and Stop.
     bool IsRunning() const { return mPhase == Phase::Running; }
     u32 GetNumThreads() const { return mNumThreads; }
 
-    // For whichever job thread is free; between Start and Stop only.
+    // Queues a job for any free job thread. It works only between Start and Stop.
     void AddJob(KZJobFunction function, void* argument1, void* argument2, u32 flag = 0);
-    // One job for each of the first arguments.
+    // Queues one job for each element of `arguments1`.
     void AddJobs(KZJobFunction function, const KZArray<void*>& arguments1, void* argument2);
-    // For the thread that the type is bound to.
+    // Queues a job for the thread that the type is bound to.
     void AddJobToThread(u32 threadType, KZJobFunction function, void* argument1, void* argument2);
-    // At once when the caller is on that thread. Else queued there; with wait it has run when this returns.
+    // Runs the function at once if the caller is on that thread, and otherwise queues it there. With `wait`,
+    // the call returns only after the function has run.
     void RunOnThreadType(u32 threadType, KZJobFunction function, void* argument1, void* argument2, bool wait);
 
-    // Brackets short work of a thread that is no job thread, so that it never runs beside End Frame. False
-    // after Stop: then the work is left out, and EndOutsideWork too.
+    // A thread that is not a job thread puts these around short work that must not overlap End Frame.
+    // BeginOutsideWork returns false after Stop. The caller must then skip the work and not call
+    // EndOutsideWork.
     bool BeginOutsideWork();
     void EndOutsideWork();
 
-    // The job that runs on the calling thread, End Frame included; null off the job threads.
+    // Returns the job that is running on the calling thread, which may be End Frame. Returns null if the
+    // caller is not a job thread.
     static const KZJob* GetCurrentJob();
-    // -1 off the job threads.
+    // Returns -1 if the caller is not a job thread.
     static i32 GetCurrentThreadIndex();
     static i32 GetRenderThreadIndex() { return 0; }
-    // As the options and the machine have it, also before there is a queue.
+    // Returns the number of job threads that the options and the hardware call for. It does not need a queue.
     static u32 GetNumJobThreads();
 
     KZ_MEMORY(Jobs);
@@ -95,14 +98,15 @@ private:
 
     const u32 mNumThreads;
     std::unique_ptr<Worker[]> mWorkers;
-    std::unique_ptr<JobList> mOutsideJobs; // queued by threads that are no job threads
+    std::unique_ptr<JobList> mOutsideJobs; // queued by threads that are not job threads
     KZJob mEndFrame;
     std::atomic<Phase> mPhase = Phase::Starting;
     std::atomic<bool> mIsEnding = false;
     std::binary_semaphore mStopped{0};
 
-    // The number of jobs queued or running and of outside works open, beside a bit while End Frame runs and
-    // another after Stop. End Frame begins by changing 0 to its bit, so nothing can slip in between.
+    // Counts the queued jobs, running jobs and outside work in progress. One extra bit is set while End Frame
+    // runs, and another after Stop. End Frame begins by atomically replacing 0 with its bit, so no job can
+    // start in between.
     alignas(64) std::atomic<u32> mOpen = 0;
     // One bit for each thread that has nothing to do.
     alignas(64) std::atomic<u32> mSleeping = 0;
@@ -111,7 +115,7 @@ private:
 
 extern KZJobQueue* gpJobQueue;
 
-// The job function that calls AsyncUpdate of a mode, manager or game object, its first argument.
+// A job function that calls AsyncUpdate on its first argument, which is a mode, manager or game object.
 template <class T>
 void AsyncUpdateJob(void* object, void*) {
     static_cast<T*>(object)->AsyncUpdate(gFrameDeltaTime);

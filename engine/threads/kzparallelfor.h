@@ -16,10 +16,11 @@
 #include <functional>
 
 constexpr u32 cParallelSliceSize = 64;
-// For items that take much less than a microsecond. A few hundred of them are not worth waking a thread.
+// The slice size for items that take much less than a microsecond. A few hundred of them are not worth waking
+// a thread.
 constexpr u32 cLightWorkSliceSize = 512;
 
-// Calls the function with the first index of each slice and the index behind its last.
+// Calls the function for each slice, with its first index and one past its last.
 void KZParallelForSlices(size_t count, u32 sliceSize,
                          const std::function<void(u32 first, u32 end)>& function);
 

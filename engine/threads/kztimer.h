@@ -2,17 +2,18 @@
 
 #include "engine/utilities/kztypes.h"
 
-// Measures real time from its construction on.
+// Measures the real time since its construction.
 class KZTimer {
 public:
     KZTimer() : mStart(GetCounter()) {}
 
-    // The machine's running count; GetSecondsPerTick turns differences into seconds.
+    // Returns a monotonic tick count. GetSecondsPerTick converts differences to seconds.
     static i64 GetCounter();
     static constexpr f64 GetSecondsPerTick() { return 1e-9; }
 
     f64 GetSeconds() const { return static_cast<f64>(GetCounter() - mStart) * GetSecondsPerTick(); }
-    // Since the lap before, never negative; the first lap counts from 0.
+    // Returns the seconds since the previous call, which are never negative. The first call measures from a
+    // tick count of 0.
     f64 Lap();
 
 private:

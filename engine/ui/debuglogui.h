@@ -10,7 +10,7 @@ class DebugLogUI : public KZUISceneScaleform {
 public:
     ~DebugLogUI() override;
 
-    // Shows the overlay. While it shows, gives it the mouse or takes the mouse away.
+    // Shows the overlay. If it is already visible, this toggles whether it receives the mouse.
     void Toggle();
 
     bool HandleButton(u32 inputCode, bool isPressed) override;
@@ -31,7 +31,7 @@ private:
     KZDeque<KZLogLine> mPendingLines;
     bool mIsInteractive = false;
     bool mWasInteractive = false;
-    bool mWasShown = false; // the settings cannot have changed before that
+    bool mWasShown = false; // the settings can only have changed once this is set
     f64 mSecondsAddingLines = 0.0;
 
     KZ_CLASS(DebugLogUI, KZUISceneScaleform)

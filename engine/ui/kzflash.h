@@ -1,12 +1,12 @@
 #pragma once
 
-// Checked calls between the program and the scripts of a movie. All of this belongs to the Update job.
+// Type-checked calls between the program and the scripts of a movie. Use them only in the Update job.
 //     KZInvoke(clip, "SetWaveStatus", 0, 12);
 //     KZRegisterCallback(clip, "OnOverButton", this, &BuildPanel::OnOverButton, {"towerType", "upgrade"});
 //
-// KZString travels as a string, i32 as Int, u32 as UInt, f32 as Number, bool as a boolean, and a KZArray as an
-// array. A callback's arguments must have exactly these kinds; otherwise it asserts and is not called. A
-// callback without parameters ignores its arguments, and one that takes KZFlashParams examines them itself.
+// A KZString is passed as a string, i32 as Int, u32 as UInt, f32 as Number, bool as a boolean, and a KZArray
+// as an array. A callback's arguments must have exactly these types, or it asserts and is not called. A
+// callback without parameters ignores its arguments, and one that takes KZFlashParams checks them itself.
 
 #include "engine/utilities/kzsafeptr.h"
 #include "engine/utilities/kzstring.h"
@@ -19,14 +19,15 @@
 using KZFlashValue = host::movies::Value;
 using KZFlashParams = host::movies::FunctionHandler::Parameters;
 
-// A new empty array or object of the root movie. Without a root movie they assert and are undefined.
+// These create an empty array or object in the root movie. Without a root movie, they assert and return an
+// undefined value.
 KZFlashValue KZCreateFlashArray();
 KZFlashValue KZCreateFlashObject();
 
 template <class T>
 KZFlashValue KZToFlash(const T& value);
 
-// An array of what the function returns for each element.
+// Returns an array of the function's results for each element.
 template <class Range, class Convert>
 KZFlashValue KZToFlashArray(const Range& elements, Convert&& convert) {
     const KZFlashValue array = KZCreateFlashArray();
@@ -54,16 +55,17 @@ struct KZFlashMember {
     KZFlashValue mValue;
 };
 
-// KZMakeFlashObject({{"id", mission.mName}, {"disabled", mission.mDisabled}})
+// Creates an object, as in KZMakeFlashObject({{"id", mission.mName}, {"disabled", mission.mDisabled}}).
 KZFlashValue KZMakeFlashObject(std::initializer_list<KZFlashMember> members);
 
-// Returns false, and an empty text, for a value that is no string.
+// If the value is not a string, this clears `out` and returns false.
 bool ReadStringArgument(const KZFlashValue& value, KZString* out);
 
 KZFlashValue KZInvokeWithValues(const KZFlashValue& target, const char* method,
                                 std::span<const KZFlashValue> arguments);
 
-// Returns what the method returned. Asserts if it is missing or fails. An undefined target is not called.
+// Calls the method and returns its result. Asserts if the method is missing or fails. Does nothing if the
+// target is undefined.
 template <class... Arguments>
 KZFlashValue KZInvoke(const KZFlashValue& target, const char* method, const Arguments&... arguments) {
     if (target.IsUndefined())
@@ -72,11 +74,11 @@ KZFlashValue KZInvoke(const KZFlashValue& target, const char* method, const Argu
     return KZInvokeWithValues(target, method, values);
 }
 
-// Replaces the target's placeholder of that name.
+// Replaces the target's placeholder function of that name with the callback.
 void KZRegisterCallback(const KZFlashValue& target, const char* name,
                         std::function<void(const KZFlashParams&)> function);
 
-// What follows makes the checked callbacks work.
+// The rest of this file implements the checked callbacks.
 
 bool KZCheckArgumentCount(const char* callback, const KZFlashParams& params, u32 expected);
 // The position counts from 1.
@@ -91,8 +93,9 @@ bool KZReadArgument(const char* callback, u32 position, const char* name, const 
 bool KZReadArgument(const char* callback, u32 position, const char* name, const KZFlashValue& value,
                     bool* out);
 
-// Calls a method of a class that safe pointers can name, for as long as the object lives. What the method
-// returns becomes the result of the call. The names are literals; those of the parameters serve the assertions.
+// Registers a method as a callback. The object is held by safe pointer, so the method is called only while it
+// lives. The method's return value becomes the result of the call. All names must be string literals, and the
+// parameter names appear in assertions.
 template <class Result, class Class, class... Parameters, class Method>
 void KZRegisterMethod(const KZFlashValue& target, const char* name, Class* object, Method method,
                       std::array<const char*, sizeof...(Parameters)> parameterNames) {

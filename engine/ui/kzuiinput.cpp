@@ -1,5 +1,5 @@
-// How the UI manager passes typed text, the mouse and the kind of input device to the root movie. Buttons and
-// navigation take another way, through the input layers.
+// The part of the UI manager that passes typed text, the mouse and the kind of input device to the root
+// movie. Buttons and navigation go through the input layers instead.
 
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
@@ -14,7 +14,7 @@ namespace {
 
 constexpr i32 cWheelNotch = 120;
 
-// Pixels of the picture for each pixel of the window.
+// Returns the number of rendered pixels for each pixel of the window.
 KZVector2 GetPictureScale(const host::window::Window& window) {
     const host::window::Size size = window.GetSize();
     return {

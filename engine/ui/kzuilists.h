@@ -6,8 +6,8 @@
 
 struct KZUISceneListItem : KZSerializable {
     KZString mAssetName;       // the movie
-    KZString mCodeBehindClass; // the reflected class that serves it
-    KZString mSceneName;       // under which it is loaded
+    KZString mCodeBehindClass; // the reflected class that implements the scene
+    KZString mSceneName;       // the name by which it is loaded
 
     KZ_RECORD(KZUISceneListItem, KZSerializable, 0, 0x957AF791, mAssetName, mCodeBehindClass, mSceneName)
 };
@@ -20,7 +20,7 @@ struct KZUISceneList : KZSerializable {
 };
 
 struct KZUIFontMapping : KZSerializable {
-    KZString mFontKey; // what movies ask for
+    KZString mFontKey; // the name that movies use
     KZString mFontName;
     bool mIsBold = false;
     bool mIsItalic = false;

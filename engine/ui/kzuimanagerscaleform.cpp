@@ -67,7 +67,7 @@ KZUIManagerScaleform::KZUIManagerScaleform() {
 
 KZUIManagerScaleform::~KZUIManagerScaleform() = default;
 
-// Starting.
+// Start-up.
 
 u32 KZUIManagerScaleform::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);
@@ -262,12 +262,12 @@ void KZUIManagerScaleform::ReleaseRenderer() {
     mRenderer.reset();
 }
 
-// Ending.
+// Shutdown.
 
 void KZUIManagerScaleform::Reset() {
     if (!mRootMovie)
         return;
-    // The last frame is over when the game manager calls this, so it stands in for the Update job.
+    // The game manager calls this after the last frame, so it can stand in for the Update job.
     const KZFrameJobScope job(KZFrameJob::Update);
     PopAllMovies();
     mRootMovie->Advance(0.0f);

@@ -3,8 +3,8 @@
 // Runs the user interface: one root movie, into whose layers every screen ("scene") is loaded as a child movie.
 // The scene lists name each scene's movie and native class. content/UI/README.md describes the movies' side.
 //
-// Everything belongs to the Update job, except where a comment says otherwise. A program whose content has no
-// scene list runs without a root movie, and then shows nothing.
+// Use it only in the Update job, unless a comment says otherwise. If the content has no scene list, the
+// program runs without a root movie and shows no user interface.
 
 #include "engine/core/kzmanager.h"
 #include "engine/fileio/kzfilename.h"
@@ -24,17 +24,18 @@ namespace host::window {
 struct Point;
 }
 
-// The game's part of the user interface. It is an object of the object manager, and the UI manager owns it.
+// The game's part of the user interface. It is registered with the object manager and owned by the UI
+// manager.
 class KZUIHub {
 public:
     virtual ~KZUIHub() = default;
     // The argument is the root movie's class KZW.KZGameSpecificInterface.
     virtual void OnRootMovieCreated(const KZFlashValue& gameInterface) = 0;
     virtual void Update(f32 deltaTime) = 0;
-    // Releases the hub's assets and has it deleted.
+    // Releases the hub's assets and queues it for deletion.
     virtual void Destroy() = 0;
 
-    // Set by the game before the managers start.
+    // The game sets this before the managers start.
     static inline KZUIHub* (*sCreate)() = nullptr;
 };
 
@@ -43,7 +44,7 @@ public:
     KZUIManagerScaleform();
     ~KZUIManagerScaleform() override;
 
-    // Whether scenes can be loaded. GetRootMovie has a result a little earlier.
+    // Returns true once scenes can be loaded. GetRootMovie returns the movie slightly earlier.
     bool HasRootMovie() const { return mIsRootMovieReady; }
     host::movies::Movie* GetRootMovie() const { return mRootMovie.get(); }
 
@@ -53,7 +54,7 @@ public:
                                   const KZSceneParams& params = {});
     const KZUISceneListItem* FindSceneListItem(const KZString& name) const;
 
-    // From any thread. Outside the Update job they wait for the next Update.
+    // These are thread-safe. Calls from outside the Update job take effect in the next Update.
     void PopScene(const KZString& sceneName, bool flag);
     void PopAllMovies();
     void RemoveSceneByHandle(RuntimeHandle handle);
@@ -63,26 +64,26 @@ public:
     // Calls a function of the root movie. Other threads may pass only plain values.
     void QueueCommand(const char* function, KZArray<KZFlashValue> arguments = {});
 
-    // Whether the player writes into a text field, which then has the keys.
+    // Returns true while the player is typing into a text field, which then receives all keys.
     virtual bool IsTyping() const;
     virtual void StopTyping();
-    // Offer what no scene of the layer has taken to the root movie.
+    // These offer the root movie any input that no scene of the layer has consumed.
     virtual bool SendNavigationToLayer(u32 player, u32 direction, const KZString& layerName, bool isPressed);
     virtual bool SendClickToLayer(u32 button, const KZString& layerName, bool isPressed);
     void SetTitleSafeMargins(f32 left, f32 top, f32 right, f32 bottom);
     void SetIsBeta(bool isBeta);
 
-    // From the window's thread.
+    // The main thread calls this.
     void QueueKeyboardMessage(u32 message, u32 wParam, u32 lParam);
     // Tells the movies where the cursor is.
     void UpdateCursor();
-    // From units of the stage to pixels inside the window's frame.
+    // Converts stage units to pixels of the window's client area.
     host::window::Point MovieToClientPoint(f32 x, f32 y) const;
 
     // Runs the named event of the events system, such as a sound.
     void PostTriggerObjectEvent(const KZString& eventName);
 
-    // On the render thread.
+    // Call these on the render thread.
     void Render(KZGraphicsDeviceContext* context);
     void PrepareDeviceReset();
     void RestoreDeviceReset() {} // the next Render creates what it needs
@@ -113,7 +114,7 @@ private:
         KZString mLayerName;
     };
 
-    // kzuimanagerscaleform.cpp
+    // These are defined in kzuimanagerscaleform.cpp.
     void InitializeEmbeddedFonts(host::movies::Services* services) const;
     void CreateRootMovie(const KZString& sceneName);
     void RegisterGlobalCallbacks();
@@ -121,7 +122,7 @@ private:
     void ReleaseAssets();
     bool CallRoot(const char* function, std::initializer_list<KZFlashValue> arguments) const;
 
-    // kzuiscenes.cpp
+    // These are defined in kzuiscenes.cpp.
     std::string GetMoviePath(const KZUISceneListItem& item) const;
     void OnMovieLoadComplete(const KZFlashParams& params);
     void OnPreMovieUnload(const KZFlashParams& params);
@@ -129,7 +130,7 @@ private:
     void ReloadScene(const KZFileName& fileName);
     void LoadPendingScenes();
 
-    // kzuiinput.cpp
+    // These are defined in kzuiinput.cpp.
     void ProcessInput();
     void HandleKeyboardMessage(const KeyboardMessage& message);
     void UpdateMouse();
@@ -137,7 +138,7 @@ private:
     void OnActiveInputChanged();
 
     KZUIHub* mHub = nullptr;
-    KZArray<KZAsset*> mSceneListAssets; // the engine's comes first
+    KZArray<KZAsset*> mSceneListAssets; // the engine's list comes first
     KZAsset* mFontListAsset = nullptr;
     KZAsset* mEffectAsset = nullptr;
 

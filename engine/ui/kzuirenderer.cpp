@@ -9,7 +9,7 @@
 
 namespace {
 
-// The standard layout "Particles".
+// The vertex matches the standard layout "Particles".
 struct Vertex {
     f32 mPosition[3];
     u32 mColor; // bytes blue, green, red, alpha
@@ -73,7 +73,7 @@ KZTexture* KZUIRenderer::GetTexture(const std::shared_ptr<const host::movies::Im
     auto copy = std::ranges::find_if(mCopies, [&](const Copy& each) { return each.mImage.lock() == image; });
     if (copy == mCopies.end())
         copy = mCopies.insert(copy, {image, nullptr, KZArray<u32>(image->GetWidth() * image->GetHeight())});
-    // The page of glyphs changes only when a letter shows for the first time.
+    // The glyph atlas changes only when a character is shown for the first time.
     if (const host::movies::Image::Rows rows = image->GetChanges(copy->mVersion); !rows.pixels.empty()) {
         std::ranges::copy(rows.pixels, copy->mPixels.begin() + rows.first * image->GetWidth());
         copy->mTexture = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));

@@ -14,7 +14,7 @@ public:
     explicit KZUIRenderer(std::shared_ptr<host::movies::Display> display) : mDisplay(std::move(display)) {}
 
     void Render(KZGraphicsDeviceContext* context, KZEffect* effect);
-    // The next Render creates them again.
+    // The next Render creates the objects again.
     void ReleaseDeviceObjects();
 
     KZ_MEMORY(UI);

@@ -1,4 +1,4 @@
-// How the UI manager loads and removes scenes. The root movie does the work, and reports back.
+// The part of the UI manager that loads and removes scenes. The root movie does the work and reports back.
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/core/kzobjectmanager.h"
@@ -10,10 +10,10 @@
 
 namespace {
 
-// The removed scene is gone by then.
+// After this many Updates, the removed scene is gone.
 constexpr u32 cUpdatesUntilReload = 7;
 
-// Handles travel as numbers of any kind.
+// A handle may arrive as any numeric type.
 RuntimeHandle ReadHandle(const KZFlashParams& params, u32 index) {
     if (index >= params.arguments.size())
         return cNoHandle;

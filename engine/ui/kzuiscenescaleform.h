@@ -1,8 +1,8 @@
 #pragma once
 
 // The native half of one screen. The UI manager creates it by its class name, binds it to its clip once the
-// movie has loaded, and deletes it when the movie is gone; a scene never deletes itself. In between, its input
-// layer offers it the player's input. Scenes belong to the Update job.
+// movie has loaded, and deletes it when the movie is unloaded. A scene never deletes itself. While it lives,
+// its input layer offers it the player's input. Use scenes only in the Update job.
 //     void Credits::RegisterCallbacks(const KZSceneParams& params) {
 //         KZUISceneScaleform::RegisterCallbacks(params);
 //         RegisterCallback("OnPressedPage", &Credits::OnPressedPage, {"page"});
@@ -12,8 +12,9 @@
 #include "engine/messages/kzmessagetarget.h"
 #include "engine/ui/kzflash.h"
 
-// What the opener of a scene tells it: a number, or a record. A record that was made for the scene is deleted
-// after RegisterCallbacks, or with the scene if its movie never loads. A description stays its asset's.
+// The parameter with which a scene is opened, which is a number or a record. A record that was created for
+// the scene is deleted after RegisterCallbacks, or with the scene if its movie never loads. A description
+// remains owned by its asset.
 struct KZSceneParams {
     KZSceneParams(u32 value = 0) : mValue(value) {}
     explicit KZSceneParams(KZTypedClass* record) : mRecord(record) {}
@@ -31,32 +32,33 @@ struct KZSceneParams {
 
 class KZUISceneScaleform : public KZMessageTarget {
 public:
-    // From the input layer. Each returns whether the scene has taken the input.
+    // The input layer calls these. Each returns true if the scene consumed the input.
     virtual bool HandleNavigation(u32 /*direction*/, bool /*isPressed*/) { return false; }
     virtual bool HandleButton(u32 /*inputCode*/, bool /*isPressed*/) { return false; }
     virtual bool HandleClick(u32 /*button*/, bool /*isPressed*/) { return false; }
-    // False also in a hidden layer.
+    // Also returns false if the scene is in a hidden layer.
     virtual bool IsVisible() const { return mMovie.IsShown(); }
     virtual bool IsBlockingDebugLayer() const { return false; }
-    // Once a frame, visible or not.
+    // Called once per frame, even if the scene is hidden.
     virtual void OnNotify(f32 /*deltaTime*/) {}
     virtual bool IsForPlayer(u32 playerMask) const { return (mPlayerFilter & playerMask) != 0; }
 
-    // The movie has loaded. An override calls the inherited function, which opens the scene.
+    // Called when the movie has loaded. An override must call the base class, which opens the scene.
     virtual void RegisterCallbacks(const KZSceneParams& params);
     virtual void Unload();
-    // The movie is about to be unloaded, and can still be invoked.
+    // Called just before the movie is unloaded, while it can still be invoked.
     virtual void Close();
     virtual void RemoveFromUI();
 
-    // Whether the movie has loaded and is not yet unloaded.
+    // Returns true from when the movie has loaded until it is unloaded.
     bool IsOpen() const { return mIsOpen; }
-    // The mask of the players whose input the scene takes; all of them at first.
+    // The filter is the mask of players whose input the scene accepts. The default is all players.
     i32 GetPlayerFilter() const { return static_cast<i32>(mPlayerFilter); }
     void SetPlayerFilter(u32 filter);
-    // A corner or edge of the screen, numbered like the keys of a numeric keypad.
+    // Pins the scene to a corner or edge of the screen. The positions are numbered like the keys of a numeric
+    // keypad.
     void SetPinPosition(i32 place) const { Invoke("SetPinPosition", place); }
-    // The asset name of the movie.
+    // Returns the asset name of the movie.
     const KZString& GetFilePath() const { return mFilePath; }
 
     template <class... Arguments>
@@ -69,7 +71,7 @@ public:
     void BindDataMember(const KZString& path, KZFlashValue* value);
 
 protected:
-    // The method is one of this scene's class. kzflash.h explains which kinds there are.
+    // The method must belong to this scene's class. kzflash.h lists the supported parameter types.
     template <class Result, class Class, class... Parameters>
     void RegisterCallback(const char* name, Result (Class::*method)(Parameters...),
                           std::array<const char*, sizeof...(Parameters)> parameterNames = {}) {
@@ -80,7 +82,7 @@ protected:
                           std::array<const char*, sizeof...(Parameters)> parameterNames = {}) {
         KZRegisterCallback(mMovie, name, static_cast<Class*>(this), method, parameterNames);
     }
-    // For a callback that needs nothing of the scene.
+    // This overload is for a callback that does not need the scene.
     void RegisterCallback(const char* name, std::function<void()> function);
 
     KZString mFilePath;
@@ -92,7 +94,7 @@ private:
     void DeleteParams();
 
     KZFlashValue mMovie;
-    KZSceneParams mParams; // until the movie has loaded
+    KZSceneParams mParams; // kept until the movie has loaded
     bool mIsOpen = false;
     u32 mPlayerFilter = 0xFFFFFFFF;
     KZArray<KZFlashValue*> mBoundValues;

@@ -31,7 +31,7 @@ std::optional<host::movies::File> KZUIFileOpenerScaleform::OpenFile(const std::s
                     "ERROR: Unable to find the requested UI file! ( %s )", url.c_str());
         return std::nullopt;
     }
-    // A copy, because fonts stay open and a reload of the asset frees its bytes.
+    // Copy the bytes, because fonts stay open and reloading the asset frees its data.
     const auto bytes =
         std::make_shared<KZArray<u8>>(asset->GetData(), asset->GetData() + asset->GetStreamSize());
     gpAssetManager->ReleaseAsset(asset->GetRadId());

@@ -1,12 +1,12 @@
 #pragma once
 
-// What the movie player gets from the engine: files, translations, a log and images. They serve only assets that
-// are loaded already, and belong to the Update job.
+// The services that the engine gives the movie player: files, translations, a log and images. They serve only
+// assets that are already loaded. Use them only in the Update job.
 
 #include "engine/fileio/kzfilename.h"
 #include "host/movies/services.h"
 
-// The player separates folders with "/".
+// The movie player separates folders with "/".
 std::string ToUrl(const KZString& assetName);
 
 class KZUIFileOpenerScaleform : public host::movies::FileOpener {
@@ -27,7 +27,8 @@ public:
     void LogMessageVarg(u32 id, const char* format, va_list arguments) override;
 };
 
-// "img://" and the name of a texture asset. The image's texture is a KZTexture, which it keeps alive.
+// Creates images from URLs that consist of "img://" and the name of a texture asset. The image keeps its
+// KZTexture alive.
 class KZScaleformImageCreator : public host::movies::ImageCreator {
 public:
     std::shared_ptr<const host::movies::Image> CreateImage(const std::string& url) override;

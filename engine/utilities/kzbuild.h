@@ -6,5 +6,5 @@
 
 constexpr const char* cBuildNumber = "111043";
 
-// The build number, the date and time of the program's file, and the platform.
+// Returns the build number, the modification time of the executable, and the platform.
 KZString GetBuildString();

@@ -6,7 +6,8 @@ u32 gArmorLevel = 0;
 
 namespace {
 
-// The marks that debug builds and foreign allocators leave in memory, alone or filling a whole pointer.
+// Recognises the markers that debug builds and other allocators write to memory, either as one word or
+// filling a whole pointer.
 const char* FindMark(u64 value) {
     struct Mark {
         u32 mValue;

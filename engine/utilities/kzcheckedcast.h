@@ -1,17 +1,18 @@
 #pragma once
 
-// Checks of pointers that the engine is handed, as thorough as the option `armorlevel` asks for:
-// 0 none, 1 null, 2 marks of freed and of uninitialised memory, 3 the object's Validate, 4 the type in casts.
+// Checks for pointers that are passed to the engine. The option `armorlevel` sets how thorough they are.
+// Level 0 checks nothing, 1 checks for null, 2 adds the markers of freed and uninitialised memory, 3 calls
+// the object's Validate, and 4 checks the type in casts.
 
 #include "engine/utilities/kzsafeptr.h"
 
-// 0 until the game manager sets it.
+// This is 0 until the game manager sets it.
 extern u32 gArmorLevel;
 
-// Levels 1 and 2. False when the object must not be touched.
+// Runs the checks of levels 1 and 2. Returns false if the object must not be accessed.
 bool KZCheckAddress(const void* pointer);
 
-// Reports what is wrong with the object; false when it must not be touched.
+// Reports any problem with the object, and returns false if it must not be accessed.
 template <class T>
 bool KZCheckPointer(T* pointer) {
     if (gArmorLevel == 0)
@@ -33,7 +34,7 @@ T* KZCheckPointerValue(T* pointer) {
     return pointer;
 }
 
-// The object as a T, or null when it is none.
+// Returns the object as a T, or null if it is not one.
 template <class T, class From>
 auto KZCheckedCast(From* pointer) {
     using Result = std::conditional_t<std::is_const_v<From>, const T, T>;

@@ -105,7 +105,8 @@ const Description& Describe(KZOption option) {
                          [option](const Description& description) { return description.mOption == option; });
 }
 
-// The file holds one object by pointer. It is read in place, since nothing that makes objects exists yet.
+// The file stores a pointer to one object. The object is read in place, because nothing that creates objects
+// exists yet.
 void ReadUserSettings(KZUserSettings* settings) {
     const KZFileName fileName = KZFile::GetDocumentsFolder() + "\\usersettings\\usersettings.userbin";
     KZStream stream;
@@ -125,7 +126,7 @@ void ReadUserSettings(KZUserSettings* settings) {
     KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning, "Failed to read %s", fileName.GetUtf8Ptr());
 }
 
-// The option of a word such as "-windowpos", or null.
+// Returns the option that a word such as "-windowpos" names, or null.
 const Description* FindOption(const KZString& word) {
     if (!word.StartsWith("-"))
         return nullptr;
@@ -151,7 +152,7 @@ const char* FindFault(const KZString& value, const KZString& defaultValue) {
     return isNumber(defaultValue) && !isNumber(value) ? "a whole number" : nullptr;
 }
 
-// Never destroyed, since assertions ask for `assert` to the very end.
+// The object is never destroyed, because assertions read the option `assert` until the program ends.
 union ArgsForever {
     constexpr ArgsForever() : mArgs() {}
     ~ArgsForever() {}

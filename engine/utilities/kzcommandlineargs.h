@@ -1,9 +1,10 @@
 #pragma once
 
-// The program's options, each with its default: from the user's settings file, then from the command line.
+// The program's options. The user's settings file overrides the defaults, and the command line overrides
+// both.
 //     if (gpCommandLineArgs->IsSpecified(KZOption::WindowSize))
 //         width = gpCommandLineArgs->GetInt(KZOption::WindowSize, 0);
-// Any thread may read and set them.
+// Reading and setting options is thread-safe.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/kzcriticalsection.h"
@@ -11,7 +12,7 @@
 
 #include <atomic>
 
-// Missing numbers are options without a name, which nothing matches.
+// The gaps in the numbering are unnamed options, which cannot be specified.
 enum class KZOption : u32 {
     Mode = 0,
     LowResTerrain = 4,
@@ -92,24 +93,25 @@ constexpr u32 cOptionCount = 95;
 
 class KZCommandLineArgs {
 public:
-    // Once, before other threads start.
+    // Call this once, before other threads start.
     void Initialize(const KZString& commandLine);
 
-    // The value given, else the default; the index counts the option's values.
+    // These return the given value or the default. The index selects one of the option's values.
     KZString GetParameter(KZOption option, u32 index = 0) const;
     int GetInt(KZOption option, u32 index = 0) const;
     bool GetBool(KZOption option, u32 index = 0) const;
 
-    // Whether the option was given, whatever its values.
+    // Returns true if the option was given, whatever its values.
     bool IsSpecified(KZOption option) const;
     void SetSpecified(KZOption option, bool specified);
 
-    // For an option with exactly one value; marks it as given.
+    // Sets an option that has exactly one value, and marks it as specified.
     void SetValue(KZOption option, const KZString& text);
 
     KZString GetCommandLineText() const;
 
-    // Logs the unknown options and wrong values that Initialize found. The log is opened later than that.
+    // Logs the unknown options and invalid values that Initialize found. The log is not yet open during
+    // Initialize.
     void LogFaults() const;
     static void PrintHelp();
 

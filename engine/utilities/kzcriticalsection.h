@@ -1,6 +1,6 @@
 #pragma once
 
-// A named lock that its owner may enter again. It may be a static object, used before and after main.
+// A named, recursive lock. It may be a static object that is used before and after main.
 
 #include "engine/utilities/kztypes.h"
 
@@ -11,7 +11,7 @@ public:
     constexpr KZCriticalSection() = default;
     explicit constexpr KZCriticalSection(const char* name) : mName(name) {}
 
-    // Keeps the pointer.
+    // The name is not copied.
     void SetName(const char* name) { mName = name; }
     const char* GetName() const { return mName; }
 

@@ -1,8 +1,8 @@
 #pragma once
 
-// A queue that any thread may fill and one drains as a whole. What comes while the ring is full waits in an
-// overflow list, so nothing is lost unless the caller forbids it. One slot always stays free: a ring of 8
-// holds 7.
+// A queue that any thread may push to and one thread drains as a whole. When the ring is full, further values
+// go to an overflow list, unless the caller forbids that. One slot always stays free, so a ring of 8 holds 7
+// values.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/kzcriticalsection.h"
@@ -13,7 +13,7 @@
 template <class T>
 class KZRingBuffer {
 public:
-    // Once, before the first use. The name is that of the lock.
+    // Call this once before the first use. The name is given to the lock.
     void Initialize(u32 capacity, const char* name = "KZRingBuffer") {
         if (!KZ_ASSERT(mSlots.empty(), "You shouldn't call Initialize more than once!"))
             return;
@@ -21,7 +21,7 @@ public:
         mLock.SetName(name);
     }
 
-    // False when the ring is full and overflow is not allowed: the value is dropped.
+    // Drops the value and returns false if the ring is full and overflow is not allowed.
     bool Push(T value, bool allowOverflow = true) {
         KZScopedLock lock(mLock);
         const u32 next = Next(mWrite);

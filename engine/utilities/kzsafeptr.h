@@ -1,11 +1,12 @@
 #pragma once
 
-// Pointers that read null once their object is dead, on every thread.
+// Weak pointers that become null on every thread once their object is deleted.
 //     class Tower : public KZSafePtrType { ... };
 //     KZSafePtr<Tower> target = tower;
 //     if (target) target->Fire();
-// Objects die in the End Frame job only, so a pointer tested in another job stays good until that job's end.
-// A safe pointer costs what a std::weak_ptr costs to copy, and reading it takes no lock.
+// Objects are deleted only in the End Frame job, so a pointer that is tested in another job stays valid until
+// that job ends. Copying a safe pointer costs as much as copying a std::weak_ptr, and reading it takes no
+// lock.
 
 #include "engine/utilities/kztypes.h"
 
@@ -22,7 +23,8 @@ inline void KZPrefetch(const void* address, u32 numBytes) {
         __builtin_prefetch(reinterpret_cast<const void*>(line));
 }
 
-// Shared by an object and all safe pointers to it, and outlives the object as long as one of them does.
+// The control block that an object shares with its safe pointers. It lives until the object and all of them
+// are gone.
 struct KZSafePtrLife {
     std::atomic<u32> mReferences{1};
     std::atomic<bool> mIsAlive{true};
@@ -30,27 +32,27 @@ struct KZSafePtrLife {
     static void Release(KZSafePtrLife* life);
 };
 
-// The root of every object that safe pointers may name.
+// Base class for every object that a safe pointer can refer to.
 class KZSafePtrType {
 public:
     KZSafePtrType() = default;
-    // Pointers follow the object, never its value.
+    // Copying an object does not affect the pointers to either object.
     KZSafePtrType(const KZSafePtrType&) {}
     KZSafePtrType& operator=(const KZSafePtrType&) { return *this; }
     virtual ~KZSafePtrType() { ReleaseSafePointers(); }
 
-    // What pointer checks of level 3 ask for: asserts when the object is not in order.
+    // Pointer checks of level 3 call this. It asserts if the object is invalid.
     virtual void Validate() const {}
     virtual void OnValidated() const {}
 
-    // Every safe pointer to the object reads null from now on. The destructor does it too.
+    // Makes every safe pointer to the object null. The destructor also calls this.
     void ReleaseSafePointers();
 
-    // The life mark with one more reference, for a new safe pointer.
+    // Returns the control block with an added reference, for a new safe pointer.
     KZSafePtrLife* AddSafePointer() const;
 
 private:
-    mutable std::atomic<KZSafePtrLife*> mpLife{nullptr}; // made with the first safe pointer
+    mutable std::atomic<KZSafePtrLife*> mpLife{nullptr}; // created with the first safe pointer
 };
 
 template <class T>
@@ -62,7 +64,8 @@ public:
     KZSafePtr() = default;
     KZSafePtr(std::nullptr_t) {}
     KZSafePtr(T* target) : mpTarget(target), mpLife(target ? target->AddSafePointer() : nullptr) {}
-    // A copy shares the source's life mark and never touches the target, which may be dying on another thread.
+    // A copy shares the source's control block and never accesses the target, which another thread may be
+    // deleting.
     KZSafePtr(const KZSafePtr& other) : mpTarget(other.mpTarget), mpLife(Share(other.mpLife)) {}
     template <class Derived, IfConvertible<Derived> = 0>
     KZSafePtr(const KZSafePtr<Derived>& other) : mpTarget(other.mpTarget), mpLife(Share(other.mpLife)) {}

@@ -1,7 +1,7 @@
 #pragma once
 
-// A machine owns its states and is in one of them at a time. A switch is asked for with SetPendingState and
-// happens at the next update, so a state may ask for it from its own code.
+// A state machine owns its states and is in one of them at a time. SetPendingState requests a switch, which
+// happens at the next update, so a state may safely call it.
 
 #include "engine/allocator/kzcontainers.h"
 
@@ -33,12 +33,12 @@ public:
     KZStateMachine(const KZStateMachine&) = delete;
     KZStateMachine& operator=(const KZStateMachine&) = delete;
 
-    // Exits the current state and deletes all. Needed before the destructor.
+    // Exits the current state and deletes all states. It must be called before the destructor.
     virtual void Shutdown();
     virtual void Update(f32 dt);
     virtual void UpdateSecondary(KZMessage* message);
 
-    // Takes the state over.
+    // Takes ownership of the state.
     void AddState(KZState* state);
     void SetPendingState(KZState* state) { mpPendingState = state; }
     KZState* GetCurrentState() const { return mpCurrentState; }
@@ -46,7 +46,7 @@ public:
     KZState* GetPendingState() const { return mpPendingState; }
 
 protected:
-    // Run by the two updates after a switch, before the current state.
+    // The two updates call these after any pending switch and before they update the current state.
     virtual void OnUpdate(f32 /*dt*/) {}
     virtual void OnUpdateSecondary(KZMessage* /*message*/) {}
     virtual void DeleteStates();

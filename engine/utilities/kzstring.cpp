@@ -31,14 +31,14 @@ bool IsContinuation(char c) {
     return (c & 0xC0) == 0x80;
 }
 
-// The most bytes of the text, at most limit, that cut no character in two. Reads the byte at the limit.
+// Returns the greatest length up to `limit` that does not split a character. It reads the byte at `limit`.
 u32 GetWholeLength(const char* text, u32 limit) {
     while (limit > 0 && IsContinuation(text[limit]))
         --limit;
     return limit;
 }
 
-// How many bytes the character at the start of the text takes, 0 when it is not valid UTF-8.
+// Decodes the first character and returns its length in bytes, or 0 if it is not valid UTF-8.
 u32 DecodeCharacter(std::string_view text, u32* character) {
     const u8 first = static_cast<u8>(text[0]);
     if (first < 0x80) {
@@ -149,7 +149,7 @@ void KZString::Reserve(u32 length) {
     if (mFixedLength || (mpString && length <= mCapacity))
         return;
     const u32 capacity =
-        std::max(length, mCapacity + mCapacity / 2) | 15; // with its terminator a whole block
+        std::max(length, mCapacity + mCapacity / 2) | 15; // fills a block with the terminator
     char* buffer = static_cast<char*>(KZNew(std::size_t{capacity} + 1, 0, __FILE__, __LINE__));
     std::memcpy(buffer, GetUtf8Ptr(), mLength + 1);
     Release();
@@ -159,7 +159,7 @@ void KZString::Reserve(u32 length) {
 
 void KZString::Assign(const char* text, u32 length) {
     if (!text) {
-        // Back to a string that never received text; a fixed one always has its buffer.
+        // Return to the state without a buffer. A fixed-size string always keeps its buffer.
         if (mFixedLength) {
             mLength = 0;
             mpString[0] = 0;
@@ -263,7 +263,7 @@ KZString KZFormat(const char* format, ...) {
 }
 
 void KZString::FormatList(const char* format, va_list arguments) {
-    char buffer[cFormatBufferSize + 1]; // one byte more, which tells where the last character would go on
+    char buffer[cFormatBufferSize + 1]; // the extra byte shows whether the last character was cut
     const int length = std::vsnprintf(buffer, sizeof buffer, format, arguments);
     constexpr u32 cMost = cFormatBufferSize - 1;
     if (length > static_cast<int>(cMost))
@@ -398,8 +398,7 @@ bool KZString::ParseFloat(f32* out) const {
     std::string_view text = GetView();
     if (text.starts_with('+') && !text.starts_with("+-"))
         text.remove_prefix(1);
-    if (text.find_first_not_of("0123456789.eE+-") !=
-        std::string_view::npos) // "inf" and "nan" are no numbers here
+    if (text.find_first_not_of("0123456789.eE+-") != std::string_view::npos) // rejects "inf" and "nan"
         return false;
     f32 value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);

@@ -1,10 +1,10 @@
 #pragma once
 
-// Text in UTF-8. Positions and counts are in bytes unless an operation says characters; upper and lower case
-// are those of ASCII.
+// A UTF-8 string. Positions and counts are in bytes unless a function says characters. Case conversion and
+// case-insensitive comparison cover only ASCII.
 //
-// A string that never received text has no buffer. It has no characters, equals every other empty string, but
-// not the C text "": some records tell "not given" from "empty" by this.
+// A string that was never assigned has no buffer. It is empty and equals every other empty KZString, but not
+// the C string "". Some records use this to distinguish "not given" from "empty".
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/kztypes.h"
@@ -14,7 +14,8 @@
 
 class KZStream;
 
-// 0 for the same text, 1 when exactly one is null, else the difference of the first differing bytes.
+// Returns 0 for equal strings, 1 if exactly one is null, and otherwise the difference between the first bytes
+// that differ.
 int KZStrCmp(const char* a, const char* b, bool caseInsensitive = false);
 
 class KZString {
@@ -32,9 +33,10 @@ public:
 
     // Reading.
 
-    // For ASCII text: asserts when there is more, and gives the text all the same. Never null.
+    // Returns the text, and asserts if it is not pure ASCII. Never returns null.
     const char* GetCStringPtr() const;
-    // For callers that pass UTF-8 on: the user interface, files, sockets. Never null.
+    // Returns the text for code that accepts UTF-8, such as the user interface, files and sockets. Never
+    // returns null.
     const char* GetUtf8Ptr() const { return mpString ? mpString : ""; }
     std::string_view GetView() const { return {GetUtf8Ptr(), mLength}; }
     operator std::string_view() const { return GetView(); }
@@ -42,43 +44,44 @@ public:
     bool IsEmpty() const { return mLength == 0; }
     bool HasBuffer() const { return mpString != nullptr; }
     u32 GetCharacterCount() const;
-    // The character of this index in characters; 0 past the end.
+    // Returns the code point at an index counted in characters, or 0 past the end.
     u32 GetUtf8CharAt(u32 character) const;
     u32 GetHash() const;
 
-    // The index stays untouched when nothing is found.
+    // Leaves `index` unchanged if nothing is found.
     bool Find(std::string_view what, u32* index = nullptr, u32 start = 0) const;
-    // The n-th occurrence counted from the end.
+    // Finds the n-th occurrence, counting from the end.
     bool FindLast(std::string_view what, u32* index = nullptr, u32 n = 1) const;
-    // False for a string without a buffer.
+    // These return false for a string without a buffer.
     bool StartsWith(std::string_view text, bool ignoreCase = false) const;
     bool EndsWith(std::string_view text, bool ignoreCase = false) const;
     KZString Left(u32 count) const;
     KZString Mid(u32 start, u32 count = 0xFFFFFFFF) const;
 
-    // An optional "-" and decimal digits; commas are skipped. False leaves the result untouched.
+    // Accepts an optional "-" and decimal digits, and skips commas. On failure, `out` is unchanged.
     bool TryParseInt(int* out) const;
-    // Sign, digits, fraction, exponent, with "." in every locale. False leaves the result untouched.
+    // Accepts a sign, digits, a fraction and an exponent. The decimal point is "." in every locale. On
+    // failure, `out` is unchanged.
     bool ParseFloat(f32* out) const;
-    // 0 when the text is no number.
+    // These return 0 if the text is not a number.
     int ToInt() const;
     f32 ToFloat() const;
 
-    // Splits at every byte that is in delimiters. With quotes, text between double quotes stays whole and
-    // loses them.
+    // Splits the text at every byte that is in `delimiters`. With `quotes`, text in double quotes is not
+    // split, and the quotes are removed.
     void Tokenize(const char* delimiters, KZArray<KZString>* out, bool keepEmpty = false,
                   bool quotes = false) const;
 
-    // The ASCII characters, one "?" for each other one.
+    // Copies the text, replacing each non-ASCII character with "?".
     void CopyToAscii(char* buffer, u32 size) const;
-    // The character at this place of the text as one UTF-16 unit (0xFFFD when it needs two), and its length
-    // in bytes. 0 at the end of the text, with the length untouched, and for an invalid character, with
-    // length -1.
+    // Returns the character at the position as one UTF-16 unit (0xFFFD if it needs two), and writes its
+    // length in bytes. At the end of the text, it returns 0 and leaves the length unchanged. For an invalid
+    // character, it returns 0 and sets the length to -1.
     u16 DecodeWideCharAt(const char* position, int* outLength) const;
-    // UTF-16, always ended by 0. Stops early at an invalid character.
+    // Converts the text to null-terminated UTF-16. It stops at the first invalid character.
     void DecodeToWide(u16* buffer, u32 capacity) const;
 
-    // Changing.
+    // Modifying.
 
     void Assign(const char* text, u32 length);
     KZString& Append(char character);
@@ -94,14 +97,14 @@ public:
     void Clear() { Truncate(0); }
     void Reserve(u32 length);
 
-    // At most 4095 bytes. Text from tables or players is an argument, never the format.
+    // The result is limited to 4095 bytes. Never use text from string tables or players as the format.
     void Format(const char* format, ...) __attribute__((format(printf, 2, 3)));
     void FormatList(const char* format, va_list arguments) __attribute__((format(printf, 2, 0)));
-    // 315 gives "05:15", with decimal "05:15.0".
+    // Formats 315 as "05:15", or as "05:15.0" with `decimal`.
     void FormatMinutesSeconds(f32 seconds, bool decimal);
     void SetFromWide(const u16* units, u32 count);
 
-    // u32 length in bytes (swapped when asked for), then the bytes.
+    // The stored form is the length in bytes as a u32, followed by the bytes. `swap` applies to the length.
     bool Serialize(KZStream* stream, bool isWriting, bool swap);
 
     bool operator==(const KZString& other) const { return GetView() == other.GetView(); }
@@ -109,7 +112,7 @@ public:
     bool operator==(const char* text) const;
 
 protected:
-    // For strings that live in a buffer of their own and cut what does not fit.
+    // This is for derived strings that supply a fixed buffer and truncate what does not fit.
     KZString(char* fixedBuffer, u32 capacity);
 
 private:
@@ -128,10 +131,10 @@ inline KZString operator+(KZString a, std::string_view b) {
     return a;
 }
 
-// KZString::Format as an expression.
+// Returns a string formatted like KZString::Format.
 KZString KZFormat(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
-// The same interface over an inline buffer of Size bytes. Longer text is cut at a whole character.
+// A KZString with an inline buffer of Size bytes. Longer text is truncated at a character boundary.
 template <u32 Size>
 class KZStringFixed : public KZString {
 public:

@@ -1,6 +1,6 @@
 #pragma once
 
-// A key and what it stands for.
+// A key and its value.
 
 #include "engine/fileio/kzrecord.h"
 

@@ -1,22 +1,22 @@
 #pragma once
 
-// What every file of the engine may count on: the number types and the assertions.
+// The number types and assertions that every engine file uses.
 //
-// An assertion reports and goes on; the code behind it must be sound also when the check has failed:
+// A failed assertion is reported and execution continues, so the code after it must handle the failure:
 //     if (!KZ_ASSERT(stream, "pStream must be set to a valid stream!"))
 //         return false;
 
 #include "host/types.h"
 
-// Whether a sanitizer watches the program. It must see every block of memory, and reports faults itself.
+// This is true in sanitizer builds. A sanitizer must see every allocation, and it reports crashes itself.
 #ifdef KZ_SANITIZER
 constexpr bool cIsSanitized = true;
 #else
 constexpr bool cIsSanitized = false;
 #endif
 
-// Formats the text and hands it to the assertion handler; true asks the caller to break into the debugger.
-// Counter and flag belong to the place that asserts.
+// Formats the text and passes it to the assertion handler. Returns true if the caller should break into the
+// debugger. Each assertion has its own counter and flag.
 bool KZAssertMessage(const char* sourceFile, u32 line, u32* hitCounter, bool* ignoreFlag, const char* format,
                      ...) __attribute__((format(printf, 5, 6)));
 
@@ -24,7 +24,7 @@ bool KZAssertMessage(const char* sourceFile, u32 line, u32* hitCounter, bool* ig
 using KZAssertObserver = void (*)(const char* text, const char* sourceFile, u32 line);
 void KZSetAssertObserver(KZAssertObserver observer);
 
-// Reports a failure at this place. Its value is false.
+// Reports a failure here and evaluates to false.
 #define KZ_FAIL(...)                                                                    \
     ([&]() -> bool {                                                                    \
         static u32 hitCounter = 0;                                                      \
@@ -34,5 +34,5 @@ void KZSetAssertObserver(KZAssertObserver observer);
         return false;                                                                   \
     }())
 
-// Reports a failure unless the condition holds. Its value is whether it holds.
+// Reports a failure if the condition is false, and evaluates to the condition.
 #define KZ_ASSERT(condition, ...) (static_cast<bool>(condition) || KZ_FAIL(__VA_ARGS__))

@@ -1,7 +1,7 @@
 #pragma once
 
-// Named settings with their values as text: a user's choices for the command line options, and the settings
-// of downloadable content.
+// Named settings with text values. They hold the user's choices for command-line options and the settings of
+// downloadable content.
 
 #include "engine/fileio/kzrecord.h"
 
@@ -15,7 +15,7 @@ struct KZUserSetting : KZSerializable {
 struct KZUserSettings : KZSerializable {
     KZArray<KZUserSetting> mUserSettings;
 
-    // Names are compared without regard to case. Null for an unknown one, unless it may be created.
+    // Names are case-insensitive. An unknown name returns null unless `create` is set.
     KZUserSetting* GetSetting(const KZString& name, bool create);
 
     KZ_RECORD(KZUserSettings, KZSerializable, 0, 0xD64F30F7, mUserSettings)

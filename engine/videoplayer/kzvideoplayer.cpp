@@ -19,6 +19,7 @@ void KZVideoPlayer::SubmitForRender() {
 
 void KZVideoPlayer::Finish() {
     const std::lock_guard lock(mLock);
-    if (mIsPlaying.exchange(false) && mNotifyHandle != cNoHandle) // the delay runs no handler under the lock
+    // The message is delayed so that no handler runs while the lock is held.
+    if (mIsPlaying.exchange(false) && mNotifyHandle != cNoHandle)
         KZPostDelayed<MessageType::VideoCompletion>(cNextUpdate, mNotifyHandle, mNotifyHandle, mVideoName);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// Plays a film from the folder "media" over the whole window. The renderer's pass for video players shows it;
-// that pass exists when the option `wmvname` is given.
+// Plays a video from the folder "media" over the whole window. The renderer's pass for video players draws
+// it. That pass exists only if the option `wmvname` is given.
 
 #include "engine/core/kzruntimehandle.h"
 #include "engine/utilities/kzsafeptr.h"
@@ -14,8 +14,8 @@ class KZGraphicsDeviceContext;
 
 class KZVideoPlayer : public KZSafePtrType {
 public:
-    // Stops the current film and plays "media/NAME.wmvbin". When it ends or is stopped, the handle gets
-    // VideoCompletion with the name in the next Update. Thread-safe.
+    // Stops the current video and plays "media/NAME.wmvbin". When it ends or is stopped, the handle receives
+    // VideoCompletion with the name in the next Update. This is thread-safe.
     void StartVideo(const KZString& name, bool loop, RuntimeHandle notifyHandle);
     bool IsPlaying() const { return mIsPlaying; }
 
@@ -28,7 +28,7 @@ public:
     virtual void Finish();
 
 protected:
-    std::recursive_mutex mLock; // the game starts and stops a film while the render thread shows it
+    std::recursive_mutex mLock; // the game starts and stops videos while the render thread draws
     std::atomic<bool> mIsPlaying = false;
     RuntimeHandle mNotifyHandle = cNoHandle;
     KZString mVideoName;

@@ -23,7 +23,7 @@ public:
     Playback(std::unique_ptr<Film> film, bool loop)
         : mWidth(film->GetWidth()), mHeight(film->GetHeight()), mFilm(std::move(film)), mLoop(loop) {}
 
-    // On the render thread. Returns false once the film is over.
+    // Runs on the render thread. Returns false once the video has ended.
     bool Draw(KZGraphicsDeviceContext* context) {
         if (!mDecoder.joinable()) {
             mClock.emplace();
@@ -42,7 +42,7 @@ private:
     void Decode(const std::stop_token& stop) {
         host::sound::Stream sound;
         const bool isSilent = gpCommandLineArgs->IsSpecified(KZOption::NoSound);
-        f64 start = 0; // of this round through the film
+        f64 start = 0; // the start time of the current loop
         for (Piece piece; !stop.stop_requested();) {
             if (!mFilm->Read(&piece)) {
                 if (!mLoop || mEnd <= start || !mFilm->Rewind())
@@ -63,7 +63,7 @@ private:
     }
 
     void WaitUntil(f64 time, const std::stop_token& stop) {
-        constexpr f64 cLongestWait = 60; // a damaged film may name any time
+        constexpr f64 cLongestWait = 60; // a damaged video may contain any time stamp
         const f64 seconds = std::min(time - mClock->GetSeconds(), cLongestWait);
         std::unique_lock lock(mPicturesLock);
         if (seconds > 0)
@@ -77,7 +77,7 @@ private:
         mPictures.push_back(std::move(picture));
     }
 
-    // Returns nothing if the picture that is shown still holds.
+    // Returns an empty array if the current frame is still the one to show.
     std::vector<u8> TakeDuePicture() {
         const std::lock_guard lock(mPicturesLock);
         std::vector<u8> pixels;
@@ -106,12 +106,13 @@ private:
     std::optional<KZTimer> mClock;
     KZRef<KZTexture> mTexture;
 
-    f64 mEnd = 0; // of what has been decoded; the render thread reads it only once mIsDecoded is set
+    // The end time of the decoded data. The render thread reads it only after mIsDecoded is set.
+    f64 mEnd = 0;
     std::atomic<bool> mIsDecoded = false;
     std::mutex mPicturesLock;
     std::condition_variable_any mWake;
     std::deque<Piece> mPictures;
-    std::jthread mDecoder; // last, so that it ends before the rest
+    std::jthread mDecoder; // declared last, so that it stops before the other members are destroyed
 };
 
 KZVideoPlayerDirectShow::KZVideoPlayerDirectShow() = default;

@@ -1,7 +1,8 @@
 #pragma once
 
-// The video player over host/video. A thread decodes a little ahead of the clock, and the render thread shows the
-// picture that is due. The clock starts when the film is first drawn. A film that cannot be played finishes at once.
+// The video player that uses host/video. A thread decodes slightly ahead of the clock, and the render thread
+// shows the frame that is due. The clock starts when the video is first drawn. A video that cannot be played
+// finishes at once.
 
 #include "engine/graphics/device/kztexture.h"
 #include "engine/videoplayer/kzvideoplayer.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-// Native windows outside the game's own: the launcher, web pages inside it, and a folder picker. Everything here
-// belongs to the main thread, and callbacks run only inside Desktop::Pump.
+// Native windows outside the game's own: the launcher, web pages inside it, and a folder picker. Use them
+// only on the main thread. Callbacks run only inside Desktop::Pump.
 
 #include "host/types.h"
 
@@ -12,10 +12,10 @@
 
 namespace host::browser {
 
-// Is asked before every navigation, also for a new window. Returns whether the page may be shown.
+// Called before every navigation, including one to a new window. Returns true if the page may be shown.
 using NavigationFilter = std::function<bool(const std::string& url, bool isClicked)>;
 
-// A web page. Destroying it takes it out of its window.
+// A web page. Destroying it removes it from its window.
 class View {
 public:
     virtual ~View() = default;
@@ -49,11 +49,12 @@ public:
 
 class Desktop {
 public:
-    // Loads the browser module on the first call. Returns null and the reason without a display or the module.
+    // Loads the browser module on the first call. If there is no display or no module, it returns null and
+    // sets `error`.
     static Desktop* Get(std::string* error);
 
     virtual std::unique_ptr<LauncherWindow> CreateLauncher(LauncherForm form) = 0;
-    // Waits for the user. Returns an empty text if no folder was chosen.
+    // Blocks until the user has chosen. Returns an empty string if no folder was chosen.
     virtual std::string PickFolder(const std::string& title) = 0;
     // Handles the events that are waiting, without waiting for more.
     virtual void Pump() = 0;
@@ -62,10 +63,10 @@ protected:
     virtual ~Desktop() = default;
 };
 
-// Hands a web address or an absolute path to the user's own browser or file manager. No shell is involved.
+// Opens a web address or an absolute path in the user's browser or file manager. No shell is involved.
 bool OpenWithDefaultProgram(const std::string& address);
 
 } // namespace host::browser
 
-// What the module exports. Returns null without a display.
+// The module's entry point. Returns null if there is no display.
 extern "C" host::browser::Desktop* OpenDesktop();

@@ -46,7 +46,7 @@ constexpr u32 cRGB = 0x40;
 constexpr u32 cLuminance = 0x20000;
 constexpr u32 cComplex = 0x8;
 constexpr u32 cWholeCube = 0xFE00;
-constexpr u32 cIsCube = 0x4; // of the extended header
+constexpr u32 cIsCube = 0x4; // a flag of the extended header
 
 constexpr u32 MakeFourCC(const char (&text)[5]) {
     return static_cast<u32>(text[0]) | static_cast<u32>(text[1]) << 8 | static_cast<u32>(text[2]) << 16 |
@@ -99,7 +99,7 @@ constexpr struct {
     {cLuminance, 16, {0x000000FF, 0, 0, 0x0000FF00}, Format::R8G8_UNORM},
 };
 
-// Unknown where the pixels must be converted by their masks.
+// Returns Unknown if the pixels must be converted with their channel masks.
 Format FindFormat(const PixelFormat& format) {
     if (format.flags & cFourCC) {
         for (const auto& entry : cFourCCs)
@@ -116,7 +116,7 @@ Format FindFormat(const PixelFormat& format) {
     return Format::Unknown;
 }
 
-// One channel of a pixel as 8 bits.
+// Extracts one channel of a pixel and scales it to 8 bits.
 u8 GetChannel(u32 pixel, u32 mask) {
     const u64 most = mask >> std::countr_zero(mask);
     const u64 value = (pixel & mask) >> std::countr_zero(mask);
@@ -139,7 +139,7 @@ std::vector<u8> ConvertByMasks(std::span<const u8> source, const PixelFormat& fo
     return target;
 }
 
-// Each four bytes are two pixels that share red and blue.
+// Converts a format in which every four bytes hold two pixels that share red and blue.
 std::vector<u8> ConvertPairs(std::span<const u8> source, const TextureDescription& description,
                              bool isGreenFirst) {
     std::vector<u8> target;
@@ -202,7 +202,7 @@ std::optional<DdsImage> ReadDds(std::span<const u8> file) {
         description.layers = 6;
     }
 
-    // Bounds what is computed below.
+    // These limits keep the size calculations below from overflowing.
     constexpr u32 cMost = 16384;
     if (description.width > cMost || description.height > cMost || description.depth > cMost ||
         description.layers > cMost || description.mips > static_cast<u32>(std::bit_width(cMost)))

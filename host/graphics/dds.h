@@ -1,6 +1,7 @@
 #pragma once
 
-// Reads DDS files into what a device makes textures of. Pixel formats that the device lacks are converted.
+// Reads DDS files into the form from which a device creates textures. Pixel formats that the device lacks are
+// converted.
 
 #include "host/graphics/resources.h"
 
@@ -14,7 +15,7 @@ struct DdsImage {
     std::vector<u8> data;
 };
 
-// Nothing for a file that is cut short or holds what textures cannot have.
+// Returns nothing if the file is truncated or holds an unsupported kind of texture.
 std::optional<DdsImage> ReadDds(std::span<const u8> file);
 
 } // namespace host::graphics

@@ -6,10 +6,11 @@
 
 namespace host::graphics {
 
-// Records commands. Memory that it maps belongs to the recording, so any number of these work side by side.
+// Records commands. Mapped memory belongs to the recording, so any number of deferred contexts can work in
+// parallel.
 class DeferredContext : public Context {
 public:
-    // What was recorded since the last call. The next recording starts without bindings.
+    // Returns the commands recorded since the last call. The next recording starts without bindings.
     CommandListRef Finish();
 
     void SetTargets(std::span<const TextureViewRef> colors, const TextureViewRef& depthStencil) override;
@@ -51,7 +52,7 @@ private:
     }
 
     std::vector<std::function<void(Context&)>> mCommands;
-    // Written by the caller between Map and Unmap; by buffer or texture.
+    // The memory that the caller writes between Map and Unmap, for each buffer or texture.
     std::map<const Resource*, std::shared_ptr<std::vector<u8>>> mMapped;
 };
 

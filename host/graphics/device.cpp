@@ -13,7 +13,7 @@
 #include <cstring>
 
 #ifdef __SANITIZE_THREAD__
-// The driver is built without the sanitizer, which then misses how its threads wait for each other.
+// The driver is built without the thread sanitizer, which therefore cannot see how its threads synchronise.
 extern "C" const char* __tsan_default_suppressions() {
     return "race:swrast_dri.so\n"
            "race:libgallium\n"
@@ -89,7 +89,7 @@ BufferRef Device::CreateBuffer(const BufferDescription& description, const void*
 }
 
 TextureRef Device::CreateTexture(const TextureDescription& description, std::vector<u8> data) {
-    // What every OpenGL 4.5 can do, and more than any texture of ours needs.
+    // Every OpenGL 4.5 driver supports these sizes, and none of our textures needs more.
     constexpr u32 cMaxSize = 16384;
     constexpr u32 cMaxVolumeSize = 2048;
     constexpr u32 cMaxLayers = 2048;
@@ -103,7 +103,7 @@ TextureRef Device::CreateTexture(const TextureDescription& description, std::vec
     if (!format || !full.width || !full.height || !full.depth || !full.layers || full.mips > mostMips ||
         largest > (isVolume ? cMaxVolumeSize : cMaxSize) || full.layers > cMaxLayers)
         return nullptr;
-    // Volumes of blocks are left out of OpenGL but for the newest format.
+    // OpenGL supports compressed volume textures only in the newest formats.
     if (isVolume ? full.layers != 1 || (format->isCompressed && full.format < Format::BC6H_UF16)
                  : full.depth != 1)
         return nullptr;

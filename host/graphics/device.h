@@ -1,11 +1,11 @@
 #pragma once
 
-// A graphics device over OpenGL 4.5: makes buffers, textures, shaders and states, owns the back buffer and
-// presents it.
+// A graphics device that uses OpenGL 4.5. It creates buffers, textures, shaders and states, and owns and
+// presents the back buffer.
 //     std::string error;
 //     auto device = host::graphics::Device::Create(host::graphics::CreateHiddenSurface(), {}, &error);
-// The device is made, used and destroyed on one thread, the render thread; the Create operations may be
-// called on any.
+// The device is created, used and destroyed on the render thread. The functions that create resources may be
+// called on any thread.
 
 #include "host/graphics/context.h"
 #include "host/graphics/deferredcontext.h"
@@ -18,13 +18,13 @@ class ImmediateContext;
 struct DeviceOptions {
     u32 width = 1280;
     u32 height = 720;
-    bool debug = false;                       // has OpenGL check every call
-    void (*onMessage)(const char*) = nullptr; // receives what it finds, and what shaders fail with
+    bool debug = false;                       // makes OpenGL check every call
+    void (*onMessage)(const char*) = nullptr; // receives debug messages and shader errors
 };
 
 struct AdapterDescription {
     std::string name;
-    u32 vendor = 0; // its PCI number; 0 when not known
+    u32 vendor = 0; // the PCI vendor id, or 0 if unknown
     u64 dedicatedVideoMemory = 0;
     u64 dedicatedSystemMemory = 0;
     u64 sharedSystemMemory = 0;
@@ -32,35 +32,35 @@ struct AdapterDescription {
 
 class Device {
 public:
-    // Null, with the reason, when there is no OpenGL 4.5.
+    // Returns null and sets `error` if OpenGL 4.5 is not available.
     static std::unique_ptr<Device> Create(std::unique_ptr<Surface> surface, const DeviceOptions& options,
                                           std::string* error);
     ~Device();
 
-    // Any thread.
+    // The functions that create resources are thread-safe.
     BufferRef CreateBuffer(const BufferDescription& description, const void* data = nullptr);
-    // The data holds whole surfaces, tightly packed: layer by layer, and each level by level. What it does
-    // not reach is zero. Null for sizes and formats that cannot be had.
+    // The data holds whole, tightly packed surfaces, ordered by layer and then by mip level. Any part of the
+    // texture that it does not cover is zero. Returns null for unsupported sizes and formats.
     TextureRef CreateTexture(const TextureDescription& description, std::vector<u8> data = {});
-    // Of the first levels; null when the texture's bits cannot be read in that format.
+    // Creates a view of the first `mips` levels. Returns null if the texture cannot be read in that format.
     TextureViewRef CreateView(const TextureRef& texture, Format format, u32 mips = ~0u);
     SamplerRef CreateSampler(const SamplerDescription& description);
-    // From the code that the shader compiler wrote. Null for any other.
+    // The code must come from our shader compiler. Returns null for any other code.
     ShaderRef CreateShader(ShaderStage stage, std::span<const u8> code);
-    // Null when the elements lack something that the vertex shader takes.
+    // Returns null if the elements lack one of the vertex shader's inputs.
     InputLayoutRef CreateInputLayout(std::vector<InputElement> elements, const Shader& vertexShader);
 
     Context& GetImmediateContext();
 
     const TextureViewRef& GetBackBuffer() const { return mBackBuffer; }
     void ResizeBackBuffer(u32 width, u32 height);
-    // Shows the back buffer. False when nobody can see it.
+    // Shows the back buffer. Returns false if the window is not visible.
     bool Present(u32 interval);
     bool IsVisible() const { return mSurface->IsVisible(); }
 
     std::vector<DisplayMode> GetDisplayModes() const { return mSurface->GetDisplayModes(); }
 
-    // The top level of the first layer, converted to an uncompressed format, rows packed tightly.
+    // Returns the top mip level of the first layer in an uncompressed format, with tightly packed rows.
     std::vector<u8> ReadTexture(const TextureRef& texture, Format format = Format::R8G8B8A8_UNORM);
 
     const AdapterDescription& GetAdapter() const { return mAdapter; }

@@ -1,7 +1,7 @@
 #pragma once
 
-// The pixel formats of textures, numbered as the extended header of DDS files stores them. A typeless format
-// holds the bits only; a view of the texture says how they are read.
+// The pixel formats of textures, numbered as in the extended header of DDS files. A typeless format holds
+// only the bits, and a view of the texture says how to read them.
 
 #include "host/types.h"
 
@@ -90,13 +90,13 @@ enum class Format : u32 {
     BC7_UNORM_SRGB = 99,
 };
 
-// Bytes of a pixel, or of a block of 4 x 4 pixels where the format is compressed in blocks; 0 for a format
-// that textures cannot have.
+// Returns the size in bytes of a pixel, or of a 4 x 4 block for a compressed format. Returns 0 for an
+// unsupported format.
 u32 GetBlockBytes(Format format);
 bool IsBlockCompressed(Format format);
 bool IsDepth(Format format);
 
-// Bytes of one surface of that size, rows and slices packed tightly.
+// Returns the size in bytes of one surface with tightly packed rows and slices.
 u64 GetSurfaceBytes(Format format, u32 width, u32 height, u32 depth);
 
 } // namespace host::graphics

@@ -1,7 +1,7 @@
 #pragma once
 
-// OpenGL names whose owners are gone, until the render thread deletes them. Every object of a device holds
-// it, so that it may outlive the device.
+// Holds the OpenGL names of destroyed resources until the render thread deletes them. Every resource of a
+// device shares this list, so a resource may outlive its device.
 
 #include "host/graphics/resources.h"
 
@@ -20,7 +20,7 @@ public:
 
     u32 TakeId() { return mNextId.fetch_add(1, std::memory_order_relaxed); }
 
-    // Any thread.
+    // This is thread-safe.
     void Add(ObjectKind kind, const Handle& handle) {
         if (handle.name == 0)
             return;

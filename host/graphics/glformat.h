@@ -11,12 +11,12 @@ struct GlFormat {
     u8 blockBytes;
     bool isCompressed; // in blocks of 4 x 4 pixels
     u32 internalFormat;
-    u32 layout; // of the pixels given and read back; 0 for compressed ones
+    u32 layout; // the layout for uploads and read-backs; 0 if compressed
     u32 type;
-    const char* swizzle = nullptr; // where channels are not read in their own order
+    const char* swizzle = nullptr; // set if the channels are read in a different order
 };
 
-// Null for a format that textures cannot have.
+// Returns null for an unsupported format.
 const GlFormat* FindGlFormat(Format format);
 
 } // namespace host::graphics

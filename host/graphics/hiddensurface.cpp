@@ -9,7 +9,7 @@ namespace {
 
 class HiddenSurface : public Surface {
 public:
-    // The display stays open: others in the program may use the same one.
+    // The display stays open, because other parts of the program may be using it.
     ~HiddenSurface() override {
         if (mContext == EGL_NO_CONTEXT)
             return;
@@ -50,7 +50,8 @@ public:
         return true;
     }
 
-    // No display paces the frames, so they would pile up in the driver.
+    // Wait for the frame to finish. No display paces the frames, so they would otherwise pile up in the
+    // driver.
     void Swap(u32) override { glFinish(); }
     bool IsVisible() const override { return true; }
     bool GetSize(u32*, u32*) const override { return false; }

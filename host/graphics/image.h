@@ -9,7 +9,7 @@ namespace host::graphics {
 
 enum class ImageFile { Jpeg, Png };
 
-// Pixels are red, green, blue, alpha, the top row first.
+// The pixels are RGBA, with the top row first.
 bool WriteImage(const std::string& path, ImageFile kind, u32 width, u32 height,
                 const std::vector<u8>& pixels);
 

@@ -7,8 +7,7 @@
 
 namespace host::graphics {
 
-// Turns commands into OpenGL calls. It remembers what OpenGL has bound and leaves out every call that would
-// change nothing.
+// Turns commands into OpenGL calls. It tracks OpenGL's state and skips every call that would change nothing.
 class ImmediateContext final : public Context {
 public:
     ImmediateContext(std::shared_ptr<Garbage> garbage, void (*onMessage)(const char*));
@@ -47,11 +46,11 @@ public:
     bool CopyLayer(const TextureRef& target, u32 targetLayer, const TextureRef& source, u32 sourceLayer,
                    u32 mip) override;
 
-    // Copies a picture into the default framebuffer, whose first row is the bottom one.
+    // Copies an image into the default framebuffer, flipping it because that stores its bottom row first.
     void CopyToDisplay(const TextureViewRef& view, u32 width, u32 height);
     std::vector<u8> ReadTexture(const TextureRef& texture, Format format);
 
-    // Deletes what nobody holds any more.
+    // Deletes the OpenGL objects of destroyed resources.
     void CollectGarbage();
 
 private:
@@ -81,10 +80,10 @@ private:
     bool mIsSoftware = false;
     u32 mUnflushedIndices = 0;
     u32 mZeroBuffer = 0;
-    std::array<std::pair<u32, u32>, 4> mZeroTextures; // targets and names
+    std::array<std::pair<u32, u32>, 4> mZeroTextures; // pairs of texture target and name
     u32 mEmptyVertexArray = 0;
 
-    // What was asked for.
+    // The state that the caller has requested.
     std::array<ShaderRef, 3> mShaders;
     InputLayoutRef mLayout;
     std::array<BufferRef, cMaxStreams> mVertexBuffers;
@@ -99,11 +98,11 @@ private:
     bool mAreInputsChanged = true;
     bool mIsBlendChanged = true;
 
-    // What OpenGL has.
+    // The state that OpenGL currently has.
     u32 mProgram = 0;
     u32 mVertexArray = 0;
     u32 mFramebuffer = 0;
-    Targets mTargets = {}; // of the framebuffer
+    Targets mTargets = {}; // the targets of mFramebuffer
     std::array<BoundTexture, cMaxTextures> mTextures;
     std::array<u32, cMaxTextures> mSamplers = {};
     std::array<u32, cMaxConstantBuffers> mConstantBuffers = {};

@@ -13,7 +13,7 @@ namespace host::graphics {
 
 namespace {
 
-// Unlike pipes, files in memory let neither side wait for the other.
+// Unlike pipes, in-memory files never make one side block on the other.
 class MemoryFile {
 public:
     MemoryFile() : mDescriptor(memfd_create("program", MFD_CLOEXEC)) {}

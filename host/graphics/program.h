@@ -1,6 +1,6 @@
 #pragma once
 
-// Runs a program of ours that lies beside the running one, for work that may break it.
+// Runs one of our helper programs from the folder of the running one, for work that might crash.
 
 #include "host/types.h"
 
@@ -12,10 +12,10 @@ namespace host::graphics {
 
 struct ProgramResult {
     std::string output; // what it wrote to standard output, or why it could not be run
-    int status = -1;    // its exit status; -1 when it could not be run or did not live to give one
+    int status = -1;    // its exit status, or -1 if it could not be run or was killed
 };
 
-// Gives it the input and waits for its end.
+// Passes the input to the program and waits for it to exit.
 ProgramResult RunProgram(const char* name, std::vector<std::string> arguments, std::string_view input);
 
 } // namespace host::graphics

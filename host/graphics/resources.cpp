@@ -26,12 +26,12 @@ Buffer::Buffer(const BufferDescription& description, const void* data, std::shar
 const Handle& Buffer::GetHandle() {
     if (mHandle.name)
         return mHandle;
-    // Content that never came reads as zeros.
+    // Any part without initial data is filled with zeros.
     mData.resize(mDescription.size);
     glCreateBuffers(1, &mHandle.name);
     glNamedBufferStorage(mHandle.name, mDescription.size, mData.data(),
                          mDescription.isStatic ? 0 : GL_DYNAMIC_STORAGE_BIT | GL_MAP_WRITE_BIT);
-    mData = std::vector<u8>(); // which also frees the memory
+    mData = std::vector<u8>(); // unlike clear(), this frees the memory
     return mHandle;
 }
 
@@ -68,7 +68,7 @@ const Handle& Texture::GetHandle() {
     const GlFormat& format = *FindGlFormat(mDescription.format);
     const GLenum target = GetTarget();
     const auto [width, height, mips] = std::tuple(mDescription.width, mDescription.height, mDescription.mips);
-    // Not glCreateTextures: a texture view can only share a name that came from glGenTextures.
+    // glCreateTextures would not work here, because a texture view needs a name from glGenTextures.
     glGenTextures(1, &mHandle.name);
     glBindTexture(target, mHandle.name);
     if (target == GL_TEXTURE_3D)
@@ -95,7 +95,7 @@ const Handle& Texture::GetHandle() {
             offset += size;
         }
     }
-    mData = std::vector<u8>(); // which also frees the memory
+    mData = std::vector<u8>(); // unlike clear(), this frees the memory
     return mHandle;
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
-// What a graphics device makes: buffers, textures and views of them, shaders, input layouts and state
-// objects. All are made on any thread, shared by counted references, and released on any thread. They keep
-// their description and first content; their OpenGL object is made when the render thread first uses them and
-// deleted there after the last reference is gone.
+// The resources that a graphics device creates: buffers, textures and their views, shaders, input layouts and
+// state objects. They are reference-counted and may be created and released on any thread. Each keeps its
+// description and initial contents. The render thread creates its OpenGL object on first use, and deletes it
+// after the last reference is gone.
 
 #include "host/graphics/format.h"
 
@@ -18,8 +18,8 @@ class Garbage;
 
 enum class ObjectKind { Buffer, Texture, Sampler, Shader, VertexArray };
 
-// An OpenGL object: its name, 0 until the render thread has made it, and a number that is never used again,
-// by which contexts remember what is bound.
+// Identifies an OpenGL object. The name is 0 until the render thread has created it. The id is never reused,
+// so contexts use it to track what is bound.
 struct Handle {
     u32 name = 0;
     u32 id = 0;
@@ -45,7 +45,7 @@ enum class BufferKind { Vertex, Index, Constant, Structured };
 struct BufferDescription {
     BufferKind kind = BufferKind::Vertex;
     u32 size = 0;
-    bool isStatic = false; // never written after it was made
+    bool isStatic = false; // never written after creation
 };
 
 class Buffer : public Resource {
@@ -59,7 +59,7 @@ private:
     const Handle& GetHandle();
 
     BufferDescription mDescription;
-    std::vector<u8> mData; // the first content, until the OpenGL object has it
+    std::vector<u8> mData; // the initial contents, kept until they are uploaded
 };
 
 enum class TextureKind { Flat, Cube, Volume };
@@ -69,8 +69,8 @@ struct TextureDescription {
     Format format = Format::R8G8B8A8_UNORM;
     u32 width = 1;
     u32 height = 1;
-    u32 depth = 1;  // of a volume
-    u32 mips = 1;   // 0 asks for the whole chain
+    u32 depth = 1;  // only for volume textures
+    u32 mips = 1;   // 0 means the full mip chain
     u32 layers = 1; // six for a cube
 
     bool operator==(const TextureDescription&) const = default;
@@ -98,11 +98,12 @@ private:
     void Upload(u32 layer, u32 mip, const u8* data);
 
     TextureDescription mDescription;
-    std::vector<u8> mData;   // the first content, until the OpenGL object has it
-    std::vector<u8> mMapped; // what Map hands out
+    std::vector<u8> mData;   // the initial contents, kept until they are uploaded
+    std::vector<u8> mMapped; // the memory that Map returns
 };
 
-// How a texture is read or drawn into: which format its bits have, and how many of its levels are seen.
+// A view through which a texture is read or drawn into. It sets the format and the number of visible mip
+// levels.
 class TextureView : public Resource {
 public:
     TextureView(std::shared_ptr<Texture> texture, Format format, u32 mips);
@@ -170,7 +171,7 @@ struct TargetBlend {
     Blend sourceAlpha = Blend::One;
     Blend targetAlpha = Blend::Zero;
     BlendOperation operationAlpha = BlendOperation::Add;
-    u8 writeMask = 15; // bits red, green, blue, alpha
+    u8 writeMask = 15; // one bit each for red, green, blue and alpha
 
     bool operator==(const TargetBlend&) const = default;
 };
@@ -191,7 +192,7 @@ struct DepthStencilState {
     bool operator==(const DepthStencilState&) const = default;
 };
 
-// Clockwise triangles show their front.
+// Clockwise triangles are front-facing.
 struct RasterizerState {
     bool isWireframe = false;
     Cull cull = Cull::Back;
@@ -252,7 +253,7 @@ private:
     const Handle& GetHandle();
 
     std::vector<InputElement> mElements;
-    // What the vertex array object has bound.
+    // The buffers that are bound to the vertex array object.
     std::array<Stream, cMaxStreams> mStreams;
     u32 mIndexBufferId = 0;
 };

@@ -14,7 +14,8 @@ static u64 ComputeSum(std::span<const u8> bytes) {
     return sum;
 }
 
-// Mark, sum of what follows, stage, number of inputs, the inputs (name, 0, index), the text.
+// The format is the signature, a checksum of the rest, the stage, the number of inputs, the inputs (name, 0,
+// index) and the text.
 std::vector<u8> WriteShaderCode(const ShaderCode& code) {
     std::string body;
     body += static_cast<char>(code.stage);
@@ -59,7 +60,7 @@ std::optional<ShaderCode> ReadShaderCode(std::span<const u8> bytes) {
 }
 
 i32 GetInputLocation(std::string_view semantic, u32 index) {
-    // As many as OpenGL promises.
+    // OpenGL guarantees only 16 vertex attributes.
     static constexpr struct {
         std::string_view semantic;
         u32 index;

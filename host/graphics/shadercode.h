@@ -1,8 +1,8 @@
 #pragma once
 
-// The compiled form of a shader, as the shader compiler writes it and a device takes it: OpenGL's own
-// language with a vertex shader's inputs, under a mark and a check sum, so that damaged or foreign code is
-// refused before it reaches a driver.
+// The compiled form of a shader, which the shader compiler writes and a device reads. It holds GLSL text and
+// a vertex shader's inputs. A signature and a checksum make sure that damaged or foreign code is rejected
+// before it reaches a driver.
 
 #include "host/graphics/resources.h"
 
@@ -21,7 +21,8 @@ struct ShaderCode {
 std::vector<u8> WriteShaderCode(const ShaderCode& code);
 std::optional<ShaderCode> ReadShaderCode(std::span<const u8> bytes);
 
-// The place that every layout and vertex shader gives to a vertex value; -1 for a semantic without one.
+// Returns the attribute location that all layouts and vertex shaders use for a semantic, or -1 if it has
+// none.
 i32 GetInputLocation(std::string_view semantic, u32 index);
 
 } // namespace host::graphics

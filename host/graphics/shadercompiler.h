@@ -1,13 +1,13 @@
 #pragma once
 
-// Compiles HLSL while the program runs. The work is done by the program "effectcompiler" beside the running
-// one, so that source which breaks the compiler breaks nothing else.
+// Compiles HLSL at run time. The separate program "effectcompiler" does the work, so source that crashes the
+// compiler cannot crash the game.
 
 #include "host/graphics/resources.h"
 
 namespace host::graphics {
 
-// Code for Device::CreateShader. Empty with the reason.
+// Returns code for Device::CreateShader. On failure, it returns an empty array and sets `errors`.
 std::vector<u8> CompileShader(const std::string& source, const std::string& entryPoint, ShaderStage stage,
                               std::string* errors);
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Where finished frames go, and where the OpenGL context comes from: a window, or nowhere. Used on the render
-// thread only.
+// A surface provides the OpenGL context and receives the finished frames. It is either a window or
+// off-screen. Use it only on the render thread.
 
 #include "host/types.h"
 
@@ -20,22 +20,23 @@ class Surface {
 public:
     virtual ~Surface() = default;
 
-    // Makes the OpenGL context and makes it current on the calling thread. False with the reason.
+    // Creates the OpenGL context and makes it current on the calling thread. On failure, it returns false and
+    // sets `error`.
     virtual bool MakeCurrent(bool debug, std::string* error) = 0;
 
-    // Shows what was drawn into the default framebuffer. The interval counts the display's refreshes, 0 waits
-    // for none.
+    // Shows what was drawn into the default framebuffer. The interval is the number of display refreshes to
+    // wait for, and may be 0.
     virtual void Swap(u32 interval) = 0;
     virtual bool IsVisible() const = 0;
-    // Of the default framebuffer, in pixels; false when there is none.
+    // Gets the size of the default framebuffer in pixels. Returns false if there is none.
     virtual bool GetSize(u32* width, u32* height) const = 0;
-    // Of the display that shows it, in the system's order; any thread.
+    // Returns the modes of the surface's display, in the system's order. This is thread-safe.
     virtual std::vector<DisplayMode> GetDisplayModes() const = 0;
 };
 
-// Draws without a display or a window system.
+// Creates a surface that needs no display or window system.
 std::unique_ptr<Surface> CreateHiddenSurface();
-// Draws into an SDL_Window that was made with SDL_WINDOW_OPENGL and outlives the surface.
+// The window must be an SDL_Window that was created with SDL_WINDOW_OPENGL and outlives the surface.
 std::unique_ptr<Surface> CreateWindowSurface(void* window);
 
 } // namespace host::graphics

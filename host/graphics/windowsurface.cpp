@@ -18,7 +18,8 @@ public:
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 4);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 5);
         SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_CORE);
-        // A robust context reads zeros beyond the end of a buffer, where another may crash. Not all drivers have one.
+        // A robust context reads zeros beyond the end of a buffer, where an ordinary one may crash. Not all
+        // drivers support it.
         for (const int robustness : {int{SDL_GL_CONTEXT_ROBUST_ACCESS_FLAG}, 0}) {
             SDL_GL_SetAttribute(SDL_GL_CONTEXT_FLAGS, robustness | (debug ? SDL_GL_CONTEXT_DEBUG_FLAG : 0));
             if ((mContext = SDL_GL_CreateContext(mWindow))) // also makes it current

@@ -12,7 +12,7 @@ struct File : GrannyFile {
     std::pmr::monotonic_buffer_resource memory{Memory()};
 };
 
-// The library reads nested JSON by recursion: a damaged file could run it out of its stack.
+// The library parses nested JSON recursively, so a damaged file could overflow the stack.
 bool IsDeeplyNested(std::string_view json) {
     constexpr u32 cMaxDepth = 100;
     u32 depth = 0;
@@ -35,7 +35,8 @@ tinygltf::Model Parse(std::string_view bytes) {
     if (bytes.size() > std::numeric_limits<u32>::max()) {
         throw Damaged{"the file is too large"};
     }
-    constexpr size_t cHeader = 20; // the document follows, its length is the number before the last
+    // The JSON document follows the header, whose second-to-last word is its length.
+    constexpr size_t cHeader = 20;
     u32 length = 0;
     if (bytes.size() > cHeader) {
         std::memcpy(&length, bytes.data() + cHeader - 8, sizeof length);
@@ -88,7 +89,7 @@ std::vector<std::string> DescribeUnusedParts(std::string_view bytes) {
                "vertex colours, which the game does not draw; map it onto a texture such as palette.png");
     }
     for (const tinygltf::Material& material : document.materials) {
-        // Grey is what a modelling program gives a material that has only been named.
+        // Modelling programs use grey for a material that has only been named.
         const std::vector<double>& color = material.pbrMetallicRoughness.baseColorFactor;
         if (color.size() >= 3 && (color[0] != color[1] || color[1] != color[2])) {
             texts.push_back("the colour of the material \"" + material.name +

@@ -1,6 +1,6 @@
 #pragma once
 
-// The glTF library, without pictures and without access to files: a model file is whole, or it is refused.
+// Includes the glTF library without image loading or file access, so a model file must be self-contained.
 
 #define TINYGLTF_NO_STB_IMAGE
 #define TINYGLTF_NO_STB_IMAGE_WRITE
@@ -15,14 +15,14 @@
 
 namespace host::models {
 
-// For those who make model files: appends numbers to the document and gives the accessor that reads them. The
-// type is one of the library's, such as TINYGLTF_TYPE_VEC3; the numbers are f32, u16 or u32.
+// Appends numbers to the document and returns the accessor for them. It is meant for code that writes model
+// files. The type is one of the library's, such as TINYGLTF_TYPE_VEC3, and the numbers are f32, u16 or u32.
 template <class Number>
 i32 AddNumbers(tinygltf::Model& document, std::span<const Number> numbers, int type);
 
 std::string WriteBinary(const tinygltf::Model& document);
 
-// Returns one sentence for each kind of thing in a sound model file that the import does not use, with its remedy.
+// Returns one sentence, with a remedy, for each feature of a valid model file that the import ignores.
 std::vector<std::string> DescribeUnusedParts(std::string_view bytes);
 
 } // namespace host::models

@@ -12,7 +12,8 @@
 
 namespace host::models {
 
-// One part of a bone's transform over time, straight between its keys. Without keys the part does not move.
+// One part of a bone's transform over time, interpolated linearly between its keys. A part without keys does
+// not move.
 struct Curve {
     std::span<const f32> times; // curves with the same times share them
     const Float4* values = nullptr;
@@ -23,13 +24,13 @@ struct GrannyTransformTrack {
     Curve position, orientation, scale;
 };
 
-// Thrown, and caught, within the import only.
+// This exception never leaves the import.
 struct Damaged {
     std::string reason;
 };
 
-// Turns a parsed glTF document, of which nothing is known to be sound, into the records of a file. The
-// skeleton is read on construction; what is read later refers to it.
+// Converts a parsed but untrusted glTF document into the records of a file. The constructor reads the
+// skeleton, which everything read later refers to.
 class Import {
 public:
     Import(const tinygltf::Model& document, std::pmr::memory_resource& memory);
@@ -37,7 +38,7 @@ public:
     std::vector<const GrannyMesh*> ReadMeshes();
     const GrannyAnimation* ReadAnimation(const tinygltf::Animation& animation);
 
-    const char* KeepText(const std::string& text); // null when empty
+    const char* KeepText(const std::string& text); // returns null for an empty text
     template <class T>
     std::span<const T> Keep(const std::vector<T>& values) {
         T* copy = std::pmr::polymorphic_allocator<T>(&mMemory).allocate(values.size());
@@ -54,8 +55,7 @@ public:
 private:
     struct Skin {
         std::vector<i32> bones;
-        std::vector<Matrix>
-            toModel; // for each of them, takes vertices from the mesh's own space to model space
+        std::vector<Matrix> toModel; // for each joint, from the mesh's own space to model space
     };
 
     struct MeshData;
@@ -68,16 +68,16 @@ private:
     const GrannyMesh* KeepMesh(const MeshData& mesh);
     Curve ReadCurve(const tinygltf::AnimationSampler& sampler, u32 components, Float4 (*turn)(Float4));
 
-    // The elements of an accessor, one after another. Whole numbers come scaled to 0..1 or -1..1 where the
-    // document says so. All of them lie inside the file and are finite.
+    // Returns the elements of an accessor as a flat array. Integers are normalised to 0..1 or -1..1 if the
+    // document says so. It checks that all elements lie inside the file and are finite.
     std::vector<f32> ReadNumbers(i32 accessor, u32 components);
 
     const tinygltf::Model& mDocument;
     std::pmr::memory_resource& mMemory;
-    std::vector<std::string> mNodeNames;       // all different
-    std::vector<const tinygltf::Node*> mNodes; // of each bone; null for a root of our own
+    std::vector<std::string> mNodeNames;       // unique
+    std::vector<const tinygltf::Node*> mNodes; // one for each bone; null for a root that we added
     std::vector<i32> mBoneOfNode;              // -1 for nodes outside the scene
-    std::vector<Matrix> mBindPose; // where each bone stands in model space while meshes are bound to it
+    std::vector<Matrix> mBindPose;             // each bone's bind pose in model space
     std::vector<Skin> mSkins;
     std::map<std::vector<f32>, std::span<const f32>> mTimes;
     size_t mNumbersRead = 0;
@@ -85,7 +85,7 @@ private:
 
 Matrix ToMatrix(const GrannyTransform& transform);
 
-// glTF has Y up, we have Z.
+// Converts from glTF's Y-up axes to our Z-up axes.
 inline Float4 TurnUpright(Float4 v) {
     return Float4{v[0], -v[2], v[1], v[3]};
 }

@@ -5,7 +5,7 @@
 namespace host::models {
 namespace {
 
-// A curved interval between two keys becomes this many straight ones.
+// The number of linear segments that approximate a spline between two keys.
 constexpr size_t cSplineSteps = 16;
 
 Float4 TurnScaleUpright(Float4 v) {
@@ -36,7 +36,7 @@ void AddEvents(const std::string& text, const tinygltf::Value& times,
 
 } // namespace
 
-// A step becomes two keys at one time.
+// A step is stored as two keys with the same time.
 Curve Import::ReadCurve(const tinygltf::AnimationSampler& sampler, u32 components, Float4 (*turn)(Float4)) {
     const std::vector<f32> inputs = ReadNumbers(sampler.input, 1);
     const std::vector<f32> outputs = ReadNumbers(sampler.output, components);
@@ -54,8 +54,8 @@ Curve Import::ReadCurve(const tinygltf::AnimationSampler& sampler, u32 component
     std::vector<Float4> values;
     const auto add = [&](f32 time, Float4 value) {
         value = turn(value);
-        // Of the two quaternions for one orientation, the one next to the last key: the way between them is
-        // short.
+        // Two opposite quaternions describe the same orientation. Choose the one closer to the previous key,
+        // so that interpolation takes the short way.
         const bool isFar = components == 4 && !values.empty() && Dot(values.back(), value) < 0;
         times.push_back(time);
         values.push_back(isFar ? -value : value);
@@ -68,7 +68,7 @@ Curve Import::ReadCurve(const tinygltf::AnimationSampler& sampler, u32 component
             add(inputs[i], output(i));
             continue;
         }
-        // Each key has the slope before it, its value and the slope after it.
+        // Each key has an incoming tangent, a value and an outgoing tangent.
         const Float4 here = output(i * 3 + 1);
         add(inputs[i], here);
         for (size_t step = 1; i + 1 < inputs.size() && step < cSplineSteps; ++step) {
@@ -79,7 +79,7 @@ Curve Import::ReadCurve(const tinygltf::AnimationSampler& sampler, u32 component
                     (3 * t2 - 2 * t3) * output(i * 3 + 4) + (t3 - t2) * length * output(i * 3 + 3));
         }
     }
-    // Exporters write every bone at every frame, though most stand still.
+    // Exporters write every bone in every frame, although most bones do not move.
     if (std::ranges::all_of(values, [&](Float4 value) { return IsEqual(value, values[0]); })) {
         times.resize(1);
         values.resize(1);

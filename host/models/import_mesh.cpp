@@ -7,11 +7,11 @@
 namespace host::models {
 namespace {
 
-// More than any model needs. A small damaged file that names the same data again and again would otherwise
-// take all memory.
+// This is more than any model needs. Without a limit, a small damaged file that refers to the same data again
+// and again could use up all memory.
 constexpr size_t cMaxNumbers = 1 << 25;
 
-// Bytes that add up to 255, so that a vertex neither shrinks nor grows.
+// Stores the weights as bytes that add up to exactly 255, so that skinning does not scale the vertex.
 void StoreWeights(Float4 weights, u8* bytes) {
     i32 left = 255;
     for (u32 i = 0; i < 4; ++i) {
@@ -22,7 +22,7 @@ void StoreWeights(Float4 weights, u8* bytes) {
     heaviest = static_cast<u8>(heaviest + left);
 }
 
-// Turns normals; unlike other directions they stay upright on a surface that is stretched.
+// Returns the matrix for normals, which must stay perpendicular to a stretched surface.
 Matrix NormalMatrix(const Matrix& m) {
     const f32 side = Determinant(m) < 0 ? -1 : 1;
     return {{side * Cross(m.rows[1], m.rows[2]), side * Cross(m.rows[2], m.rows[0]),
@@ -33,7 +33,7 @@ void AddTo(f32* sum, Float4 vector) {
     Store3(sum, Load3(sum) + vector);
 }
 
-// From the triangles around each vertex.
+// Computes each vertex's normal from the triangles around it.
 void MakeNormals(std::span<Vertex> vertices, std::span<const u32> indices) {
     for (size_t i = 0; i < indices.size(); i += 3) {
         Vertex* corners[3] = {&vertices[indices[i]], &vertices[indices[i + 1]], &vertices[indices[i + 2]]};
@@ -49,7 +49,7 @@ void MakeNormals(std::span<Vertex> vertices, std::span<const u32> indices) {
     }
 }
 
-// Tangents run with the picture's columns, binormals up its rows.
+// Tangents point to the right in the texture, and binormals point up.
 void MakeTangents(std::span<Vertex> vertices, std::span<const u32> indices) {
     for (size_t i = 0; i < indices.size(); i += 3) {
         Vertex* corners[3] = {&vertices[indices[i]], &vertices[indices[i + 1]], &vertices[indices[i + 2]]};
@@ -67,7 +67,7 @@ void MakeTangents(std::span<Vertex> vertices, std::span<const u32> indices) {
     for (Vertex& vertex : vertices) {
         const Float4 normal = Load3(vertex.normal), binormal = Load3(vertex.binormal);
         const Float4 tangent = Load3(vertex.tangent);
-        MakeTangents(vertex); // stays where one colour covers the triangles, so that there is no direction
+        MakeTangents(vertex); // the fallback if the texture coordinates give no direction
         const Float4 flat = tangent - normal * Dot(normal, tangent);
         if (Dot(flat, flat) > 1e-16f) {
             const Float4 along = Normalise(flat, cX);
@@ -160,11 +160,11 @@ std::vector<f32> Import::ReadNumbers(i32 index, u32 components) {
     return numbers;
 }
 
-// One buffer serves all primitives of a mesh; each becomes a triangle group.
+// All primitives of a mesh share one buffer, and each becomes a triangle group.
 struct Import::MeshData {
     std::string name;
     Skin skin;
-    std::vector<i32> paletteOfJoint; // each joint's place in bones, -1 while no vertex uses it
+    std::vector<i32> paletteOfJoint; // each joint's index in `bones`, or -1 if unused
     std::vector<i32> bones;
     std::vector<Vertex> vertices;
     std::vector<u32> indices;

@@ -22,7 +22,7 @@ Float4 Numbers(const std::vector<double>& values, size_t count, Float4 missing) 
     return result;
 }
 
-// A matrix between spaces with Y up becomes the same one between spaces with Z up.
+// Reads a matrix and converts it from Y-up to Z-up axes.
 template <class Number>
 Matrix ReadMatrix(const Number* values) {
     Float4 rows[4];
@@ -87,8 +87,9 @@ Import::Import(const tinygltf::Model& document, std::pmr::memory_resource& memor
     }
 }
 
-// Animations find their bones by name, so each node needs a name of its own. Of several nodes with one name, a
-// joint of a skin keeps it before others, and a node with a mesh keeps it last. The rest get their number appended.
+// Animations find their bones by name, so each node needs a unique name. If several nodes share a name, a
+// joint of a skin has first claim to it and a node with a mesh has the last. The others get their number
+// appended.
 void Import::NameNodes() {
     const auto& nodes = mDocument.nodes;
     std::set<int> joints;
@@ -163,8 +164,9 @@ void Import::ReadBones() {
     }
 }
 
-// A skin says where each joint stood when the mesh was bound. That need not be the rest pose, nor need the
-// mesh's own space be model space, so one matrix for the whole skin joins the two at its first joint.
+// A skin stores where each joint was when the mesh was bound. That may differ from the rest pose, and the
+// mesh's own space may differ from model space. One matrix for the whole skin therefore aligns the two at its
+// first joint.
 void Import::ReadSkins() {
     std::vector<bool> bound(mBones.size());
     for (const tinygltf::Skin& source : mDocument.skins) {

@@ -5,14 +5,14 @@
 #include <cmath>
 #include <cstring>
 
-// Vectors of four floats that the compiler keeps in one register, matrices of four rows, and quaternions.
+// SIMD vectors of four floats, matrices of four such rows, and quaternions.
 
 namespace host::models {
 
 using Float4 [[gnu::vector_size(16)]] = f32;
 
 inline constexpr Float4 cX = {1, 0, 0, 0}, cY = {0, 1, 0, 0}, cZ = {0, 0, 1, 0};
-inline constexpr Float4 cNoTurn = {0, 0, 0, 1}; // the quaternion
+inline constexpr Float4 cNoTurn = {0, 0, 0, 1}; // the identity quaternion
 
 inline Float4 Load(const f32* values) {
     Float4 result;
@@ -41,7 +41,7 @@ inline Float4 Cross(Float4 a, Float4 b) {
     return Float4{a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0], 0};
 }
 
-// The fallback serves vectors without a direction.
+// Returns the fallback if the vector is too short to have a direction.
 inline Float4 Normalise(Float4 vector, Float4 fallback) {
     const f32 square = Dot(vector, vector);
     return square > 1e-30f ? vector / std::sqrt(square) : fallback;
@@ -69,7 +69,7 @@ inline Float4 TransformPoint(Float4 v, const Matrix& matrix) {
     return TransformDirection(v, matrix) + matrix.rows[3];
 }
 
-// First, then second; the last column of both is 0, 0, 0, 1.
+// Applies `first` and then `second`. The last column of both must be (0, 0, 0, 1).
 inline Matrix operator*(const Matrix& first, const Matrix& second) {
     return {{TransformDirection(first.rows[0], second), TransformDirection(first.rows[1], second),
              TransformDirection(first.rows[2], second), TransformPoint(first.rows[3], second)}};
@@ -79,7 +79,7 @@ inline f32 Determinant(const Matrix& matrix) {
     return Dot(matrix.rows[0], Cross(matrix.rows[1], matrix.rows[2]));
 }
 
-// The last column is 0, 0, 0, 1 and the determinant is not 0.
+// The last column must be (0, 0, 0, 1) and the determinant must not be 0.
 inline Matrix Inverse(const Matrix& matrix) {
     const Float4 x = Cross(matrix.rows[1], matrix.rows[2]);
     const Float4 y = Cross(matrix.rows[2], matrix.rows[0]);
@@ -99,10 +99,11 @@ inline Matrix RotationMatrix(Float4 q) {
              Float4{0, 0, 0, 1}}};
 }
 
-// Of a matrix whose first three rows are perpendicular, of length 1 and right-handed.
+// The first three rows of the matrix must be orthonormal and right-handed.
 inline Float4 RotationQuaternion(const Matrix& matrix) {
     const auto& m = matrix.rows;
-    // The largest of the four is taken from the diagonal, so that the others are never divided by nearly 0.
+    // Compute the largest component from the diagonal, so that the others are never divided by a value close
+    // to 0.
     const Float4 squares = {1 + m[0][0] - m[1][1] - m[2][2], 1 - m[0][0] + m[1][1] - m[2][2],
                             1 - m[0][0] - m[1][1] + m[2][2], 1 + m[0][0] + m[1][1] + m[2][2]};
     u32 largest = 0;

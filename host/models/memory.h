@@ -10,7 +10,7 @@
 
 namespace host::models {
 
-// The memory that GrannySetAllocator named.
+// Returns the memory resource that uses the functions given to GrannySetAllocator.
 std::pmr::memory_resource* Memory();
 
 template <class T, class... Arguments>

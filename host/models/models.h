@@ -6,16 +6,15 @@
 #include <span>
 #include <string>
 
-// Models and animation on the processor alone: files, skeletons, meshes, and the poses that blended
-// animations give. Nothing here draws or needs a window, since poses also decide where a tower aims and
-// fires.
+// Models and animation on the CPU: files, skeletons, meshes, and the poses that result from blending
+// animations. Nothing here draws or needs a window, because poses also decide where a tower aims and fires.
 //
-// Files are binary glTF, read into X right, Y forward, Z up: a model stands in the game as it stands in
-// Blender, unit for unit. Every node is a bone of the file's one skeleton, and meshes are stored in model
-// space, in the skeleton's rest pose.
+// Files are binary glTF and are converted to X right, Y forward and Z up. A model therefore has the same
+// orientation and units in the game as in Blender. Every node is a bone of the file's single skeleton. Meshes
+// are stored in model space, in the skeleton's rest pose.
 //
-// A matrix is 16 floats in rows for row vectors: "first, then second" is first x second, and the last row
-// moves.
+// A matrix is 16 floats in row-major order, for row vectors. The product a * b applies a first, and the last
+// row is the translation.
 //
 // Files are read-only once loaded and may be used by all threads. An instance with its controls, and a pose,
 // belong to one thread at a time.
@@ -24,7 +23,8 @@ namespace host::models {
 
 // ---- Memory ----
 
-// Takes all memory of this layer from the two functions. Call it before anything else, or not at all.
+// Makes this layer allocate all its memory through the two functions. If you call it, do so before anything
+// else.
 void GrannySetAllocator(void* (*allocate)(size_t size, size_t alignment), void (*release)(void* memory));
 
 // ---- What a file holds ----
@@ -35,7 +35,7 @@ enum GrannyTransformFlags : u32 {
     GrannyHasScaleShear = 4,
 };
 
-// A part without its flag counts as the identity, whatever it holds.
+// A part whose flag is not set counts as the identity, whatever its value.
 struct GrannyTransform {
     u32 flags = 0;
     f32 position[3] = {0, 0, 0};
@@ -44,10 +44,10 @@ struct GrannyTransform {
 };
 
 struct GrannyBone {
-    const char* name;               // unique; a nameless node is called "#" and its number
-    i32 parent;                     // always before its children; -1 for bone 0, the only root
+    const char* name;               // unique; an unnamed node is called "#" followed by its number
+    i32 parent;                     // parents come before their children; -1 for bone 0, the only root
     GrannyTransform localTransform; // at rest, relative to the parent
-    f32 inverseWorld[16];           // takes mesh vertices into the bone's space
+    f32 inverseWorld[16];           // transforms mesh vertices into the bone's space
 };
 
 struct GrannySkeleton {
@@ -76,7 +76,8 @@ struct GrannyVertexType {
     u32 size;
 };
 
-// Floats, but for weights (normalised) and bone indices (into the mesh's bones): four bytes each.
+// All members are floats, except the normalised weights and the indices into the mesh's bones, which are four
+// bytes each.
 extern const GrannyVertexType GrannyPNT332VertexType;       // position, normal, texture coordinates
 extern const GrannyVertexType GrannyPNGBT33332VertexType;   // with tangent and binormal after the normal
 extern const GrannyVertexType GrannyPWNT3432VertexType;     // position, weights, indices, normal, coordinates
@@ -105,13 +106,13 @@ struct GrannyTextEvent {
     const char* text;
 };
 
-struct GrannyTransformTrack; // how one bone moves
+struct GrannyTransformTrack; // the animation curves of one bone
 
 struct GrannyAnimation {
     const char* name;
     f32 duration;
     std::span<const GrannyTransformTrack> transformTracks;
-    std::span<const GrannyTextEvent> textTrack; // by time
+    std::span<const GrannyTextEvent> textTrack; // sorted by time
 };
 
 struct GrannyFileInfo {
@@ -121,13 +122,14 @@ struct GrannyFileInfo {
 };
 
 struct GrannyFile {
-    u32 sectionCount; // 1: pictures inside a file are not kept
+    u32 sectionCount; // always 1, because embedded images are not kept
     GrannyFileInfo info;
 };
 
 // ---- Files ----
 
-// Null when the bytes are no sound model file; the reason says why. The bytes are not needed afterwards.
+// Returns null and sets `reason` if the bytes are not a valid model file. The bytes are not needed after the
+// call.
 GrannyFile* GrannyReadEntireFileFromMemory(size_t size, const void* bytes, std::string* reason = nullptr);
 const GrannyFileInfo* GrannyGetFileInfo(const GrannyFile* file);
 void GrannyFreeFileSection(GrannyFile* file, u32 section);
@@ -144,18 +146,17 @@ const void* GrannyGetMeshIndices(const GrannyMesh* mesh);
 u32 GrannyGetMeshTriangleCount(const GrannyMesh* mesh);
 u32 GrannyGetMeshTriangleGroupCount(const GrannyMesh* mesh);
 const GrannyTriangleGroup* GrannyGetMeshTriangleGroups(const GrannyMesh* mesh);
-bool GrannyMeshIsRigid(const GrannyMesh* mesh); // moved by one bone as a whole
+bool GrannyMeshIsRigid(const GrannyMesh* mesh); // true if one bone moves the whole mesh
 bool GrannyDataTypesAreEqual(const GrannyVertexType* first, const GrannyVertexType* second);
 
-// Writes the mesh's vertices in another layout. Tangents that the mesh lacks are made up from its normals.
+// Writes the mesh's vertices in another layout. Missing tangents are derived from the normals.
 void GrannyCopyMeshVertices(const GrannyMesh* mesh, const GrannyVertexType* type, void* vertices);
 
 // ---- Which bones of a skeleton move a mesh ----
 
 struct GrannyMeshBinding;
 
-// The mesh's bones belong to the first skeleton and are found by name in the second; null when one is
-// missing.
+// Looks up the mesh's bones, which belong to `from`, by name in `to`. Returns null if one is missing.
 GrannyMeshBinding* GrannyNewMeshBinding(const GrannyMesh* mesh, const GrannySkeleton* from,
                                         const GrannySkeleton* to);
 u32 GrannyGetMeshBindingBoneCount(const GrannyMeshBinding* binding);
@@ -167,15 +168,15 @@ void GrannyFreeMeshBinding(GrannyMeshBinding* binding);
 
 struct GrannyModelInstance;
 struct GrannyLocalPose; // a transform for each bone, relative to its parent
-struct GrannyWorldPose; // a matrix for each bone, relative to what the offset leads to
+struct GrannyWorldPose; // a matrix for each bone, with the offset applied
 
 GrannyModelInstance* GrannyInstantiateModel(const GrannyModel* model);
 const GrannyModel* GrannyGetSourceModel(const GrannyModelInstance* instance);
-void GrannyFreeModelInstance(GrannyModelInstance* instance); // with the controls left on it
+void GrannyFreeModelInstance(GrannyModelInstance* instance); // also frees its remaining controls
 
 GrannyLocalPose* GrannyNewLocalPose(u32 boneCount);
 u32 GrannyGetLocalPoseBoneCount(const GrannyLocalPose* pose);
-GrannyTransform* GrannyGetLocalPoseTransform(GrannyLocalPose* pose, u32 bone); // the caller may rewrite it
+GrannyTransform* GrannyGetLocalPoseTransform(GrannyLocalPose* pose, u32 bone); // writable
 void GrannyFreeLocalPose(GrannyLocalPose* pose);
 
 GrannyWorldPose* GrannyNewWorldPoseNoComposite(u32 boneCount);
@@ -184,40 +185,41 @@ void GrannyFreeWorldPose(GrannyWorldPose* pose);
 
 // ---- Evaluation ----
 
-// Blends the instance's controls by weight. What none of them moves stays at rest.
+// Blends the instance's controls by weight. Bones that none of them moves stay in the rest pose.
 void GrannySampleModelAnimations(const GrannyModelInstance* instance, u32 firstBone, u32 boneCount,
                                  GrannyLocalPose* local);
 void GrannyBuildWorldPose(const GrannySkeleton* skeleton, u32 firstBone, u32 boneCount,
                           const GrannyLocalPose* local, const f32* offset, GrannyWorldPose* world);
-// Both in one.
+// Samples the animations and builds the world pose in one call.
 void GrannySampleModelAnimationsAccelerated(const GrannyModelInstance* instance, u32 boneCount,
                                             const f32* offset, GrannyLocalPose* local,
                                             GrannyWorldPose* world);
 
-// The offset that puts this bone, as posed, on the origin. The model's own origin stays there for bone -1.
+// Computes the offset that moves the posed bone to the origin. For bone -1, the model's own origin stays
+// there.
 void GrannyGetAttachmentOffset(const GrannySkeleton* skeleton, i32 bone, const GrannyLocalPose* local,
                                f32* offset);
-// First, then second, of matrices that keep w; the result may be either of them.
+// Multiplies two affine matrices, applying `first` before `second`. The result may be one of the operands.
 void GrannyColumnMatrixMultiply4x3(f32* result, const f32* first, const f32* second);
 void GrannyBuildCompositeTransform4x4(const GrannyTransform* transform, f32* matrix);
-// For each bone listed, the matrix that takes mesh vertices to where the pose puts them.
+// Computes the skinning matrix of each listed bone, which moves mesh vertices into the pose.
 void GrannyBuildIndexedCompositeBuffer(const GrannySkeleton* skeleton, const GrannyWorldPose* world,
                                        const i32* bones, u32 count, f32* matrices);
 
 // ---- Controls: animations playing on an instance ----
 
-// Has no time of its own: whoever plays it sets clock and weight.
+// A control does not advance by itself. Its user sets the clock and the weight.
 struct GrannyControl;
 
-// Null when the animation moves bones, but none that the model has.
+// Returns null if the animation moves bones but the model has none of them.
 GrannyControl* GrannyPlayControlledAnimation(f32 startClock, const GrannyAnimation* animation,
                                              GrannyModelInstance* instance);
 void GrannySetControlWeight(GrannyControl* control, f32 weight);
 f32 GrannyGetControlWeight(const GrannyControl* control);
 void GrannySetControlClock(GrannyControl* control, f32 clock);
-void GrannySetControlLoopCount(GrannyControl* control, u32 loops); // 0 for ever; at first 1
+void GrannySetControlLoopCount(GrannyControl* control, u32 loops); // 0 loops for ever; the default is 1
 u32 GrannyGetControlLoopCount(const GrannyControl* control);
-f32 GrannyGetControlDuration(const GrannyControl* control);     // of one loop
+f32 GrannyGetControlDuration(const GrannyControl* control);     // the length of one loop
 f32 GrannyGetControlDurationLeft(const GrannyControl* control); // infinite when it loops for ever
 void GrannyFreeControl(GrannyControl* control);
 

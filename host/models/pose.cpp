@@ -19,8 +19,8 @@ struct GrannyControl {
     f32 clock;
     f32 weight = 1;
     u32 loopCount = 1;
-    std::pmr::vector<const GrannyTransformTrack*> tracks{
-        Memory()}; // for each bone; null for one left at rest
+    // One track for each bone, or null if the bone stays at rest.
+    std::pmr::vector<const GrannyTransformTrack*> tracks{Memory()};
 };
 
 struct GrannyLocalPose {
@@ -28,7 +28,7 @@ struct GrannyLocalPose {
         Float4 position, orientation, scale;
     };
     std::pmr::vector<GrannyTransform> transforms{Memory()};
-    std::pmr::vector<Blend> blends{Memory()}; // sums while sampling
+    std::pmr::vector<Blend> blends{Memory()}; // accumulators for sampling
 };
 
 struct GrannyWorldPose {
@@ -37,8 +37,8 @@ struct GrannyWorldPose {
 
 namespace {
 
-// Reads curves at one time. Most curves of an animation share their keys' times, so the place found for the
-// last curve usually serves the next.
+// Samples curves at one point in time. Most curves of an animation share their key times, so the key found
+// for one curve usually applies to the next.
 class Sampler {
 public:
     explicit Sampler(f32 time) : mTime(time) {}
@@ -51,8 +51,8 @@ public:
         return curve.values[mKey] + mFraction * (curve.values[mKey + 1] - curve.values[mKey]);
     }
 
-    // A straight line between two orientations runs faster in its middle. The fraction is bent so that the
-    // turn is even to a thousandth of a radian, which spares the sines.
+    // Linear interpolation between two orientations is faster in the middle. Correcting the fraction makes
+    // the rotation uniform to within 0.001 radians without computing sines.
     Float4 SampleOrientation(const Curve& curve, Float4 rest) {
         if (curve.times.size() < 2) {
             return curve.times.empty() ? rest : curve.values[0];
@@ -260,7 +260,7 @@ void GrannySampleModelAnimations(const GrannyModelInstance* instance, u32 firstB
                 blend = {share * position, share * orientation, share * scale};
             } else {
                 blend.position += share * position;
-                // Two opposite quaternions are one orientation.
+                // Two opposite quaternions describe the same orientation.
                 blend.orientation += (Dot(blend.orientation, orientation) < 0 ? -share : share) * orientation;
                 blend.scale += share * scale;
             }

@@ -5,7 +5,7 @@
 
 namespace host::models {
 
-// The fullest layout, in which vertices are read; the other layouts leave members out.
+// The complete vertex layout, which the import uses. The other layouts omit some members.
 struct Vertex {
     f32 position[3];
     u8 weights[4];
@@ -17,10 +17,10 @@ struct Vertex {
 };
 static_assert(sizeof(Vertex) == 64);
 
-// Some tangent and binormal for a normal that has none.
+// Chooses an arbitrary tangent and binormal that are perpendicular to the normal.
 void MakeTangents(Vertex& vertex);
 
-// Members that the source lacks are 0.
+// Members that the source lacks are set to 0.
 void ConvertVertices(const GrannyVertexType& from, const void* source, const GrannyVertexType& to,
                      void* target, size_t count);
 

@@ -20,7 +20,7 @@ Atlas::Atlas() {
 }
 
 void Atlas::AddPage() {
-    // White throughout, so that smooth sampling darkens no edge; only the alpha varies.
+    // The page is all white and only its alpha varies, so that linear filtering does not darken edges.
     mLastPage =
         std::make_shared<Image>(cPageSize, cPageSize, std::vector<u32>(cPageSize * cPageSize, 0xFFFFFF));
     mPages.push_back(mLastPage);
@@ -87,7 +87,7 @@ const AtlasPicture& Atlas::FindCorner(f32 radius, f32 thickness, f32 softness) {
     const f32 margin = GetMargin(softness);
     const u32 size =
         u32(std::ceil(margin + std::max({radius, thickness + softness / 2.0f, softness / 2.0f}))) + 1;
-    // How much of the figure covers what lies so far outside of its edge.
+    // Returns the coverage at a distance outside the figure's edge.
     const auto getStrength = [&](f32 distance) {
         const f32 share = std::clamp(0.5f - distance / softness, 0.0f, 1.0f);
         return softness > 1.0f ? share * share * (3.0f - 2.0f * share) : share;
@@ -110,7 +110,7 @@ const AtlasPicture& Atlas::FindCorner(f32 radius, f32 thickness, f32 softness) {
 }
 
 void Atlas::Place(AtlasPicture& picture, u32 width, u32 height, const std::vector<u8>& pixels) {
-    // A pixel stays free around each picture, which smooth sampling may touch.
+    // Leave a one-pixel border around each image, because linear filtering may sample it.
     if (width + 2 > cPageSize || height + cWhiteCorner + 3 > cPageSize)
         return;
     if (mShelfX + width + 1 > cPageSize)

@@ -1,7 +1,7 @@
 #pragma once
 
-// The tree of things on the stage. Scripts own them: a display object lives as long as its script object, and
-// a parent's script object refers to those of its children.
+// The tree of objects on the stage. Scripts own them: a display object lives as long as its script object,
+// and a parent's script object refers to those of its children.
 
 #include "host/movies/mesh.h"
 #include "host/movies/shape.h"
@@ -22,26 +22,26 @@ public:
     DisplayObject(Stage& owner, Type kind) : stage(owner), type(kind) {}
     virtual ~DisplayObject();
 
-    Matrix GetMatrix() const; // to the parent
+    Matrix GetMatrix() const; // to the parent's space
     Matrix GetStageMatrix() const;
-    bool IsShown() const; // on the stage, and visible with all that it lies in
+    bool IsShown() const; // true if it is on the stage, and it and all its ancestors are visible
     bool Contains(Point local) const {
         return local.x >= 0 && local.y >= 0 && local.x < width && local.y < height;
     }
 
-    // The triangles of this object alone, in pixels.
+    // Builds the triangles of this object without its children, in pixels.
     virtual void BuildMesh(const Matrix&, Mesh&) {}
 
-    // After a change of what BuildMesh gives, and of anything else that shows.
+    // Call Reshape when the result of BuildMesh changes, and Changed after any other visible change.
     void Reshape();
     void Changed();
-    void ChangedForMouse(); // also in what takes the mouse
+    void ChangedForMouse(); // like Changed, for changes that also affect hit testing
     virtual void Resized() { Reshape(); }
 
     Stage& stage;
     const Type type;
     bool visible = true;
-    bool interactive = false; // takes the mouse within its width and height
+    bool interactive = false; // receives mouse events within its width and height
     bool focusable = false;
     bool onStage = false;
     bool hasFrameHandler = false;
@@ -54,21 +54,21 @@ public:
     f32 alpha = 1.0f;
     f32 width = 0.0f;
     f32 height = 0.0f;
-    std::unique_ptr<Figure> mask; // only what lies in it is drawn and clicked
+    std::unique_ptr<Figure> mask; // clips both drawing and clicks
     std::string name;
 
     void* scriptObject = nullptr;
-    u32 slot = 0; // among what the parent's script object refers to
+    u32 slot = 0; // its index among the parent script object's references
     DisplayObject* parent = nullptr;
     std::vector<DisplayObject*> children; // from back to front
 
 private:
     friend class Painter;
 
-    // Where the object and all in it lie in a draw list, if in a single batch.
+    // The range of a draw list that holds the object and its descendants, if they are in a single batch.
     struct Passage {
         u64 list = 0;
-        u32 generation = 0; // of the atlas
+        u32 generation = 0; // the atlas's generation
         Matrix matrix;
         f32 alpha = 0.0f;
         u32 batch = 0;
@@ -82,7 +82,7 @@ private:
     Matrix mMeshMatrix;
     u32 mMeshGeneration = 0;
     bool mMeshIsValid = false;
-    bool mHasChanged = true; // or something in it, since it was last painted
+    bool mHasChanged = true; // it or a descendant has changed since it was last painted
     Passage mPassage;
 };
 

@@ -8,10 +8,11 @@
 
 namespace host::movies {
 
-// Opens and reads a document, which must be one object. None when that fails; the log says why and where.
+// Opens and parses a document, which must be a single object. On failure, it logs why and where, and returns
+// nothing.
 std::optional<File> OpenDocument(FileOpener& files, Log& log, const std::string& url, Json::Value& document);
 
-// The full path of what a file names relative to itself.
+// Resolves a path that is relative to the given file.
 std::string ResolvePath(const std::string& file, std::string path);
 
 } // namespace host::movies

@@ -2,9 +2,9 @@
 
 // What a movie looks like at one moment: triangles in drawing order, ready for a graphics device.
 //
-// All of it is drawn with one vertex format, one sampler (smooth, clamped) and one blend state: colour =
-// texture × vertex colour, blended by its alpha. Masks are already cut. Only the texture changes from batch
-// to batch, and text and shapes share one.
+// Everything is drawn with one vertex format, one sampler (linear, clamped) and one blend state. The colour
+// is the texture times the vertex colour, and is alpha-blended. Masks have already been applied. Only the
+// texture changes between batches, and text and shapes share one.
 
 #include "host/types.h"
 
@@ -17,24 +17,25 @@ namespace host::movies {
 struct Vertex {
     f32 x, y; // pixels from the upper left corner
     f32 u, v;
-    u32 color; // bytes red, green, blue, alpha; alpha is not multiplied in
+    u32 color; // RGBA bytes; alpha is not premultiplied
 };
 
-// A picture, either pixels of the player's own or a texture of the program. Renderers keep their texture of
-// an image beside a weak pointer to it.
+// An image, which holds either the movie player's own pixels or one of the program's textures. A renderer
+// keeps its texture for an image together with a weak pointer to it.
 class Image {
 public:
-    // Pixels are bytes red, green, blue, alpha, row by row.
+    // The pixels are RGBA bytes, row by row.
     Image(u32 width, u32 height, std::vector<u32> pixels);
-    // The texture is whatever the program's renderer understands. It ends with the image, on either thread.
+    // The texture can be anything that the program's renderer understands. It is released with the image,
+    // which may happen on either thread.
     Image(u32 width, u32 height, std::shared_ptr<void> texture);
 
     u32 GetWidth() const { return mWidth; }
     u32 GetHeight() const { return mHeight; }
     void* GetTexture() const { return mTexture.get(); }
 
-    // The rows that changed after `version` (0: all), and their pixels; `version` moves on. The page that
-    // glyphs are kept on grows while it is in use, others change never. Any thread may ask.
+    // GetChanges returns the rows that changed after `version`, or all rows for 0, and updates `version`.
+    // Only the glyph atlas's pages change after creation. It is thread-safe.
     struct Rows {
         u32 first = 0;
         std::vector<u32> pixels; // empty when nothing changed
@@ -48,7 +49,7 @@ private:
     u32 mWidth;
     u32 mHeight;
     std::shared_ptr<void> mTexture;
-    mutable std::mutex mMutex; // guards what follows
+    mutable std::mutex mMutex; // guards the members below
     std::vector<u32> mPixels;
     std::vector<u32> mRowVersions;
     u32 mVersion = 1;
@@ -61,15 +62,16 @@ struct DrawBatch {
 };
 
 struct DrawList {
-    u64 number = 0; // grows with each list of a movie
-    u32 width = 0;  // of the picture, in pixels
+    u64 number = 0; // increases with each list of a movie
+    u32 width = 0;  // the size of the output in pixels
     u32 height = 0;
     std::vector<Vertex> vertices;
     std::vector<u32> indices; // three for each triangle
     std::vector<DrawBatch> batches;
 };
 
-// Hands the newest draw list from the thread that advances a movie to the one that draws; may outlive both.
+// Passes the newest draw list from the thread that advances a movie to the thread that draws it. It may
+// outlive both.
 class Display {
 public:
     std::shared_ptr<const DrawList> GetNewest() const;

@@ -129,7 +129,7 @@ const Glyph& Fonts::FindGlyph(Face& face, char32_t character) {
     for (size_t i = 0; i < mFaces.size() && !glyph.face; ++i)
         glyph = LoadGlyph(*mFaces[i], character);
     if (!glyph.face && character > ' ' && character != 0xA0)
-        glyph = {&face, 0, 0.6f}; // the face's sign for a missing character
+        glyph = {&face, 0, 0.6f}; // the face's glyph for missing characters
     return glyph;
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
-// The faces that text is set in, and the names that movies know them by.
+// The font faces, and the names by which movies refer to them.
 //
-// A character that a face lacks is taken from the first other face that has it. Figures all have the width of
-// the widest, so that counting numbers stand still.
+// A character that a face lacks is taken from the first other face that has it. All digits get the width of
+// the widest, so that changing numbers do not jitter.
 
 #include "host/movies/services.h"
 
@@ -21,10 +21,10 @@ class Face;
 
 // Lengths are in units of the font size.
 struct Glyph {
-    const Face* face = nullptr; // null: nothing to draw
+    const Face* face = nullptr; // null if there is nothing to draw
     u32 index = 0;
     f32 advance = 0.0f;
-    f32 shift = 0.0f; // to the right, within the advance
+    f32 shift = 0.0f; // an offset to the right, within the advance
 };
 
 class Face {
@@ -34,7 +34,7 @@ public:
     bool isItalic = false;
     u8 id = 0;
     f32 ascent = 1.0f;
-    f32 descent = 0.25f; // downwards
+    f32 descent = 0.25f; // measured downwards
     FT_FaceRec_* handle = nullptr;
     File file;
 
@@ -56,16 +56,18 @@ public:
 
     // Adds the faces that a font movie lists:
     //     {"fonts": [{"name": "Inter", "file": "Fonts/Inter-Bold.otf", "bold": true}, ...]}
-    // False when one of them cannot be read; the log says why.
+    // Logs the reason and returns false if one of them cannot be read.
     bool AddFontsFrom(FileOpener& files, Log& log, const std::string& url);
 
-    // Movies ask for fonts by key. The style is that of the face to use; Keep leaves it to the text.
+    // Maps a key that movies use to a font name. The style selects the face, and Keep lets the text choose
+    // the style.
     void MapFont(const std::string& key, const std::string& name, u32 style);
 
-    // The nearest face; the first of all when the key means nothing. Null without any.
+    // Returns the closest matching face. An unknown key is matched by style alone. Returns null if there are
+    // no faces.
     Face* FindFace(const std::string& key, bool isBold, bool isItalic);
     const Glyph& FindGlyph(Face& face, char32_t character);
-    // How much nearer (negative) or further apart two letters of a face stand than their widths say.
+    // Returns the adjustment to the spacing between two letters. A negative value moves them closer.
     f32 FindKerning(Face& face, char32_t left, char32_t right);
 
 private:

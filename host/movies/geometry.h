@@ -15,7 +15,8 @@ struct Point {
     bool operator==(const Point&) const = default;
 };
 
-// As std::floor, for numbers that fit; much quicker where the processor has no instruction for it.
+// Works like std::floor for values that fit into an i32. It is much faster on processors without a floor
+// instruction.
 inline i32 Floor(f32 value) {
     const i32 whole = i32(value);
     return whole - (value < f32(whole));
@@ -34,7 +35,7 @@ struct Matrix {
 
     Point Apply(Point p) const { return {a * p.x + c * p.y + tx, b * p.x + d * p.y + ty}; }
 
-    // First the inner transformation, then this one.
+    // Applies the inner transformation first and then this one.
     Matrix operator*(const Matrix& inner) const {
         const Point origin = Apply({inner.tx, inner.ty});
         return {a * inner.a + c * inner.b,
@@ -45,7 +46,7 @@ struct Matrix {
                 origin.y};
     }
 
-    // A flattened matrix has no inverse; everything then maps far outside.
+    // If the matrix is singular, every point maps to a position far outside the stage.
     Point ApplyInverse(Point p) const {
         const f32 determinant = a * d - b * c;
         if (determinant == 0.0f)
@@ -55,7 +56,7 @@ struct Matrix {
         return {(d * x - c * y) / determinant, (a * y - b * x) / determinant};
     }
 
-    // Neither turned nor mirrored: what is drawn may keep to whole pixels.
+    // Returns true if the matrix neither rotates nor mirrors, so that drawing can snap to whole pixels.
     bool IsUpright() const { return b == 0.0f && c == 0.0f && a > 0.0f && d > 0.0f; }
 
     f32 GetScale() const { return std::sqrt(std::abs(a * d - b * c)); }

@@ -1,6 +1,6 @@
 #pragma once
 
-// Read before the interpreter's own source, and by nothing else.
+// Only the interpreter's own source includes this, before anything else.
 
 #define DUK_COMPILING_DUKTAPE
 #include <duk_config.h>
@@ -12,5 +12,5 @@
 #define DUK_USE_INTERRUPT_COUNTER
 #define DUK_USE_EXEC_TIMEOUT_CHECK(machine) ((machine) && MoviesScriptIsOverdue(machine))
 
-// Asked now and then while a script runs; true breaks it off.
+// The interpreter calls this periodically while a script runs. Returning true aborts the script.
 extern "C" int MoviesScriptIsOverdue(void* machine);

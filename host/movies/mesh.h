@@ -11,7 +11,7 @@ namespace host::movies {
 
 constexpr u32 cWhite = 0xFFFFFFFF;
 
-// Both texture coordinates of plain colour: the corner of every page of glyphs is white.
+// The texture coordinate for plain colour, on both axes. The corner of every atlas page is white.
 constexpr f32 cPlain = 1.0f / 512.0f;
 
 // Multiplies the alpha of a colour.
@@ -20,7 +20,7 @@ inline u32 Fade(u32 color, f32 alpha) {
 }
 
 struct Mesh {
-    // The indices since the part before are drawn with this image; null is plain colour.
+    // The indices since the previous part are drawn with this image. Null means plain colour.
     struct Part {
         std::shared_ptr<const Image> image;
         size_t indexEnd;
@@ -32,7 +32,8 @@ struct Mesh {
 
     void Clear();
     void FinishPart(const std::shared_ptr<const Image>& image);
-    // Corners go round; the first has the texture coordinates `from`, the third `to`.
+    // The corners are in order around the quad. The first gets the texture coordinates `from`, and the third
+    // gets `to`.
     void AddQuad(const Point (&corners)[4], Point from, Point to, u32 color);
 };
 

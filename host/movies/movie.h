@@ -33,17 +33,18 @@ struct InputEvent {
     f32 y = 0.0f;
     f32 wheelDelta = 0.0f;
     u32 keyCode = 0;   // a virtual-key code
-    u32 character = 0; // or half of one above 0xFFFF, as UTF-16 has it
+    u32 character = 0; // a UTF-16 unit, which may be half of a surrogate pair
 };
 
 class Movie {
 public:
-    // Null when the file is missing or damaged; the log says why. A failing script leaves the movie usable.
+    // Logs the reason and returns null if the file is missing or damaged. A failing script leaves the movie
+    // usable.
     static std::unique_ptr<Movie> Create(const Services& services, const std::string& url);
     ~Movie();
 
-    // The stage is stretched to fill the viewport. If the movie keeps its proportions, the stage grows wider or
-    // taller instead, and the root clip hears onResize.
+    // The stage is stretched to fill the viewport. If the movie keeps its proportions, the stage grows wider
+    // or taller instead, and the root clip receives onResize.
     void SetViewport(u32 width, u32 height);
 
     // Finishes the loads that scripts asked for earlier, lets time pass, and publishes a new draw list if
@@ -62,7 +63,7 @@ public:
 
     Point TranslateToScreen(Point stagePoint) const;
 
-    // Frees what scripts no longer reach now, rather than in some later frame.
+    // Frees the objects that scripts can no longer reach now, rather than in a later frame.
     void CollectGarbage();
 
 private:

@@ -20,7 +20,7 @@ Vertex Mix(const Vertex& from, const Vertex& to, f32 share) {
     return {mix(from.x, to.x), mix(from.y, to.y), mix(from.u, to.u), mix(from.v, to.v), color};
 }
 
-// Keeps what of a convex polygon lies within a convex outline.
+// Clips a convex polygon to a convex outline.
 void Cut(std::vector<Vertex>& polygon, const std::vector<Point>& outline, std::vector<Vertex>& scratch) {
     for (size_t edge = 0; edge < outline.size() && !polygon.empty(); ++edge) {
         const Point from = outline[edge];
@@ -184,7 +184,7 @@ void Painter::AddCut(const Mesh& mesh, size_t indexBegin, size_t indexEnd, f32 a
 }
 
 void Painter::SetImage(const std::shared_ptr<const Image>& image) {
-    // Every page of glyphs has white in its corner, where plain colour takes its texture coordinates.
+    // Plain colour can use any atlas page, because each has a white corner.
     if (!mList.batches.empty()) {
         const std::shared_ptr<const Image>& current = mList.batches.back().image;
         if (current == image || (!image && mAtlas.IsPage(current.get())))

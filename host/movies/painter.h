@@ -1,7 +1,7 @@
 #pragma once
 
-// Gathers the triangles of a movie into a draw list: back to front, cut by masks, one batch for neighbours
-// with the same image. What has not changed is copied from the last list.
+// Collects a movie's triangles into a draw list, from back to front and clipped by masks. Consecutive objects
+// with the same image share a batch. Unchanged parts are copied from the previous list.
 
 #include "host/movies/displayobject.h"
 

@@ -18,8 +18,8 @@ namespace host::movies {
 
 namespace {
 
-// A script may run this many times between two questions whether it is overdue, each some 260,000
-// instructions: together about half a second, however busy the machine is.
+// The number of time-out checks that a script may pass. They are about 260,000 instructions apart, so the
+// limit is about half a second of work and does not depend on how busy the machine is.
 constexpr int cMaxTime = 100;
 
 #define HIDDEN_REFERENCES DUK_HIDDEN_SYMBOL("references")
@@ -30,7 +30,8 @@ constexpr int cMaxTime = 100;
     std::abort();
 }
 
-// Behind a script function that calls the program. `function` tells it from objects that inherit from it.
+// The native side of a script function that calls the program. `function` distinguishes it from objects that
+// inherit from it.
 struct NativeFunction {
     std::shared_ptr<FunctionHandler> handler;
     void* function;
@@ -50,7 +51,7 @@ duk_ret_t CallHandler(duk_context* context) {
     duk_push_current_function(context);
     duk_get_prop_literal(context, -1, HIDDEN_HANDLER);
     const auto handler =
-        static_cast<NativeFunction*>(duk_get_pointer(context, -1))->handler; // kept while it runs
+        static_cast<NativeFunction*>(duk_get_pointer(context, -1))->handler; // keeps it alive
     duk_push_this(context);
     const Value self = machine.Get(-1);
     std::vector<Value> arguments;
@@ -62,7 +63,7 @@ duk_ret_t CallHandler(duk_context* context) {
     return 1;
 }
 
-// Leaves out of an error's trace where it passed through C++.
+// Removes the C++ frames from an error's stack trace.
 std::string KeepScriptLines(std::string_view trace) {
     std::string kept(trace.substr(0, trace.find('\n')));
     for (size_t at = kept.size(); at < trace.size();) {
@@ -96,7 +97,7 @@ Machine::Machine(Stage& stage, std::shared_ptr<Log> log) : mStage(stage), mLog(s
     });
 }
 
-// Refusing a block makes the interpreter throw an error in the script that wanted it.
+// Refusing an allocation makes the interpreter throw an error in the script that requested it.
 void* Machine::Reallocate(void* block, size_t size) {
     constexpr size_t cMostBytes = 256 << 20;
     const size_t others = mAllocatedBytes - malloc_usable_size(block);
@@ -144,7 +145,7 @@ bool Machine::RunProtected(duk_safe_call_function code, void* data) {
 }
 
 void Machine::ReportError() {
-    // The trace tells the error, the file and the line, if reading it does not fail too.
+    // The stack trace gives the error, the file and the line. Reading it may itself fail.
     const auto getTrace = [](duk_context* context, void*) -> duk_ret_t {
         if (duk_is_error(context, -1))
             duk_get_prop_literal(context, -1, "stack");
@@ -177,7 +178,7 @@ void Machine::ClearReleased() {
 
 void Machine::CollectGarbage() {
     Run([&] {
-        // What the first round finalises, the second frees.
+        // The first round runs the finalisers, and the second frees their objects.
         duk_gc(mContext, 0);
         duk_gc(mContext, 0);
     });
@@ -216,7 +217,8 @@ void Machine::Push(const Value& value) {
         case Value::Kind::Number:
             return duk_push_number(mContext, value.GetNumber());
         case Value::Kind::String: {
-            // The interpreter takes text that begins with such a byte, which is no UTF-8, for a hidden name.
+            // The interpreter treats text that begins with one of these bytes, which is invalid UTF-8, as a
+            // hidden name.
             const std::string& text = value.GetString();
             const u8 first = text.empty() ? 0 : u8(text[0]);
             if (first == 0xFF || (first >= 0x80 && first < 0xC0)) {
@@ -265,7 +267,7 @@ Value Machine::Get(duk_idx_t index) {
     } else if (GetDisplayObject(mContext, index)) {
         kind = Value::Kind::Display;
     } else if (duk_get_prop_literal(mContext, index, HIDDEN_KIND)) {
-        // A number whose kind the script chose: int(x), uint(x), num(x).
+        // The script chose the number's kind with int(x), uint(x) or num(x).
         const auto chosen = Value::Kind(duk_get_int(mContext, -1));
         duk_pop(mContext);
         duk_dup(mContext, index);
@@ -297,7 +299,7 @@ Value Machine::Get(duk_idx_t index) {
 }
 
 void Machine::PushScript(std::string_view source, const std::string& url) {
-    // All on the first line, so that line numbers are those of the file.
+    // The prefix has no line break, so that line numbers match the file.
     const std::string code = "function () {'use strict'; " + std::string(source) + "\n}";
     duk_push_lstring(mContext, url.data(), url.size());
     duk_compile_lstring_filename(mContext, DUK_COMPILE_FUNCTION, code.data(), code.size());

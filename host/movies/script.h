@@ -1,6 +1,6 @@
 #pragma once
 
-// The script interpreter of one movie, behind C++ types. Only the files of this folder include it.
+// Wraps the script interpreter of one movie in C++ types. Only the files of this folder include it.
 
 #include "host/movies/services.h"
 #include "host/movies/value.h"
@@ -28,8 +28,8 @@ public:
     Stage& GetStage() const { return mStage; }
     Log& GetLog() const { return *mLog; }
 
-    // Runs code that uses the interpreter. Whatever a script throws in it ends the code, is logged, and makes
-    // the result false; so does a script that runs for too long. The interpreter may be used nowhere else.
+    // Runs code that uses the interpreter, which must not be used anywhere else. If a script throws or runs
+    // for too long, the code is aborted, the error is logged and the result is false.
     template <class Code>
     bool Run(Code&& code) {
         return RunProtected(
@@ -40,27 +40,29 @@ public:
             &code);
     }
 
-    // Calls a function of an object, with the object as `this`. False when it has none of that name or it
-    // failed; `hasFunction` tells which.
+    // Calls a function of an object, with the object as `this`. Returns false if the function is missing or
+    // fails, and `hasFunction` tells which.
     bool Call(void* object, const char* name, std::span<const Value> arguments, Value* result,
               bool* hasFunction);
 
-    // Whether the last script ran for too long.
+    // Returns true if the last script ran for too long.
     bool WasOverdue() const { return mWasOverdue; }
 
-    // Frees what scripts no longer reach. Most goes without it, but not objects that refer to each other.
+    // Frees the objects that scripts can no longer reach. Reference counting frees most of them anyway, but
+    // not cycles.
     void CollectGarbage();
 
-    // Within Run.
+    // Call these only inside Run.
     void Push(const Value& value);
     Value Get(duk_idx_t index);
 
     Value CreateFunction(std::shared_ptr<FunctionHandler> handler);
 
-    // Compiles a script as a function, and leaves it on the stack; errors name its file and line. Within Run.
+    // Compiles a script as a function and leaves it on the stack. Errors name its file and line. Call it only
+    // inside Run.
     void PushScript(std::string_view source, const std::string& url);
 
-    // Called by the interpreter and by references.
+    // The interpreter calls IsOverdue, and script object references call Release.
     bool IsOverdue() { return --mTimeLeft < 0; }
     void Release(u32 slot) {
         mReferences[slot] = nullptr;
@@ -79,7 +81,7 @@ private:
     std::shared_ptr<Log> mLog;
     size_t mAllocatedBytes = 0;
     duk_context* mContext;
-    std::vector<ScriptObject*> mReferences; // by slot; each keeps its object alive
+    std::vector<ScriptObject*> mReferences; // indexed by slot; each keeps its object alive
     std::vector<u32> mFreeSlots;
     std::vector<u32> mReleased; // slots to free when no script is running
     int mDepth = 0;
@@ -104,7 +106,7 @@ public:
     Value::Kind kind;
 };
 
-// The display object behind a script object, or null. Within Run.
+// Returns the display object of a script object, or null. Call it only inside Machine::Run.
 DisplayObject* GetDisplayObject(duk_context* context, duk_idx_t index);
 
 } // namespace host::movies

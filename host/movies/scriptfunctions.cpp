@@ -1,4 +1,4 @@
-// What scripts can do: the methods of display objects and the global functions.
+// The scripts' interface: the methods of display objects and the global functions.
 
 #include "host/movies/scriptmembers.h"
 #include "host/movies/stage.h"
@@ -15,7 +15,7 @@ namespace {
 
 using Type = DisplayObject::Type;
 
-// More nesting than any screen needs; the tree is walked recursively.
+// The tree is walked recursively, so its depth is limited. No screen needs this much.
 constexpr u32 cMostDepth = 100;
 
 duk_ret_t Draw(duk_context* context) {
@@ -42,14 +42,15 @@ u32 GetDepthBelow(const DisplayObject& object) {
     return depth + 1;
 }
 
-// The array by which a clip's script object refers to those of its children.
+// Pushes the array through which a clip's script object refers to those of its children.
 void PushReferences(duk_context* context, const DisplayObject& clip) {
     PushObject(context, &clip);
     duk_get_prop_literal(context, -1, HIDDEN_CHILDREN);
     duk_remove(context, -2);
 }
 
-// The caller keeps the object alive. What only changes its place on the stage keeps focus, mouse and typing.
+// The caller must keep the object alive. An object that only moves within the stage keeps the focus, the
+// mouse and text entry.
 void Detach(duk_context* context, DisplayObject& object, bool isStaying = false) {
     DisplayObject* parent = object.parent;
     if (!parent)
@@ -80,7 +81,7 @@ void Detach(duk_context* context, DisplayObject& object, bool isStaying = false)
     }
 }
 
-// A child of such a name would hide what every clip has.
+// Rejects a child's name if it would hide a member that every clip has.
 void RequireFreeName(duk_context* context, const std::string& name) {
     duk_push_heap_stash(context);
     duk_get_prop_literal(context, -1, HIDDEN_PROTOTYPES);
@@ -126,13 +127,13 @@ void Attach(duk_context* context, DisplayObject& parent, DisplayObject& object) 
 }
 
 duk_ret_t Remove(duk_context* context) {
-    DisplayObject& object = GetThis(context); // `this` keeps it
+    DisplayObject& object = GetThis(context); // `this` keeps it alive
     object.stage.LetGo(object);
     Detach(context, object);
     return 0;
 }
 
-// clip.add(description or display object) gives the object.
+// clip.add(description or display object) returns the added object.
 duk_ret_t Add(duk_context* context) {
     DisplayObject& parent = GetThis(context);
     duk_push_this(context);
@@ -190,7 +191,7 @@ duk_ret_t StopTweens(duk_context* context) {
     return 0;
 }
 
-// object.toStage(x, y) gives {x, y}.
+// object.toStage(x, y) returns {x, y}.
 duk_ret_t ToStage(duk_context* context) {
     const Point point =
         GetThis(context).GetStageMatrix().Apply({ReadNumber(context, 0), ReadNumber(context, 1)});
@@ -203,7 +204,7 @@ duk_ret_t ToStage(duk_context* context) {
 }
 
 duk_ret_t DeleteObject(duk_context* context) {
-    // Objects that inherit from a display object are finalised too, but own none.
+    // Objects that inherit from a display object are finalised too, but do not own it.
     DisplayObject* object = GetDisplayObject(context, 0);
     if (!object || object->scriptObject != duk_get_heapptr(context, 0))
         return 0;
@@ -218,7 +219,7 @@ Stage& GetStage(duk_context* context) {
     return Machine::Of(context).GetStage();
 }
 
-// define("Button", {create: function (description) {...}, ...}): a type of clip with these members.
+// define("Button", {create: function (description) {...}, ...}) defines a type of clip with these members.
 duk_ret_t Define(duk_context* context) {
     duk_require_object(context, 1);
     duk_push_heap_stash(context);
@@ -230,7 +231,7 @@ duk_ret_t Define(duk_context* context) {
     return 0;
 }
 
-// int(x), uint(x), num(x): numbers that reach the program as that kind.
+// int(x), uint(x) and num(x) create numbers that reach the program as that kind.
 duk_ret_t MakeNumber(duk_context* context) {
     duk_to_number(context, 0);
     duk_to_object(context, 0);
@@ -244,7 +245,7 @@ duk_ret_t WriteLog(duk_context* context) {
     return 0;
 }
 
-// Makes text that players wrote safe to join with markup.
+// Escapes text that players wrote, so that it can safely be combined with markup.
 duk_ret_t EscapeMarkup(duk_context* context) {
     std::string escaped;
     for (const char character : std::string_view(duk_safe_to_string(context, 0))) {
@@ -261,7 +262,7 @@ duk_ret_t EscapeMarkup(duk_context* context) {
     return 1;
 }
 
-// Gives the text that a text field would show, so that it can be joined with others.
+// Returns the text that a text field would show, so that it can be combined with other text.
 duk_ret_t Translate(duk_context* context) {
     std::string text = duk_safe_to_string(context, 0);
     if (std::string translated; GetStage(context).Translate(text, translated))
@@ -280,7 +281,7 @@ duk_ret_t GetFocus(duk_context* context) {
     return 1;
 }
 
-// navigate(player, direction, isPressed, container) tells whether anything took it.
+// navigate(player, direction, isPressed, container) returns true if any object consumed the input.
 duk_ret_t Navigate(duk_context* context) {
     DisplayObject& container = RequireObject(context, 3);
     duk_push_boolean(context, container.stage.Navigate(duk_to_int(context, 0), duk_to_uint(context, 1),
@@ -323,7 +324,8 @@ constexpr duk_function_list_entry cGlobalFunctions[] = {
     {"isTyping", IsTyping, 0}, {"stopTyping", StopTyping, 0}, {"translate", Translate, 1},
     {nullptr, nullptr, 0}};
 
-// What of it needs no C++. The removed functions could forge the interpreter's hidden names.
+// The part of the script environment that needs no C++. It also removes the functions that could forge the
+// interpreter's hidden names.
 constexpr const char cPrelude[] = R"(
     var global = this;
     var flash = {utils: {getDefinitionByName: function (name) {
@@ -414,7 +416,8 @@ void AddDescribed(duk_context* context, duk_idx_t clip, duk_idx_t description) {
     object.name = getText("name", "");
     Attach(context, parent, object);
 
-    // A component is created when its place and size are known. Its own members follow; some have setters.
+    // A component is created once its position and size are set. Its own members are set afterwards, because
+    // some have setters.
     const auto setMembers = [&](bool isOwn) {
         duk_push_heap_stash(context);
         duk_get_prop_literal(context, -1, HIDDEN_PROTOTYPES);
@@ -480,7 +483,7 @@ void DefineScriptFunctions(Stage& stage) {
         }
         duk_pop(context);
 
-        // Bare: no type is called "toString".
+        // The object has no prototype, so that a name such as "toString" is not found as a type.
         duk_push_heap_stash(context);
         duk_push_bare_object(context);
         duk_push_object(context);

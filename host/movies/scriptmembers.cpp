@@ -84,7 +84,7 @@ f32 ReadMember(duk_context* context, duk_idx_t index, const char* name, f32 fall
 
 constexpr size_t cMostNumbers = 10000;
 
-// The numbers of an array member; none when there is no such member.
+// Returns the numbers of an array member, or an empty list if there is no such member.
 std::vector<f32> ReadNumbers(duk_context* context, duk_idx_t index, const char* name) {
     std::vector<f32> numbers;
     if (duk_get_prop_string(context, index, name)) {
@@ -104,7 +104,7 @@ std::vector<f32> ReadNumbers(duk_context* context, duk_idx_t index, const char* 
 struct Property {
     const char* name;
     void (*get)(duk_context* context, DisplayObject& object);
-    void (*set)(duk_context* context, DisplayObject& object); // the value lies at index 0; null: read only
+    void (*set)(duk_context* context, DisplayObject& object); // the value is at index 0; null if read-only
 };
 
 template <class Object, auto Member, auto AfterChange>
@@ -254,7 +254,7 @@ const Property cInputProperties[] = {
      }},
 };
 
-// By type; the last are those that all have.
+// The tables are indexed by type. The last one holds the properties that all types share.
 const std::span<const Property> cTables[] = {
     cClipProperties, {}, cImageProperties, cTextProperties, cInputProperties, cDisplayProperties};
 
@@ -323,7 +323,8 @@ Figure ReadFigure(duk_context* context, duk_idx_t index) {
     if (const std::vector<f32> box = ReadNumbers(context, index, "rect"); box.size() == 4) {
         figure.points = {{box[0], box[1]}, {box[0] + box[2], box[1] + box[3]}};
     } else if (const std::vector<f32> arc = ReadNumbers(context, index, "arc"); arc.size() == 5) {
-        // Centre, radius, and the angles between which it runs, clockwise from the top.
+        // The numbers are the centre, the radius, and the start and end angles, measured clockwise from the
+        // top.
         figure.kind = Figure::Kind::Line;
         figure.centre = Point{arc[0], arc[1]};
         const u32 steps = u32(std::clamp(std::abs(arc[4] - arc[3]) / 4.0f, 1.0f, 90.0f));

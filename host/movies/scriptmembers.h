@@ -1,7 +1,7 @@
 #pragma once
 
-// The members of display objects that scripts read and set, and how to reach display objects from script
-// functions. All of it runs within Machine::Run; what is wrong with a value is thrown at the script.
+// The members of display objects that scripts can read and set, and helpers with which script functions reach
+// display objects. All of it runs inside Machine::Run. An invalid value throws an error in the script.
 
 #include "host/movies/displayobject.h"
 
@@ -15,12 +15,13 @@ const char* GetTypeName(DisplayObject::Type type);
 
 DisplayObject& RequireObject(duk_context* context, duk_idx_t index);
 DisplayObject& GetThis(duk_context* context);
-void PushObject(duk_context* context, const DisplayObject* object); // null without one
+void PushObject(duk_context* context, const DisplayObject* object); // pushes null for a null object
 
 f32 ReadNumber(duk_context* context, duk_idx_t index);
 Figure ReadFigure(duk_context* context, duk_idx_t index);
 
-// Defines the members of a type on the prototype on top of the stack; without a type, those that all have.
+// Defines a type's members on the prototype at the top of the stack. Without a type, it defines the members
+// that all types share.
 void DefineProperties(duk_context* context, std::optional<DisplayObject::Type> type);
 
 } // namespace host::movies

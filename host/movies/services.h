@@ -1,6 +1,7 @@
 #pragma once
 
-// What the program provides to the movies it plays, called on the thread that advances the movie.
+// The services that the program provides to its movies. They are called on the thread that advances the
+// movie.
 
 #include "host/movies/drawlist.h"
 
@@ -13,7 +14,7 @@ namespace host::movies {
 
 class Fonts;
 
-// The bytes of a file. The owner keeps them in place for as long as the player needs them.
+// The bytes of a file. `owner` keeps them valid for as long as the player needs them.
 struct File {
     const u8* data = nullptr;
     size_t size = 0;
@@ -25,18 +26,18 @@ struct File {
 class FileOpener {
 public:
     virtual ~FileOpener() = default;
-    // Paths have "/" between their folders. What a movie asks for is joined with the movie's own path.
+    // Paths use "/" as the separator. A path that a movie requests is resolved against the movie's own path.
     virtual std::optional<File> OpenFile(const std::string& url) = 0;
 };
 
 class Translator {
 public:
     virtual ~Translator() = default;
-    // Gives the text to show for a key; false shows the key itself.
+    // Gets the text to show for a key. If it returns false, the key itself is shown.
     virtual bool Translate(const std::string& key, std::string& text) = 0;
 };
 
-// A message id is a channel and a level.
+// A log message's id combines a channel and a level.
 enum LogId : u32 {
     LogGeneral = 0x1000,
     LogScript = 0x4000,
@@ -56,11 +57,11 @@ public:
 class ImageCreator {
 public:
     virtual ~ImageCreator() = default;
-    // Makes an image for a reference that begins with "img://"; null when there is none.
+    // Creates the image for a URL that begins with "img://". Returns null if there is none.
     virtual std::shared_ptr<const Image> CreateImage(const std::string& url) = 0;
 };
 
-// Only the file opener and the log are needed by every movie.
+// Only the file opener and the log are required.
 struct Services {
     std::shared_ptr<FileOpener> files;
     std::shared_ptr<Log> log;

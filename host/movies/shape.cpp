@@ -23,7 +23,7 @@ f32 Dot(Point a, Point b) {
     return a.x * b.x + a.y * b.y;
 }
 
-// The largest corner, border and soft edge that get a picture.
+// The largest corner radius, border and soft edge that are drawn from the atlas.
 constexpr f32 cMostPixels = 200.0f;
 
 u32 MixColors(u32 from, u32 to, f32 share) {
@@ -37,24 +37,25 @@ u32 MixColors(u32 from, u32 to, f32 share) {
     return color;
 }
 
-// Points that coincide have no edge between them, and so neither side.
+// Coinciding points have no edge between them, and therefore no normal.
 bool IsApart(Point a, Point b) {
     return std::abs(a.x - b.x) + std::abs(a.y - b.y) > 1e-3f;
 }
 
-// The outward normal of an edge of a clockwise outline (y points down).
+// Returns the outward normal of an edge of a clockwise outline, with y pointing down.
 Point GetNormal(Point from, Point to) {
     const Point along = to - from;
     const f32 length = std::sqrt(Dot(along, along));
     return length > 0.0f ? Point{along.y / length, -along.x / length} : Point{};
 }
 
-// Polygons and lines: bands along the points, at distances outwards from them.
+// Tessellates polygons and lines as bands that follow the points at given outward distances.
 class Tessellator {
 public:
     Tessellator(Mesh& mesh, const std::vector<Point>& points, bool isClosed)
         : mMesh(mesh), mPoints(points), mIsClosed(isClosed) {
-        // The way that moves both edges beside a point outwards by one; sharp corners are cut short.
+        // Compute each point's mitre vector, which moves both adjoining edges outwards by one unit. Its
+        // length is limited at sharp corners.
         const size_t count = points.size();
         for (size_t i = 0; i < count; ++i) {
             const bool isEnd = !isClosed && (i == 0 || i + 1 == count);
@@ -68,7 +69,7 @@ public:
         }
     }
 
-    // Gives the first of the points at a distance.
+    // Adds the points, offset by the distance, and returns the index of the first.
     u32 AddPoints(f32 distance, u32 color) {
         const u32 first = u32(mMesh.vertices.size());
         for (size_t i = 0; i < mPoints.size(); ++i) {
@@ -99,7 +100,8 @@ private:
     const bool mIsClosed;
 };
 
-// A band with smooth edges, between two distances. Thinner than a pixel is a pixel's width, fainter.
+// Adds an anti-aliased band between two distances. A band that is thinner than a pixel is drawn one pixel
+// wide, but fainter.
 void AddStroke(Tessellator& tessellator, f32 outer, f32 thickness, u32 color) {
     const u32 middle = Fade(color, std::min(thickness, 1.0f));
     const f32 width = std::max(thickness, 1.0f);
@@ -126,7 +128,7 @@ void AddCorner(std::vector<Point>& outline, Point center, f32 radius, f32 startA
 
 } // namespace
 
-// A rectangle at the size that is seen, before it is turned.
+// A rectangle at its on-screen size, before rotation.
 struct Figure::Box {
     Box(const Figure& figure, const Matrix& toPixels) : matrix(toPixels), isUpright(toPixels.IsUpright()) {
         scale = std::max(matrix.GetScale(), 1e-6f);
@@ -246,7 +248,8 @@ void Figure::BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const {
     mesh.FinishPart(nullptr);
 }
 
-// Nine quads: the corners show the picture of one, mirrored; between them lie its last row and column.
+// Adds nine quads. The corners show mirrored copies of one corner image, and the edges stretch its last row
+// and column.
 void Figure::AddFrame(const Box& box, f32 thickness, u32 from, u32 to, Atlas& atlas, Mesh& mesh) const {
     const f32 soft = std::clamp(softness * box.scale, 1.0f, cMostPixels);
     const bool isPlain = thickness == 0.0f && box.radius <= 0.0f && soft == 1.0f && box.isUpright;

@@ -1,7 +1,8 @@
 #pragma once
 
-// Figures that shapes and masks are made of, and their triangles. Edges are smoothed by a rim that fades over
-// one pixel; upright rectangles lie on whole pixels, so that thin borders stay crisp at every resolution.
+// The figures that shapes and masks consist of, and their triangles. Edges are anti-aliased by a rim that
+// fades over one pixel. Upright rectangles snap to whole pixels, so that thin borders stay crisp at every
+// resolution.
 
 #include "host/movies/mesh.h"
 
@@ -20,15 +21,15 @@ struct Figure {
 
     Kind kind = Kind::Rectangle;
     std::vector<Point> points;
-    std::optional<Point> centre; // of a line that is an arc; its fill is the sector
-    f32 radius = 0.0f;           // of a rectangle's corners
-    f32 softness = 0.0f;         // how wide the edge fades, for shadows and glows
+    std::optional<Point> centre; // set for a line that is an arc, whose fill is the sector
+    f32 radius = 0.0f;           // the radius of a rectangle's corners
+    f32 softness = 0.0f;         // the width of the edge's fade, for shadows and glows
     std::optional<u32> fill;
-    std::optional<u32> fillEnd; // the fill runs to this colour at the lower edge
-    std::optional<u32> stroke;  // lies within the outline
+    std::optional<u32> fillEnd; // the colour at the lower edge of a gradient fill
+    std::optional<u32> stroke;  // drawn inside the outline
     f32 strokeWidth = 1.0f;
 
-    // The convex outline, clockwise; a line has none.
+    // Returns the convex outline in clockwise order. A line has none.
     std::vector<Point> GetOutline(const Matrix& matrix) const;
     void BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const;
 

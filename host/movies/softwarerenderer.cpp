@@ -27,7 +27,7 @@ u32 Pack(const Color& color) {
     return result;
 }
 
-// Smooth sampling that stops at the edges.
+// Samples bilinearly, clamping at the edges.
 Color Sample(const std::vector<u32>& pixels, i32 width, i32 height, f32 u, f32 v) {
     const f32 x = u * f32(width) - 0.5f;
     const f32 y = v * f32(height) - 0.5f;

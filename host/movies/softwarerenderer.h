@@ -1,6 +1,7 @@
 #pragma once
 
-// Draws a draw list without a graphics device: for tests, tools and whoever writes a renderer. Not fast.
+// Renders a draw list without a graphics device. It is slow, and is meant for tests, for tools and as a
+// reference for other renderers.
 
 #include "host/movies/drawlist.h"
 
@@ -8,7 +9,7 @@
 
 namespace host::movies {
 
-// Pixels are bytes red, green, blue, alpha, row by row.
+// The pixels are RGBA bytes, row by row.
 struct Picture {
     u32 width = 0;
     u32 height = 0;
@@ -17,7 +18,7 @@ struct Picture {
     bool WritePng(const std::string& path) const;
 };
 
-// The movie over a plain background (bytes as in a pixel). Textures of the program's own are left out.
+// Renders the movie over a plain RGBA background. The program's own textures are left out.
 Picture Render(const DrawList& list, u32 background);
 
 } // namespace host::movies

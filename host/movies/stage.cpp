@@ -25,7 +25,7 @@ Stage::Stage(const Services& services)
 }
 
 Stage::~Stage() {
-    // Values of the interpreter go before it does.
+    // Release the interpreter's values before the interpreter is destroyed.
     mLoads.clear();
     mTweens.clear();
 }
@@ -97,7 +97,7 @@ Stage::LoadResult Stage::LoadInto(const Value& clip, const std::string& url) {
         duk_get_prop_literal(context, -1, "children");
         children = mMachine->Get(-1);
     });
-    // One by one: what is wrong with one child does not keep the others away.
+    // Add the children one at a time, so that an error in one does not affect the others.
     for (u32 i = 0; i < children.GetArraySize(); ++i) {
         Value child;
         children.GetElement(i, &child);
@@ -139,7 +139,7 @@ void Stage::FinishLoads() {
     std::vector<PendingLoad> loads;
     loads.swap(mLoads);
     for (const PendingLoad& load : loads) {
-        // The clip may have been taken off meanwhile.
+        // The clip may have been removed in the meantime.
         const DisplayObject* clip = Find(load.clip);
         if (!clip || !clip->onStage)
             continue;
@@ -211,7 +211,7 @@ void Stage::SetFrameHandler(DisplayObject& object, bool hasOne) {
 void Stage::DropFrameHandler(const DisplayObject& object) {
     for (DisplayObject*& each : mFrameHandlers) {
         if (each == &object)
-            each = nullptr; // the list may be in use
+            each = nullptr; // the list may be in the middle of an iteration
     }
 }
 
@@ -261,7 +261,7 @@ void Stage::StopTweens(const Value& target) {
 }
 
 void Stage::AdvanceTweens(f32 seconds) {
-    const std::vector<std::shared_ptr<Tween>> tweens = mTweens; // scripts may start and stop some meanwhile
+    const std::vector<std::shared_ptr<Tween>> tweens = mTweens; // a copy, because scripts may change the list
     for (const std::shared_ptr<Tween>& tween : tweens) {
         if (tween->isStopped)
             continue;
@@ -272,7 +272,7 @@ void Stage::AdvanceTweens(f32 seconds) {
         }
         tween->elapsed += seconds;
         const f32 rest = tween->elapsed < tween->seconds ? 1.0f - tween->elapsed / tween->seconds : 0.0f;
-        const f32 share = 1.0f - rest * rest * rest; // quick at first, then settling
+        const f32 share = 1.0f - rest * rest * rest; // cubic ease-out
         const std::vector<Change> changes = tween->changes;
         for (const Change& change : changes)
             tween->target.SetMember(change.name.c_str(), change.from + (change.to - change.from) * share);
@@ -285,13 +285,13 @@ void Stage::AdvanceTweens(f32 seconds) {
 }
 
 void Stage::RunFrame() {
-    const size_t count = mFrameHandlers.size(); // those that are added meanwhile wait for the next frame
+    const size_t count = mFrameHandlers.size(); // handlers added meanwhile wait for the next frame
     for (size_t i = 0; i < count; ++i) {
         DisplayObject* object = mFrameHandlers[i];
         if (!object)
             continue;
         Send(*object, "onFrame");
-        // It would hold up every frame from now on.
+        // Remove a handler that timed out, because it would stall every later frame.
         if (mMachine->WasOverdue() && mFrameHandlers[i] == object)
             SetFrameHandler(*object, false);
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-// Everything that one movie is made of: its display tree, scripts, time, input and pictures.
+// The whole state of one movie: its display tree, scripts, time, input and images.
 
 #include "host/movies/atlas.h"
 #include "host/movies/displayobject.h"
@@ -30,16 +30,16 @@ public:
     const std::shared_ptr<Display>& GetDisplay() const { return mDisplay; }
     Matrix GetViewMatrix() const; // from the stage to pixels
     DisplayObject* GetRoot() const { return mRoot; }
-    Point GetMouse() const { return mMouse; } // on the stage
+    Point GetMouse() const { return mMouse; } // in stage coordinates
 
-    // For display objects and the functions that scripts call.
+    // The rest is for display objects and for the functions that scripts call.
 
-    // What shows has changed, and perhaps also what lies under the mouse.
+    // Notes a visible change. `underMouse` says that the object under the mouse may have changed too.
     void Changed(bool underMouse) {
         mHasChanged = true;
         mMouseIsStale |= underMouse;
     }
-    void Enter(DisplayObject& object); // it is now on the stage
+    void Enter(DisplayObject& object); // called when the object has been added to the stage
     void Leave(DisplayObject& object);
     void SetFrameHandler(DisplayObject& object, bool hasOne);
 
@@ -48,7 +48,8 @@ public:
 
     void RequestLoad(Value clip, const std::string& path, Value done);
 
-    // Moves numbers of an object to new values; a later change of the same number takes over.
+    // A tween animates an object's numeric members to new values. A later change of the same member replaces
+    // an earlier one.
     struct Change {
         std::string name;
         f64 from;
@@ -59,10 +60,11 @@ public:
 
     void SetFocus(i32 player, DisplayObject* object);
     DisplayObject* GetFocus(i32 player) const;
-    // Direction 0 to 3 is up, down, left, right; 4 presses what has the focus.
+    // Directions 0 to 3 are up, down, left and right. Direction 4 presses the focused object.
     bool Navigate(i32 player, u32 direction, bool isPressed, DisplayObject& container);
 
-    // Before it leaves the stage: it and all in it hear that focus, typing and mouse are gone.
+    // Call this before an object leaves the stage. It tells the object and its descendants that they have
+    // lost the focus, text entry and the mouse.
     void LetGo(DisplayObject& object);
 
     void SetTyping(InputObject* input);
@@ -96,11 +98,12 @@ private:
     // Calls a handler of the object, if it has one of that name.
     bool Send(DisplayObject& object, const char* handler, std::span<const Value> arguments = {},
               Value* result = nullptr);
-    // Offers an event to the object and what it lies in, until one has a handler. Returns that one.
+    // Bubbles an event up from the object through its ancestors until one has a handler, and returns that
+    // one.
     DisplayObject* SendUp(DisplayObject* object, const char* handler, std::span<const Value> arguments = {});
     DisplayObject* FindUnderMouse() const;
     void UpdateHover();
-    DisplayObject* Press(DisplayObject* object); // with the mouse; gives what took it
+    DisplayObject* Press(DisplayObject* object); // returns the object that took the mouse press
     void Select(i32 player, DisplayObject& object, bool isPressed);
     Value GetValue(const DisplayObject& object);
     DisplayObject* Find(const Value& value);
@@ -116,14 +119,14 @@ private:
 
     std::vector<PendingLoad> mLoads;
     std::vector<std::shared_ptr<Tween>> mTweens;
-    std::set<std::string> mLibraries; // already run
+    std::set<std::string> mLibraries; // the libraries that have already been run
     std::map<std::string, std::weak_ptr<const Image>> mImages;
     f32 mFrameTime = 0.0f;
     bool mIsAdvancing = false;
-    bool mHasLeftovers = false; // a movie was taken off: collect what it leaves
+    bool mHasLeftovers = false; // a movie was removed, so garbage should be collected
     bool mHasChanged = true;
 
-    // Null, or on the stage.
+    // These pointers are either null or refer to objects on the stage.
     std::vector<DisplayObject*> mFrameHandlers;
     std::map<i32, DisplayObject*> mFocus;
     DisplayObject* mHovered = nullptr;
@@ -137,13 +140,14 @@ private:
     std::shared_ptr<Display> mDisplay = std::make_shared<Display>();
     DisplayObject* mRoot = nullptr;
     Value mRootValue;
-    std::unique_ptr<Machine> mMachine; // last: its end destroys the display objects
+    std::unique_ptr<Machine> mMachine; // declared last, because destroying it destroys the display objects
 };
 
-// Defines what scripts find in the interpreter; see content/UI/README.md.
+// Defines the scripts' environment in the interpreter. content/UI/README.md describes it.
 void DefineScriptFunctions(Stage& stage);
 
-// Pushes a new display object, and adds those that a movie describes to a clip. Within Machine::Run.
+// PushObject pushes a new display object. AddDescribed adds the objects that a movie describes to a clip.
+// Call both inside Machine::Run.
 DisplayObject& PushObject(Stage& stage, DisplayObject::Type type);
 void AddDescribed(duk_context* context, duk_idx_t clip, duk_idx_t description);
 

@@ -1,4 +1,4 @@
-// How mouse, keys and pads reach the display objects.
+// Delivers mouse, keyboard and gamepad input to the display objects.
 
 #include "host/movies/stage.h"
 #include "host/movies/text.h"
@@ -17,7 +17,7 @@ bool Stage::Send(DisplayObject& object, const char* handler, std::span<const Val
 
 DisplayObject* Stage::SendUp(DisplayObject* object, const char* handler, std::span<const Value> arguments) {
     while (object) {
-        const Value kept = GetValue(*object); // whatever scripts do
+        const Value kept = GetValue(*object); // keeps the object alive, whatever scripts do
         if (Send(*object, handler, arguments))
             return object->onStage ? object : nullptr;
         object = object->parent;
@@ -73,7 +73,7 @@ DisplayObject* Stage::FindUnderMouse() const {
 void Stage::UpdateHover() {
     DisplayObject* object = FindUnderMouse();
     if (mPressed && !IsWithin(object, *mPressed))
-        object = nullptr; // nothing else takes notice while the button is held
+        object = nullptr; // no other object reacts while the button is held
     if (object == mHovered)
         return;
     DisplayObject* last = std::exchange(mHovered, object);
@@ -129,7 +129,7 @@ void Stage::HandleEvent(const InputEvent& event) {
 }
 
 DisplayObject* Stage::Press(DisplayObject* object) {
-    const Value kept = object ? GetValue(*object) : Value(); // the end of the typing may take it off
+    const Value kept = object ? GetValue(*object) : Value(); // ending text entry may remove it
     const bool isInput = object && object->type == DisplayObject::Type::Input;
     SetTyping(isInput ? static_cast<InputObject*>(object) : nullptr);
     return isInput ? nullptr : SendUp(object, "onPress");
@@ -198,7 +198,7 @@ void CollectFocusable(DisplayObject& object, std::vector<DisplayObject*>& found)
 
 struct Place {
     Point center;
-    Point reach; // from there to the sides
+    Point reach; // half the width and height
 };
 
 Place GetPlace(const DisplayObject& object) {
@@ -209,8 +209,9 @@ Place GetPlace(const DisplayObject& object) {
             {std::abs(to.x - from.x) / 2.0f, std::abs(to.y - from.y) / 2.0f}};
 }
 
-// The nearest object that way, where sideways counts more than ahead, and what lies more beside than ahead
-// does not count; without a start, the upper left one.
+// Returns the nearest object in the direction. Sideways distance counts for more than distance ahead, and
+// objects that lie more to the side than ahead are ignored. Without a starting object, it returns the top
+// left one.
 DisplayObject* FindNeighbour(DisplayObject& container, const DisplayObject* from, u32 direction) {
     std::vector<DisplayObject*> candidates;
     CollectFocusable(container, candidates);
@@ -239,7 +240,7 @@ DisplayObject* FindNeighbour(DisplayObject& container, const DisplayObject* from
 
 void Stage::Select(i32 player, DisplayObject& object, bool isPressed) {
     if (object.type == DisplayObject::Type::Input) {
-        // Not before the key comes up, or the field would take it for one that was typed.
+        // Start text entry only when the key is released, or the field would receive that key as typed input.
         auto& input = static_cast<InputObject&>(object);
         if (std::exchange(input.isSelected, isPressed) && !isPressed)
             SetTyping(&input);

@@ -16,10 +16,10 @@ constexpr char32_t cEllipsis = 0x2026;
 constexpr char32_t cImageCharacter = 0xFFFC;
 
 bool AllowsBreakAfter(char32_t character) {
-    return character == ' ' || character == '-' || character >= 0x2E80; // the last: Chinese, Japanese, Korean
+    return character == ' ' || character == '-' || character >= 0x2E80; // the range is for CJK scripts
 }
 
-// Figures keep their equal widths.
+// Digits are not kerned, so that they keep their equal widths.
 bool IsFigure(char32_t character) {
     return character >= '0' && character <= '9';
 }
@@ -28,7 +28,7 @@ f32 GetShare(Alignment alignment) {
     return f32(alignment) * 0.5f;
 }
 
-// The value of an attribute in a tag like: font color='#FF0000' size="20"
+// Returns the value of an attribute in a tag such as: font color='#FF0000' size="20"
 std::string_view GetAttribute(std::string_view tag, std::string_view name) {
     for (size_t at = tag.find(name); at != std::string_view::npos; at = tag.find(name, at + 1)) {
         const size_t quote = at + name.size() + 1;
@@ -40,7 +40,7 @@ std::string_view GetAttribute(std::string_view tag, std::string_view name) {
     return {};
 }
 
-// Replaces an entity at the front of the text; false when there is none.
+// Decodes an entity at the start of the text. Returns false if there is none.
 bool TakeEntity(std::string_view& text, std::string& result) {
     static constexpr std::pair<std::string_view, char> cEntities[] = {
         {"&lt;", '<'}, {"&gt;", '>'}, {"&amp;", '&'}, {"&quot;", '"'}, {"&dollar;", '$'}};
@@ -72,7 +72,7 @@ char32_t TakeCharacter(std::string_view& text) {
         character = character << 6 | (text[i] & 0x3F);
     }
     text.remove_prefix(more);
-    // Scripts keep characters above 0xFFFF as two halves.
+    // Scripts store characters above 0xFFFF as surrogate pairs.
     if (character >= 0xD800 && character < 0xDC00 && text.size() >= 3 && u8(text[0]) == 0xED &&
         u8(text[1]) >= 0xB0) {
         const char32_t low = 0xD000 | (text[1] & 0x3F) << 6 | (text[2] & 0x3F);
@@ -178,7 +178,7 @@ void TextObject::ReadMarkup(std::string_view text) {
             hasTags && text[0] == '<' && text.size() > 1 && (std::isalpha(u8(text[1])) || text[1] == '/');
         const size_t end = isTag ? text.find('>') : std::string_view::npos;
         if (end == std::string_view::npos) {
-            hasTags &= !isTag; // no tag can end any more
+            hasTags &= !isTag; // there is no ">" left, so no further tag can close
             if (text[0] != '&' || !TakeEntity(text, plain)) {
                 plain += text[0];
                 text.remove_prefix(1);
@@ -211,7 +211,7 @@ void TextObject::ReadMarkup(std::string_view text) {
         }
         next.isBold |= tag == "b";
         next.isItalic |= tag == "i";
-        next.size = std::fmin(std::fmax(next.size, 1.0f), 500.0f); // "nan" is a number too
+        next.size = std::fmin(std::fmax(next.size, 1.0f), 500.0f); // also replaces NaN
         next.style = AddStyle(next.face, next.size, next.color, next.isBold, next.isItalic);
         open.push_back(std::move(next));
     }
@@ -258,7 +258,7 @@ void TextObject::BreakLines() {
         Letter& letter = mLetters[i];
         const f32 advance = letter.glyph.advance * mStyles[letter.style].size;
         if (isWrapped && pen + advance > width && i > lineStart && letter.character > ' ') {
-            // The word goes to the next line, or only its rest when it fills a line alone.
+            // Move the word to the next line. If it fills a whole line, move only the rest of it.
             lineStart = wordStart > lineStart ? wordStart : i;
             const f32 back = lineStart < i ? mLetters[lineStart].x : pen;
             ++line;
@@ -281,7 +281,7 @@ void TextObject::BreakLines() {
     }
 
     mLines.assign(line + 1, {});
-    // Paragraphs get some air between their lines.
+    // Wrapped text gets extra line spacing.
     const f32 leastHeight = isWrapped ? 1.4f : 0.0f;
     const auto fit = [leastHeight](Line& fitted, const Style& style) {
         if (!style.face)
@@ -357,7 +357,8 @@ public:
         const Point pixel = mMatrix.Apply(pen);
         if (std::abs(pixel.x) > 1e6f || std::abs(pixel.y) > 1e6f)
             return;
-        // Upright text stands on whole pixels, and sideways at quarters of them: evenly spaced, yet crisp.
+        // Upright text snaps to whole pixels vertically and to quarter pixels horizontally, which keeps it
+        // crisp and evenly spaced.
         const i32 quarters = mIsUpright ? Floor(pixel.x * 4.0f + 0.5f) : 0;
         const AtlasPicture& picture =
             mAtlas.FindGlyph(glyph, widthInHalves, heightInHalves, u32(quarters & 3));
@@ -378,7 +379,7 @@ public:
                 {u, v}, {u + width * Atlas::cPixel, v + height * Atlas::cPixel}, color);
             return;
         }
-        // What is turned shows the empty pixel around the picture too, into which its edges fade.
+        // A rotated glyph includes the empty border around its image, so that its edges fade out.
         const auto turn = [&](f32 right, f32 down) {
             return mMatrix.Apply(
                 {pen.x + (picture.left + right) / mScale.x, pen.y + (down - picture.top) / mScale.y});
@@ -461,7 +462,7 @@ void InputObject::SetCharacters(const std::u32string& characters, size_t caret) 
 
 bool InputObject::TypeCharacter(char32_t character) {
     std::u32string characters = GetCharacters();
-    // A character above 0xFFFF comes in two halves.
+    // A character above 0xFFFF arrives as a surrogate pair.
     if (mCaret > 0 && mCaret <= characters.size() && character >> 10 == 0x37 &&
         characters[mCaret - 1] >> 10 == 0x36) {
         char32_t& first = characters[mCaret - 1];
@@ -527,7 +528,7 @@ void InputObject::BuildMesh(const Matrix& matrix, Mesh& mesh) {
     Layout();
     const size_t caret = std::min(mCaret, mLetters.size());
     const f32 caretX = caret < mLetters.size() ? mLetters[caret].x : mLines[0].width;
-    // A text longer than the field is moved so that the caret shows.
+    // Text that is longer than the field scrolls to keep the caret visible.
     Point start = GetLineStart(0);
     start.x = std::max(start.x, 0.0f);
     if (mIsTyping)

@@ -18,12 +18,13 @@ public:
     static constexpr Type cType = Type::Text;
     explicit TextObject(Stage& owner, Type kind = cType) : DisplayObject(owner, kind) {}
 
-    // Text is translated and its markup obeyed, unless it is plain, as what players wrote must be.
+    // The text is translated and its markup is applied, unless it is plain. Text that players wrote must be
+    // plain.
     void SetText(const std::string& text, bool isPlain);
     const std::string& GetText() const { return mSource; }
     bool IsPlain() const { return mIsPlain; }
 
-    // After a change of the members below.
+    // Call this after changing any of the members below.
     void Relayout();
     void Resized() override { Relayout(); }
 
@@ -36,7 +37,7 @@ public:
     f32 size = 16.0f;
     u32 color = cWhite;
     bool isBold = false;
-    bool isWrapped = false; // breaks lines at the width; otherwise what does not fit ends in "…"
+    bool isWrapped = false; // wraps at the width; otherwise overlong text ends in "…"
     Alignment alignment = Alignment::Start;
     Alignment verticalAlignment = Alignment::Start;
 
@@ -52,7 +53,7 @@ protected:
         char32_t character;
         u32 style;
         Glyph glyph;
-        f32 x = 0.0f; // of the pen, from the start of its line
+        f32 x = 0.0f; // the pen position from the start of its line
         u32 line = 0;
     };
     struct Line {
@@ -62,7 +63,7 @@ protected:
     };
 
     void Layout();
-    Point GetLineStart(u32 line) const; // the pen at the line's baseline
+    Point GetLineStart(u32 line) const; // returns the pen position on the line's baseline
 
     std::string mSource;
     std::vector<Letter> mLetters;
@@ -97,7 +98,7 @@ public:
     void BuildMesh(const Matrix& matrix, Mesh& mesh) override;
 
     u32 maxLength = 256;     // in characters
-    bool isSelected = false; // by a key or a pad that is still down
+    bool isSelected = false; // selected by a key or button that is still down
 
 private:
     std::u32string GetCharacters() const;
@@ -107,11 +108,11 @@ private:
     bool mIsTyping = false;
 };
 
-// Takes one character off the front of UTF-8 text; damaged bytes give U+FFFD.
+// Removes and returns the first character of UTF-8 text. Invalid bytes give U+FFFD.
 char32_t TakeCharacter(std::string_view& text);
 void AppendCharacter(std::string& text, char32_t character);
 
-// "#RRGGBB" or "#RRGGBBAA"; false for anything else.
+// Parses "#RRGGBB" or "#RRGGBBAA". Returns false for anything else.
 bool ReadColor(std::string_view text, u32& color);
 
 } // namespace host::movies

@@ -7,7 +7,8 @@ namespace host::movies {
 
 namespace {
 
-// Runs code with the object on top of the interpreter's stack. False without one, or if the code failed.
+// Runs code with the object on top of the interpreter's stack. Returns false if there is no object or the
+// code fails.
 template <class Code>
 bool WithObject(const Value& value, Code&& code) {
     ScriptObject* object = value.GetObject();

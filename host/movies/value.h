@@ -26,7 +26,7 @@ public:
     enum class Kind : u8 { Undefined, Boolean, Int, UInt, Number, String, Array, Object, Function, Display };
 
     Value() = default;
-    template <std::same_as<bool> Bool> // pointers are not truth values
+    template <std::same_as<bool> Bool> // keeps pointers from converting to bool
     Value(Bool value) : mContent(value) {}
     Value(i32 value) : mContent(value) {}
     Value(u32 value) : mContent(value) {}
@@ -39,24 +39,26 @@ public:
     Kind GetKind() const;
     bool IsUndefined() const { return GetKind() == Kind::Undefined; }
 
-    // The content, or zero (false, the empty text) when the value is of another kind. Nothing is converted.
+    // These return the content, or zero, false or an empty string if the value is of another kind. Nothing is
+    // converted.
     bool GetBool() const { return Get<bool>(); }
     i32 GetInt() const { return Get<i32>(); }
     u32 GetUInt() const { return Get<u32>(); }
     f64 GetNumber() const { return Get<f64>(); }
     const std::string& GetString() const;
 
-    // For values that refer to something in the movie; on others they do nothing and return false or 0.
-    bool GetMember(const char* name, Value* result) const; // false when there is no such member
+    // These work on values that refer to something in the movie. On other values, they do nothing and return
+    // false or 0.
+    bool GetMember(const char* name, Value* result) const; // returns false if there is no such member
     bool SetMember(const char* name, const Value& value) const;
-    // Calls a function of the object with the object as `this`. False when it has none of that name, or when
-    // the script broke off; the log then says where.
+    // Calls a function of the object, with the object as `this`. Returns false if the function is missing or
+    // the script fails. The log says where it failed.
     bool Invoke(const char* name, std::span<const Value> arguments = {}, Value* result = nullptr) const;
 
     // Calls a function value.
     bool Call(std::span<const Value> arguments = {}, Value* result = nullptr) const;
 
-    // Objects are equal when they are the same.
+    // Objects are compared by identity.
     bool operator==(const Value& other) const;
 
     u32 GetArraySize() const;
@@ -64,7 +66,7 @@ public:
     bool GetElement(u32 index, Value* result) const;
     bool SetElement(u32 index, const Value& value) const;
 
-    // Whether a display object is on the stage with all that it lies in visible.
+    // Returns true if the value is a display object on the stage, and it and all its ancestors are visible.
     bool IsShown() const;
 
     ScriptObject* GetObject() const;
@@ -84,7 +86,7 @@ class FunctionHandler {
 public:
     struct Parameters {
         Value* result;     // undefined unless the handler sets it
-        const Value& self; // what the script called it on
+        const Value& self; // the script's `this`
         std::span<const Value> arguments;
     };
 

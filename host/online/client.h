@@ -39,12 +39,12 @@ public:
     // The first call also starts the connection to the server.
     void RunCallbacks();
 
-    // For FindLeaderboard, ReadRanks, ReadUsers and ListItems.
+    // Sends a FindLeaderboard, ReadRanks, ReadUsers or ListItems request.
     [[nodiscard]] Call Read(Request request, Callback callback);
-    // For UploadScore and AttachFile. The callback runs once the change is on the disk here.
+    // Sends an UploadScore or AttachFile request. The callback runs once the change is on the local disk.
     [[nodiscard]] Call Write(Request request, Callback callback);
 
-    // Leaderboards come into being with their first score, so one that may be created is always found.
+    // A leaderboard is created with its first score, so this always succeeds.
     [[nodiscard]] Call FindOrCreateLeaderboard(const std::string& board, Callback callback);
 
     // Shares the profile's file as it is now. Later changes to the file do not change the shared copy.
@@ -57,7 +57,7 @@ public:
     [[nodiscard]] Call Publish(const std::string& fileName, const std::string& previewName, PublishItem item,
                                Callback callback);
 
-    // Calls back whenever the item list differs from the last time that the client looked.
+    // Calls the callback whenever the item list has changed since the client last checked it.
     [[nodiscard]] Call WatchItemList(std::function<void()> callback);
 
 private:
@@ -89,7 +89,7 @@ private:
     std::vector<std::function<void()>> mDeliveries;
     std::map<FileHandle, std::pair<u32, u32>> mDownloadProgress;
 
-    std::unique_ptr<Service> mService; // last, since its thread uses the other members
+    std::unique_ptr<Service> mService; // declared last, because its thread uses the other members
 };
 
 } // namespace host::online

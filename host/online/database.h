@@ -73,7 +73,7 @@ public:
         return mNumErrors == errors;
     }
 
-    // The first column of the first row, or 0 if there is no row.
+    // Returns the first column of the first row, or 0 if there is no row.
     template <size_t Size, class... Values>
     i64 QueryInt(const char (&sql)[Size], const Values&... values) {
         Rows rows = Query(sql, values...);

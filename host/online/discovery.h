@@ -7,8 +7,8 @@
 
 namespace host::online {
 
-// The broadcast address of each interface that is up, and that of the loopback network, in network byte order.
-// 255.255.255.255 would not do, since it fails without a default route.
+// Returns the broadcast addresses of all active interfaces and of the loopback network, in network byte
+// order. 255.255.255.255 cannot be used, because it fails without a default route.
 std::vector<u32> GetBroadcastAddresses();
 
 class Discovery {
@@ -17,9 +17,9 @@ public:
     Discovery(const Discovery&) = delete;
     ~Discovery();
 
-    // Every copy hears the message, this one included, and perhaps more than once.
+    // Every copy of the game receives the message, including this one, and possibly more than once.
     void Broadcast(const LobbyMessage& message) const;
-    // The next message that has arrived, and its sender's address in network byte order.
+    // Returns the next received message, and writes its sender's address in network byte order.
     std::optional<LobbyMessage> Receive(u32* sender) const;
 
 private:

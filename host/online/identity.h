@@ -1,7 +1,7 @@
 #pragma once
 
-// Who a user or a server is: a key pair in a file that only its owner can read. The user id is a hash of the
-// public key, so nobody can act under an id without its secret key.
+// The identity of a user or a server, which is a key pair in a file that only its owner can read. The user id
+// is a hash of the public key, so nobody can use an id without its secret key.
 
 #include "host/online/database.h"
 #include "host/online/protocol.h"
@@ -21,12 +21,12 @@ public:
     // null after reporting the reason.
     static std::unique_ptr<Identity> Acquire(const std::filesystem::path& folder, const std::string& prefix,
                                              const Reporter& reporter, u32 maxSlots = 64);
-    // A new identity that is stored nowhere.
+    // Creates a new identity that is not stored.
     Identity();
     Identity(const Identity&) = delete;
     ~Identity();
 
-    // The number in the key file's name.
+    // Returns the number in the key file's name.
     u32 GetSlot() const { return mSlot; }
     UserId GetUserId() const { return GetUserIdOfKey(mPublicKey); }
 

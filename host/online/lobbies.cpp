@@ -15,7 +15,7 @@ namespace {
 
 constexpr int cPollMilliseconds = 10;
 constexpr size_t cTicketSize = 32;
-constexpr size_t cMaxPeerEvents = 1 << 16; // that wait for a side which does not read them
+constexpr size_t cMaxPeerEvents = 1 << 16; // the limit for a side that does not read its events
 
 template <class Element>
 std::optional<Element> PopFront(std::deque<Element>* queue) {
@@ -141,7 +141,7 @@ std::optional<LobbyMessage> Lobbies::NextPeerEvent(Side side) {
     return PopFront(&mPeerEvents[static_cast<size_t>(side)]);
 }
 
-// Returns whether the caller of NextEvent hears of the event as it is.
+// Returns true if NextEvent should pass the event on to its caller.
 bool Lobbies::Apply(LobbyMessage* event) {
     const auto pass = [&](Side side, u64 sender) {
         event->id = sender;
@@ -168,7 +168,7 @@ bool Lobbies::Apply(LobbyMessage* event) {
             }
             if (isOver)
                 mLobby.owner = mUser.id;
-            // A player who was alone hears that the lobby is gone.
+            // A player who was alone is told that the lobby is gone.
             if (isOver && mEvents.empty()) {
                 mLobby = {};
                 mEvents.push_back({Kind::Entered});

@@ -31,13 +31,14 @@ public:
     Lobbies(const Identity* identity, User user, FindServer findServer);
     ~Lobbies();
 
-    // The next Found, Entered, Changed, Joined, Left, Chat, Present or Invite. The current lobby changes only here.
-    // When the owner leaves or the hub is lost, all others are reported as Left, and the player keeps a lobby of one.
+    // Returns the next Found, Entered, Changed, Joined, Left, Chat, Present or Invite event. The current
+    // lobby changes only during this call. When the owner leaves or the hub is lost, all other members are
+    // reported as Left, and the player is left in a lobby of one.
     std::optional<LobbyMessage> NextEvent();
-    // Its id is 0 outside a lobby.
+    // The lobby's id is 0 while the player is not in one.
     const Lobby& GetLobby() const { return mLobby; }
 
-    // Found names public lobbies that have room and have all these values.
+    // The answer is a Found event that lists the public lobbies that have room and match all these values.
     void Search(std::vector<LobbyValue> values);
     // These three leave the current lobby. No event about it follows.
     void Create(bool isPublic, u32 maxMembers);
@@ -46,7 +47,7 @@ public:
 
     void Chat(std::string text) { Send({.kind = Kind::Chat, .text = std::move(text)}); }
 
-    // For the owner.
+    // Only the lobby's owner may use these.
     void SetData(LobbyValue entry) {
         Send({.kind = Kind::SetData, .lobbies = {{.data = {std::move(entry)}}}});
     }
@@ -59,7 +60,8 @@ public:
 
     // A client sends to the lobby's game server, and the game server to a member. Reliable packets arrive in order.
     void SendPacket(Side from, u64 to, std::string_view bytes, bool isReliable);
-    // The side's next ToServer, ToClient, TicketChecked or Left that NextEvent has passed. The id is the sender's.
+    // Returns the side's next ToServer, ToClient, TicketChecked or Left event that NextEvent has already
+    // processed. The id is the sender's.
     std::optional<LobbyMessage> NextPeerEvent(Side side);
 
     // A ticket proves to the game server, once, that its bearer is this member of the lobby.
@@ -85,9 +87,9 @@ private:
     Lobby mLobby;
     std::deque<LobbyMessage> mEvents;
     std::array<std::deque<LobbyMessage>, 2> mPeerEvents;
-    u32 mStay = 0; // counts the calls of Leave, so that events of earlier stays can be told apart
+    u32 mStay = 0; // counts calls of Leave, to recognise events from an earlier lobby
 
-    u32 mLinkStay = 0; // the same, as far as the thread has come; this and the next member are the thread's
+    u32 mLinkStay = 0; // The thread's copy of mStay. Only the thread uses this and the next member.
     bool mIsStopping = false;
 
     std::mutex mMutex; // guards the next two members

@@ -11,26 +11,27 @@
 
 namespace host::online {
 
-// The data of ENet's connect command, which tells a lobby's connection from a store's on the same port.
+// The data of ENet's connect command that distinguishes a lobby connection from a store connection on the
+// same port.
 constexpr u32 cLobbyConnection = 0x314C5A4B;
 
 class LobbyChannel {
 public:
     LobbyChannel(ENetPeer* peer, const Identity* identity, Session::Role role)
         : mPeer(peer), mSession(identity, role) {}
-    // Tells the other end.
+    // Notifies the other end of the disconnection.
     ~LobbyChannel() { enet_peer_disconnect_now(mPeer, 0); }
 
     // Both ends call this when ENet has connected them.
     void Greet() { SendPacket(mPeer, mSession.GetGreeting()); }
     bool HasKeys() const { return mSession.HasKeys(); }
-    // The owner of this key is proven only once a message has been received.
+    // The peer has proven that it owns this key only once a message has been received.
     const PublicKey& GetPeerKey() const { return mSession.GetPeerKey(); }
 
     void Send(const LobbyMessage& message);
     // Returns nothing for the greeting, for a late unreliable packet, and for a packet that breaks the channel.
     std::optional<LobbyMessage> Receive(const ENetEvent& event);
-    // Whether the other end has broken the protocol or has been silent for too long.
+    // Returns true if the other end has violated the protocol or has been silent for too long.
     bool IsBroken() const;
 
 private:

@@ -12,13 +12,13 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto cHelloTimeout = 10s;
-constexpr auto cMemory = 1500ms; // of a search or a presence, both of which are repeated while they last
+constexpr auto cMemory = 1500ms; // how long a search or presence is remembered; both are repeated
 constexpr size_t cMaxListed = 3; // so that the fullest lobbies still fit into one message
 constexpr size_t cMaxPresent = 64;
 constexpr size_t cMaxTicketSize = 1024;
 constexpr f64 cBytesPerSecond = 2 << 20;
 constexpr f64 cBurstBytes = 4 * cBytesPerSecond;
-constexpr f64 cBytesPerQuestion = 16 << 10; // what a message costs that makes the hub look at everybody
+constexpr f64 cBytesPerQuestion = 16 << 10; // the cost of a message that scans all players
 
 void SetValue(std::vector<LobbyValue>* data, const LobbyValue& entry) {
     if (entry.key.size() > cMaxLobbyValueSize || entry.value.size() > cMaxLobbyValueSize)
@@ -149,7 +149,7 @@ void LobbyHub::HandleOwner(Player* player, Room* room, const LobbyMessage& messa
             if (named && message.text.size() <= cMaxPeerPacketSize)
                 named->channel.Send({Kind::ToClient, room->lobby.gameServer, message.flag, message.text});
             return;
-        case Kind::CheckTicket: // A ticket serves once.
+        case Kind::CheckTicket: // A ticket can be used only once.
             return player->channel.Send(
                 {.kind = Kind::TicketChecked,
                  .flag = named && IsSameSecret(std::exchange(named->ticket, {}), message.text),

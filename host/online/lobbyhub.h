@@ -14,7 +14,8 @@ namespace host::online {
 
 class LobbyHub {
 public:
-    // If a creator is named, nobody else may create a lobby. The identity and the ENet host must outlive the hub.
+    // If `onlyCreator` is set, nobody else may create a lobby. The identity and the ENet host must outlive
+    // the hub.
     explicit LobbyHub(const Identity* identity, UserId onlyCreator = 0)
         : mIdentity(identity), mOnlyCreator(onlyCreator) {}
 
@@ -22,7 +23,7 @@ public:
     bool HandleEvent(const ENetEvent& event);
     // Drops the players who have gone silent or have broken the protocol.
     void Update();
-    // The public lobbies that have room and have these values.
+    // Returns the public lobbies that have room and match these values.
     std::vector<Lobby> FindLobbies(const std::vector<LobbyValue>& values) const;
 
 private:
@@ -38,7 +39,7 @@ private:
         std::string ticket;
         u64 searchStart = 0;
         Clock::time_point connected = Clock::now(), lastMessage = connected, lastSearch, lastPresent;
-        f64 debt = 0.0; // the bytes that the rate limit has not yet forgiven
+        f64 debt = 0.0; // the bytes that still count against the rate limit
     };
 
     struct Room {

@@ -111,7 +111,7 @@ void LobbyLink::Disconnect() {
     mLobby = 0;
 }
 
-// What was meant for a server that cannot be reached goes to the local network.
+// A request for a server that cannot be reached goes to the local network instead.
 void LobbyLink::OnConnectionLost() {
     const bool wasOnServer = mIsOnServer;
     const std::optional<LobbyMessage> request = std::exchange(mEntering, std::nullopt);
@@ -266,7 +266,8 @@ void LobbyLink::FinishSearch(std::vector<Lobby> lobbies) {
     mDeliver({.kind = Kind::Found, .lobbies = std::move(lobbies)});
 }
 
-// Questions and signs of presence are repeated, because they may be lost and because others may come later.
+// Searches and presence announcements are repeated, because they may be lost and other players may arrive
+// later.
 void LobbyLink::Repeat() {
     const auto now = Clock::now();
     const bool isOnServer = mChannel && mIsOnServer;

@@ -31,7 +31,7 @@ public:
 
     void Update();
     bool IsIdle() const { return !mChannel && !mDiscovery; }
-    // The descriptors that become readable when Update has urgent work. Either may be -1.
+    // Returns the descriptors that become readable when Update has urgent work. Either may be -1.
     std::array<int, 2> GetSockets() const;
 
 private:
@@ -45,8 +45,8 @@ private:
     struct Search {
         LobbyMessage question;
         Clock::time_point start = Clock::now();
-        Clock::time_point lastRival = {}; // when somebody was heard who has searched for longer
-        bool isAnswered = false;          // by a server
+        Clock::time_point lastRival = {}; // when we last heard a player who has searched for longer
+        bool isAnswered = false;          // a server has answered
     };
 
     bool UsesServer() const;
@@ -67,16 +67,16 @@ private:
     User mUser;
     Deliver mDeliver;
     std::optional<KnownServer> mServer;
-    Clock::time_point mServerRetry; // After a failure the local network serves until then.
+    Clock::time_point mServerRetry; // After a failure, the local network is used until this time.
 
-    // Members that use an ENet host stand behind it.
+    // Members that use an ENet host are declared after it, so that they are destroyed first.
     HostPointer mHubHost;
     std::optional<LobbyHub> mHub;
     HostPointer mHost;
     std::optional<LobbyChannel> mChannel;
-    UserId mHubId = 0; // whose key the hub must have
+    UserId mHubId = 0; // the id that the hub's key must match
     bool mIsOnServer = false;
-    std::vector<LobbyMessage> mWaiting; // until the channel has its keys
+    std::vector<LobbyMessage> mWaiting; // queued until the channel has its keys
     std::optional<LobbyMessage> mEntering;
     LobbyId mLobby = 0;
 

@@ -8,7 +8,8 @@ namespace host::online {
 
 namespace {
 
-// From the top, an id has 8 bits of universe, 4 of account type, 20 of instance and 32 of account number.
+// From the highest bit down, an id has 8 bits of universe, 4 of account type, 20 of instance and 32 of
+// account number.
 enum AccountType : u64 { Individual = 1, GameServer = 3, AnonymousServer = 4, ContentServer = 7, Chat = 8 };
 constexpr u64 cLobbyBit = u64{1} << 50;
 

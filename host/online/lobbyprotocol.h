@@ -1,7 +1,8 @@
 #pragma once
 
-// What the players of a lobby, their hub and the copies on a local network say to each other. As with
-// requests, a hub never takes the sender from a message: it is whoever the connection has authenticated.
+// The messages between the players of a lobby, their hub and the copies of the game on a local network. As
+// with requests, a hub never trusts a message to name its sender, but uses the connection's authenticated
+// user.
 
 #include "host/online/protocol.h"
 
@@ -32,7 +33,7 @@ struct Lobby {
     std::vector<LobbyValue> data = {};
 
     const User* FindMember(UserId user) const;
-    // Empty for a key that has no value.
+    // Returns an empty string if the key has no value.
     std::string GetValue(std::string_view key) const;
     bool HasValues(const std::vector<LobbyValue>& values) const;
 
@@ -41,7 +42,8 @@ struct Lobby {
     }
 };
 
-// Each kind fills the members that its line names. The values are sent, so only append.
+// Each kind uses the members that its comment names. The enumerators' values are sent over the network, so
+// add new ones only at the end.
 struct LobbyMessage {
     enum class Kind : u8 {
         Hello,         // user: the sender's name
@@ -61,7 +63,7 @@ struct LobbyMessage {
         Present,       // user wants to be invited. From the hub, lobbies[0].members: who else does.
         Invite,        // lobbies[0].members[0] is invited by user. In a broadcast, id: the hub's port.
         ToServer,      // text: a peer packet; flag: reliable; from the hub also user, the sender
-        ToClient,      // likewise, with id: the receiver, and from the hub the game server
+        ToClient,      // like ToServer; id: the receiver, or from the hub, the game server
         SetTicket,     // text; empty cancels the sender's ticket
         CheckTicket,   // id: whose; text
         TicketChecked, // user; flag: valid
@@ -74,7 +76,7 @@ struct LobbyMessage {
     User user = {};
     std::vector<Lobby> lobbies = {};
 
-    // An empty lobby if the message has none.
+    // Returns the first lobby, or an empty one if the message has none.
     const Lobby& GetLobby() const;
 
     static auto Fields(auto& self) {

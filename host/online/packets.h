@@ -1,7 +1,7 @@
 #pragma once
 
-// What both ends of a connection to a server need of ENet. Requests and responses travel reliably on channel
-// 0, and a server answers in the order of the requests.
+// The ENet helpers that both ends of a server connection use. Requests and responses travel reliably on
+// channel 0, and a server answers in the order of the requests.
 
 #include "host/online/protocol.h"
 

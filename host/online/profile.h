@@ -13,7 +13,8 @@ namespace host::online {
 
 class Profile {
 public:
-    // Profiles go by their identity's slot and not by its user id, so that progress survives a lost key.
+    // Profiles are keyed by their identity's slot rather than its user id, so that progress survives a lost
+    // key.
     Profile(Database* database, u32 slot) : mDatabase(database), mSlot(slot) {}
 
     // File names are keys, never paths. Letter case and the kind of slash make no difference.
@@ -34,7 +35,7 @@ public:
     std::vector<User> GetFriends() const;
     bool AddFriend(const User& user);
 
-    // Whether shared files are sent on to the server. They are unless the user has turned it off.
+    // Returns true if shared files are sent on to the server, which is the default.
     bool IsFileUploadEnabled() const;
     bool SetFileUploadEnabled(bool enabled);
 

@@ -47,7 +47,7 @@ struct User {
 };
 
 struct LeaderboardEntry {
-    i32 rank = 0; // from 1; of two equal scores, the earlier one ranks higher
+    i32 rank = 0; // starts at 1; of two equal scores, the earlier one ranks higher
     User user;
     i32 score = 0;
     std::string details;
@@ -97,7 +97,7 @@ struct AttachFile {
     static auto Fields(auto& self) { return std::tie(self.board, self.file); }
 };
 
-// Both ends are included. Around the user, they are relative to the user's rank.
+// The range includes both ends. For a request around the user, they are relative to the user's rank.
 struct ReadRanks {
     std::string board;
     i32 first = 0;
@@ -155,7 +155,7 @@ using Request = std::variant<SetUserName, FindLeaderboard, UploadScore, AttachFi
 // Each request fills the members that concern it.
 struct Response {
     Status status = Status::Ok;
-    u64 handle = 0; // of the leaderboard, the shared file or the published item
+    u64 handle = 0; // the handle of the leaderboard, shared file or published item
     i32 totalEntries = 0;
     std::vector<LeaderboardEntry> entries;
     SharedFile file;
@@ -175,7 +175,7 @@ std::string Encode(const Response& response);
 std::optional<Request> DecodeRequest(std::string_view bytes);
 std::optional<Response> DecodeResponse(std::string_view bytes);
 
-// Handles are hashes, so they are the same in every store. None is 0 or all ones.
+// Handles are hashes, so they are the same in every store. No handle is 0 or all ones.
 u64 GetLeaderboardHandle(std::string_view board);
 FileHandle GetFileHandle(UserId owner, std::string_view name, std::string_view bytes);
 u64 HashToId(std::initializer_list<std::string_view> parts);

@@ -39,8 +39,8 @@ private:
         explicit Connection(const Identity* identity) : session(identity, Session::Role::Server) {}
 
         Session session;
-        UserId user = 0; // known once a sealed packet has opened
-        f64 debt = 0.0;  // requests that the rate limit has not yet forgiven
+        UserId user = 0; // known once a sealed packet has been decrypted
+        f64 debt = 0.0;  // the requests that still count against the rate limit
         Clock::time_point lastRequest = Clock::now();
     };
 

@@ -11,15 +11,15 @@
 
 namespace host::online {
 
-// The text is "host" or "host:port". Blocks while the name is looked up.
+// Resolves "host" or "host:port". It blocks while the name is looked up.
 std::optional<ENetAddress> ResolveServerAddress(const std::string& text);
 
 class ServerLink {
 public:
     using Clock = std::chrono::steady_clock;
-    // Receives nothing if the connection ended before the response came.
+    // The callback receives an empty optional if the connection ended before the response arrived.
     using Callback = std::function<void(std::optional<Response> response)>;
-    // Decides whether the key belongs to the server that the user means.
+    // Decides whether the key belongs to the intended server.
     using KeyCheck = std::function<bool(const PublicKey& key)>;
 
     // The address is "host" or "host:port". The identity must outlive the link.
@@ -28,12 +28,12 @@ public:
 
     void Update();
     bool IsConnected() const { return mState == State::Connected; }
-    // Whether the link is down and it is not worth waiting for it.
+    // Returns true if the link is down and not worth waiting for.
     bool IsDown() const { return mHasFailed && !IsConnected(); }
-    // A descriptor that becomes readable when Update has work, or -1.
+    // Returns a descriptor that becomes readable when Update has work, or -1.
     int GetSocket() const { return mHost ? mHost->socket : -1; }
 
-    // Only while connected. The callback runs in a later Update.
+    // Call this only while connected. The callback runs in a later Update.
     void Send(const Request& request, Callback callback);
 
 private:
@@ -51,7 +51,7 @@ private:
 
     State mState = State::Waiting;
     bool mHasFailed = false;
-    Clock::time_point mDeadline; // for the next attempt while waiting, and otherwise for the next response
+    Clock::time_point mDeadline; // when to retry while waiting, or else when the next response is overdue
     Clock::duration mRetryDelay;
     HostPointer mHost;
     ENetPeer* mPeer = nullptr;

@@ -140,7 +140,7 @@ void Service::Read(Request request, Callback callback) {
         PendingRead{std::move(request), std::move(callback), now + cReadTimeout, now}));
 }
 
-// Reads wait for the outbox, so that the user finds the own latest score among the server's.
+// Reads wait for the outbox to empty, so that the server's results include the user's latest score.
 void Service::UpdateReads() {
     const auto now = Clock::now();
     for (size_t i = 0; i < mReads.size(); ++i) { // A callback may add reads.

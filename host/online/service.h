@@ -16,16 +16,17 @@ class Service {
 public:
     using Callback = std::function<void(Response response)>;
 
-    // The database connection becomes the thread's. An empty address means that there is no server.
+    // The service's thread takes over the database connection. An empty address means that there is no
+    // server.
     Service(std::unique_ptr<Database> database, const std::filesystem::path& folder, const Identity* identity,
             const std::string& userName, std::string serverAddress, Reporter reporter);
     // Finishes the tasks that were posted. Reads that wait for the server are dropped.
     ~Service();
 
-    // From any thread. Tasks run in order on the service's thread.
+    // This is thread-safe. Tasks run in order on the service's thread.
     void Post(std::function<void()> task);
 
-    // The rest is for tasks.
+    // Only tasks may call the remaining functions.
 
     void StartConnecting() { mMayConnect = true; }
     Response AskLocalStore(const Request& request) { return mStore.Answer(mUser, request); }

@@ -1,8 +1,8 @@
 #pragma once
 
-// The encryption of one connection. Each end first sends its greeting in the clear, and then only sealed
-// packets. A packet that opens was sealed for this connection by the owner of the peer's key, and has not
-// been opened before. A greeting alone proves nothing, since anybody can claim a public key.
+// Encrypts one connection. Each end first sends its greeting unencrypted, and then only sealed packets. If
+// Open succeeds, the packet was sealed for this connection by the owner of the peer's key and is not a
+// replay. A greeting alone proves nothing, because anybody can claim a public key.
 
 #include "host/online/identity.h"
 

@@ -10,8 +10,8 @@ namespace {
 constexpr size_t cMaxDescriptionSize = 8000;
 constexpr size_t cMaxItemListSize = 1 << 20;
 
-// A handle is attached some time after its file was shared, so the latest versions stay even if nothing names
-// them yet.
+// A handle is attached some time after its file was shared, so the latest versions are kept even if nothing
+// refers to them yet.
 constexpr i64 cVersionsKept = 3;
 
 template <class T>

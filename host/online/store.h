@@ -28,7 +28,7 @@ public:
     Response Answer(UserId user, const Request& request);
 
 private:
-    // storeleaderboards.cpp
+    // These are defined in storeleaderboards.cpp.
     Response Handle(UserId user, const FindLeaderboard& request);
     Response Handle(UserId user, const UploadScore& request);
     Response Handle(UserId user, const AttachFile& request);
@@ -36,7 +36,7 @@ private:
     Response Handle(UserId user, const ReadUsers& request);
     bool MayWrite(UserId user, const std::string& board) const;
 
-    // store.cpp
+    // These are defined in store.cpp.
     Response Handle(UserId user, const SetUserName& request);
     Response Handle(UserId user, const ShareFile& request);
     Response Handle(UserId user, const ReadSharedFile& request);

@@ -1,7 +1,7 @@
 #pragma once
 
-// Lets sound makers hear a running game's events: a line-by-line service on this machine's port 7002, for a
-// terminal or an authoring tool.
+// Lets sound designers play a running game's events. It is a line-based service on local port 7002, for a
+// terminal or an authoring tool. The commands are:
 //     list                every event, as BANK/EVENT
 //     play BANK/EVENT
 //     stop
@@ -16,7 +16,8 @@ constexpr u16 cAuditionPort = 7002;
 
 class Audition {
 public:
-    // The player must outlive it. Without the port, IsOpen is false and nothing else happens.
+    // The player must outlive this object. If the port is unavailable, IsOpen returns false and nothing else
+    // happens.
     explicit Audition(Player& player, u16 port = cAuditionPort);
     ~Audition();
 

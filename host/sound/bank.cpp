@@ -110,7 +110,7 @@ std::optional<Bank> Parse(const std::string& head, const std::string& file, size
     return bank;
 }
 
-// What vorbisfile reads from: the stored bytes and how far it has come.
+// The input for vorbisfile, which is the stored bytes and the read position.
 struct Source {
     const std::vector<u8>& bytes;
     size_t position = 0;

@@ -1,8 +1,7 @@
 #pragma once
 
-// A sound bank: events, which callers name, and the samples that they play. One file (extension ".msscmp")
-// holds both: a JSON head that says what there is, then the samples' bytes. Banks are made by
-// tools/soundmaker.
+// A sound bank holds named events and the samples that they play. Both are in one file with the extension
+// ".msscmp", which has a JSON header followed by the samples' data. tools/soundmaker creates the banks.
 
 #include "host/types.h"
 
@@ -16,12 +15,13 @@ namespace host::sound {
 enum class Bus : u8 { Music, Effects, Dialogue };
 inline constexpr std::array<const char*, 3> cBusNames = {"music", "effects", "dialogue"};
 
-// One of several samples that an event plays at once. Its gain may follow a variable, so that layers of one
-// length blend: fading in (0 silent, 100 full) or out, at equal power.
+// One of several samples that an event plays at once. Its gain may follow a variable, so that layers of equal
+// length cross-fade at constant power. A layer that fades in is silent at 0 and at full volume at 100, and
+// one that fades out is the reverse.
 struct Layer {
     enum class Follow : u8 { Nothing, FadeIn, FadeOut };
 
-    std::vector<u32> samples; // one is drawn at each play
+    std::vector<u32> samples; // one is chosen at random each time
     f32 gain = 1.0f;
     Follow follow = Follow::Nothing;
     std::string variable;
@@ -33,11 +33,11 @@ struct Event {
     bool loop = false;
     bool isPersistent = false; // An event that stops its bus leaves it playing.
     u32 limit = 0;            // instances that may play at once, and only one starts in a pass; 0: any number
-    f32 pitchSpread = 0.0f;   // each play is up to this part higher or lower
-    f32 minDistance = 100.0f; // full volume up to here
-    f32 maxDistance = 3000.0f; // silent from here
+    f32 pitchSpread = 0.0f;   // the pitch varies randomly by up to this fraction
+    f32 minDistance = 100.0f; // full volume up to this distance
+    f32 maxDistance = 3000.0f; // silent beyond this distance
     std::vector<Layer> layers;
-    std::vector<Bus> stops; // what playing the event stops
+    std::vector<Bus> stops; // the buses that playing the event stops
 };
 
 // A sample as stored: Ogg Vorbis, or 16-bit PCM of the rate and channels given.
@@ -54,22 +54,22 @@ struct Bank {
     std::vector<StoredSample> samples;
 };
 
-// Sound ready to play.
+// A decoded sample that is ready to play.
 struct Pcm {
     u32 rate = 44100;
     u32 channels = 1;
     std::vector<i16> values; // interleaved
 };
 
-// Nothing, with the reason in error, for a file that is missing, cut or not a bank.
+// Returns nothing and sets `error` if the file is missing, truncated or not a bank.
 std::optional<Bank> ReadBank(const std::string& path, std::string& error);
-// The bytes of its file.
+// Returns the bytes of the bank's file.
 std::string WriteBank(const Bank& bank);
 
 // Saves interleaved stereo at 44,100 Hz as a WAV file, and returns whether that worked.
 bool WriteWave(const std::string& path, const std::vector<i16>& stereo);
 
-// Nothing for damaged data.
+// Returns nothing if the data is damaged.
 std::optional<Pcm> Decode(const StoredSample& sample);
 
 } // namespace host::sound

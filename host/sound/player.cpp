@@ -21,7 +21,7 @@ constexpr f32 cFullBlend = 100.0f;
 constexpr f64 cFadeSeconds = 0.06;     // covers two blocks of the mixer, which ramps gains within a block
 constexpr f32 cSpeedOfSound = 6860.0f; // a voxel of 30 units stands for 1.5 m
 constexpr f32 cMaxGain = 16.0f;
-constexpr size_t cEdgeFrames = 48; // ramp at both ends of a sample, against clicks
+constexpr size_t cEdgeFrames = 48; // a ramp at both ends of a sample, to prevent clicks
 constexpr std::string_view cCachePrefix = "cache_";
 constexpr std::array<const char*, 3> cBusVariables = {"UserMusicVol", "UserEffectsVol", "UserDialogueVol"};
 
@@ -64,10 +64,10 @@ struct Player::Sample {
 
     State state = State::Stored;
     ALuint buffer = 0;
-    bool isLooped = false; // then its ends meet and are left as they are
+    bool isLooped = false; // a looped sample's ends join up, so they get no ramp
     StoredSample stored;
 
-    // The slow part, without the player's lock.
+    // This is slow, so the loader calls it without holding the player's lock.
     static ALuint MakeBuffer(const StoredSample& stored, bool isLooped) {
         std::optional<Pcm> pcm = Decode(stored);
         if (!pcm)
@@ -113,7 +113,7 @@ struct Player::Instance {
     std::string name;
     std::vector<u8> userData;
     std::vector<Voice> voices;
-    std::vector<u32> drawn; // the sample of each layer
+    std::vector<u32> drawn; // the sample chosen for each layer
     Status status = Status::Pending;
     u32 problems = 0;
     bool cacheOnly = false;
@@ -170,7 +170,7 @@ private:
         }
     }
 
-    // A bank released meanwhile leaves its sample to this thread alone.
+    // If the bank was released in the meantime, this thread holds the last reference to the sample.
     void Finish(const std::shared_ptr<Sample>& sample, ALuint buffer) {
         const std::lock_guard lock(mPlayerLock);
         if (sample.use_count() == 1 && buffer) {
@@ -216,7 +216,7 @@ std::unique_ptr<Player> Player::Open(Output output, std::string& error) {
                                ALC_FREQUENCY,
                                static_cast<ALCint>(cRate),
                                0};
-    // The mixer limits only integer samples by itself, and most sound servers take floats.
+    // By default the mixer limits only integer output, but most sound servers take floats.
     const ALCint speakers[] = {ALC_FREQUENCY, static_cast<ALCint>(cRate), ALC_OUTPUT_LIMITER_SOFT, ALC_TRUE,
                                0};
     ALCcontext* context = alcCreateContext(device, player->mOutput == Output::Speakers ? speakers : rendered);
@@ -448,7 +448,8 @@ void Player::CompletePass() {
     }
 }
 
-// Whether the instance can start now, or has no need to; asks for what is not decoded yet.
+// Returns true if the instance can start now or does not need to. It requests any samples that are not yet
+// decoded.
 bool Player::IsReady(Instance& instance) {
     if (instance.isStopped)
         return true;
@@ -539,7 +540,7 @@ void Player::UpdateVoices(Instance& instance) {
             voice.gain = gain;
         }
         alSourcei(voice.source, AL_SOURCE_RELATIVE, !instance.isPositional);
-        alSourcei(voice.source, AL_SOURCE_SPATIALIZE_SOFT, // stereo too
+        alSourcei(voice.source, AL_SOURCE_SPATIALIZE_SOFT, // also spatialises stereo samples
                   instance.isPositional ? AL_TRUE : AL_AUTO_SOFT);
         alSourcef(voice.source, AL_ROLLOFF_FACTOR, instance.isPositional ? 1.0f : 0.0f);
         SetSourceVector(voice.source, AL_POSITION, instance.position);

@@ -1,11 +1,11 @@
 #pragma once
 
-// Plays the events of sound banks. Callers enqueue an event by name and get an instance id; once a frame they
-// take a pass over all instances, in which each shows as pending, then playing, then complete exactly once,
-// also when it was stopped or could not be played. Without a sound device everything goes on the same,
-// unheard.
+// Plays the events of sound banks. A caller enqueues an event by name and gets an instance id. Once per frame
+// it makes a pass over all instances. Each instance appears as pending, then as playing, and then exactly
+// once as complete, even if it was stopped or could not be played. Without a sound device, everything works
+// the same but silently.
 //
-// Coordinates are left-handed. All operations may be called from any thread.
+// Coordinates are left-handed. All functions are thread-safe.
 
 #include "host/sound/bank.h"
 
@@ -26,7 +26,7 @@ struct Vector {
 
 enum class Status : u32 { Pending = 1, Playing = 2, Complete = 4 };
 
-// What went wrong with an instance; each is told in one pass only.
+// The problems that an instance can have. Each is reported in only one pass.
 enum ProblemFlags : u32 { cLimitReached = 0x2, cDelayedByLoading = 0x4, cLoadFailed = 0x20 };
 
 struct InstanceInfo {
@@ -39,33 +39,36 @@ struct InstanceInfo {
 
 class Player {
 public:
-    // Speakers become Unheard where there is no sound device. Rendered gives the sound to the caller of
-    // Render, and time stands still between the calls.
+    // Speakers falls back to Unheard if there is no sound device. With Rendered, the caller of Render
+    // receives the sound, and time advances only in those calls.
     enum class Output { Speakers, Unheard, Rendered };
 
-    // Null, with the reason in error, when not even an unheard device can be had.
+    // Returns null and sets `error` if not even a silent device can be opened.
     static std::unique_ptr<Player> Open(Output output, std::string& error);
     ~Player();
 
-    // The bank's events are then named "BANK/EVENT", in any case. 0 when the file is no bank.
+    // Loads a bank, whose events then have the case-insensitive names "BANK/EVENT". Returns 0 if the file is
+    // not a valid bank.
     u32 AddSoundBank(const std::string& path, const std::string& name);
     void ReleaseSoundBank(u32 bank);
     std::vector<std::string> GetEventNames(u32 bank) const;
-    std::vector<std::string> GetAllEventNames() const; // as BANK/EVENT
-    // For each event there is also "cache_EVENT", which only gets the event's samples ready.
+    std::vector<std::string> GetAllEventNames() const; // in the form BANK/EVENT
+    // Each event also has a variant "cache_EVENT", which only preloads its samples.
     bool FindEvent(u32 bank, std::string_view name) const;
 
-    // The id of the new instance, 0 for an unknown event. With a position the sound comes from there.
+    // Returns the id of the new instance, or 0 for an unknown event. If a position is given, the sound is
+    // positional.
     u64 EnqueueEvent(std::string_view name, std::span<const u8> userData, const Vector* position = nullptr,
                      const Vector* velocity = nullptr);
     std::string GetLastError() const;
 
-    // One pass: begin, look at the instances and change them, complete (which starts the pending ones).
+    // To make a pass, call BeginPass, inspect and change the instances, and call CompletePass, which starts
+    // the pending ones.
     void BeginPass();
     std::vector<InstanceInfo> GetInstances() const;
     void CompletePass();
 
-    // Of an instance; id 0 means all there are.
+    // These change one instance, or all instances if the id is 0.
     void Stop(u64 id);
     void Pause(u64 id);
     void Resume(u64 id);
@@ -74,12 +77,12 @@ public:
     void SetDistances(u64 id, f32 maxDistance, f32 minDistance);
 
     void SetMasterVolume(f32 level);
-    // "UserMusicVol", "UserEffectsVol" and "UserDialogueVol" set their bus in decibels; layers follow any
-    // other, from 0 to 100.
+    // "UserMusicVol", "UserEffectsVol" and "UserDialogueVol" set the volume of their bus in decibels. Any
+    // other variable runs from 0 to 100 and controls the layers that follow it.
     void SetVariable(const std::string& name, f32 value);
     void SetListener(const Vector& position, const Vector& velocity, const Vector& forward, const Vector& up);
 
-    // Interleaved stereo at 44,100 Hz; only for Output::Rendered.
+    // Renders interleaved stereo at 44,100 Hz. Use it only with Output::Rendered.
     void Render(i16* out, u32 frames);
 
 private:
@@ -110,7 +113,7 @@ private:
     u32 mRandom = 1;
     std::string mLastError;
     std::map<u32, std::unique_ptr<LoadedBank>> mBanks;
-    std::map<u64, Instance> mInstances; // by id, so in the order in which they were enqueued
+    std::map<u64, Instance> mInstances; // keyed by id, which is the order of enqueuing
     std::map<std::string, f32> mVariables;
     std::vector<const Event*> mStartedInPass;
     std::vector<u32> mFreeSources;

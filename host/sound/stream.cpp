@@ -7,7 +7,7 @@ namespace host::sound {
 namespace {
 
 constexpr ALsizei cRate = 44100;
-constexpr ALint cMostBuffers = 512; // without a sound device, none is ever played
+constexpr ALint cMostBuffers = 512; // without a sound device, the buffers never drain
 
 ALint Get(ALuint source, ALenum property) {
     ALint value = 0;

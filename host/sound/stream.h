@@ -1,7 +1,7 @@
 #pragma once
 
-// Plays sound that arrives piece by piece, such as a film's, at the player's master volume. It must end before
-// the Player does, and is silent without one. One thread uses it at a time.
+// Plays sound that arrives in pieces, such as a video's, at the player's master volume. It must be destroyed
+// before the Player, and is silent without one. Only one thread may use it at a time.
 
 #include "host/types.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Decodes a film file (WebM, Matroska, Ogg, MP4 or ASF) into pictures and sound. One thread uses a film at a time.
-// A file that is damaged, or that names other files, is refused or ends early.
+// Decodes a video file (WebM, Matroska, Ogg, MP4 or ASF) into frames and sound. Only one thread may use a
+// film at a time. A file that is damaged or refers to other files is rejected or ends early.
 
 #include "host/types.h"
 
@@ -14,16 +14,16 @@ namespace host::video {
 constexpr u32 cSampleRate = 44100;
 constexpr u32 cLargestSide = 4096;
 
-// Either one picture or a stretch of sound.
+// Either one video frame or a block of sound.
 struct Piece {
     f64 begin = 0, end = 0;   // in seconds from the start of the film
-    std::vector<u8> pixels;   // red, green, blue and 255, with the top row first
+    std::vector<u8> pixels;   // opaque RGBA, with the top row first
     std::vector<i16> samples; // interleaved stereo
 };
 
 class Film {
 public:
-    // Returns null and the reason if the file is no film or the video module cannot be loaded.
+    // Returns null and sets `error` if the file is not a video or the video module cannot be loaded.
     static std::unique_ptr<Film> Open(const std::string& path, std::string* error);
     virtual ~Film() = default;
 
@@ -36,5 +36,5 @@ public:
 
 } // namespace host::video
 
-// What the module exports.
+// The module's entry point.
 extern "C" host::video::Film* OpenFilm(const char* path, std::string* error);

@@ -51,7 +51,8 @@ void Cursor::Capture(bool isCaptured) {
     if (!mWindow || mIsCaptured == isCaptured)
         return;
     mIsCaptured = isCaptured;
-    // It comes back where SDL believes it to be, and this way that does not count as motion.
+    // The cursor reappears where SDL believes it to be. Moving it before the capture ends keeps the move from
+    // counting as motion.
     if (!isCaptured) {
         i32 width = 0, height = 0;
         SDL_GetWindowSize(mWindow, &width, &height);
@@ -79,7 +80,7 @@ void Cursor::ClipToRect(const Rect& rect) {
                                rect.mBottom - rect.mTop};
     if (SDL_RectEmpty(&inWindow))
         return;
-    // SDL keeps the cursor inside, but does not bring it there.
+    // SDL keeps the cursor inside the rectangle, but does not move it there.
     const SDL_Point cursor = {x - windowX, y - windowY};
     if (!SDL_PointInRect(&cursor, &inWindow))
         SDL_WarpMouseInWindow(mWindow, inWindow.x + inWindow.w / 2, inWindow.y + inWindow.h / 2);

@@ -1,7 +1,7 @@
 #pragma once
 
-// The mouse cursor over the window: how it looks and where it may go. Main thread; what stays as it is costs
-// next to nothing. Without a display nothing happens.
+// Controls the appearance and confinement of the mouse cursor over the window. Use it on the main thread.
+// Setting an unchanged value is cheap. Without a display, it does nothing.
 
 #include "host/types.h"
 
@@ -18,7 +18,7 @@ struct Rect {
     i32 mLeft = 0, mTop = 0, mRight = 0, mBottom = 0;
 };
 
-// A square picture, rows from the top, 4 bytes a pixel: red, green, blue, alpha. Its middle points.
+// A square RGBA image with the top row first. The hot spot is at its centre.
 struct CursorImage {
     i32 mSize = 0;
     std::vector<u8> mPixels;
@@ -30,24 +30,24 @@ class Cursor {
 public:
     void SetWindow(SDL_Window* window) { mWindow = window; }
 
-    // The image, if there is one, stands in place of the shape.
+    // If an image is given, it replaces the shape.
     void SetLook(CursorShape shape, std::shared_ptr<const CursorImage> image);
     void Show(bool isShown);
 
-    // Keeps the cursor unseen in the middle of the window. Only its motion is heard.
+    // Hides the cursor and keeps it in the middle of the window, so that only its motion is reported.
     void Capture(bool isCaptured);
-    bool IsCaptured() const { return mIsCaptured; } // from any thread
+    bool IsCaptured() const { return mIsCaptured; } // thread-safe
 
-    // Keeps it within the window, or within a part of the window that is given as a place on the desktop.
+    // These confine the cursor to the window, or to a part of it that is given in desktop coordinates.
     void ClipToWindow();
     void ClipToRect(const Rect& rect);
     void Unclip();
-    // To a pixel of the window.
+    // Moves the cursor to a pixel of the window.
     void MoveTo(i32 x, i32 y);
 
 private:
     SDL_Window* mWindow = nullptr;
-    SDL_Cursor* mCursor = nullptr; // dies with SDL's video
+    SDL_Cursor* mCursor = nullptr; // freed when SDL's video subsystem shuts down
     CursorShape mShape = CursorShape::Arrow;
     std::shared_ptr<const CursorImage> mImage;
     std::atomic<bool> mIsCaptured = false;

@@ -1,10 +1,10 @@
 #pragma once
 
-// What the player's hands do, between the window's thread, which hears of it, and the game's, which looks
-// once a frame. Nothing between two looks is missed: motion adds up, and of each button a look shows the next
-// change only, so that a press and its release are seen one after the other.
+// Passes the player's input from the window's thread, which receives it, to the game's thread, which polls it
+// once per frame. Nothing between two polls is lost. Motion accumulates, and each poll reports at most one
+// change of each button, so a press and its release are seen one after the other.
 //
-// While the window is not active nothing can be read, and everything that was held has been let go.
+// While the window is inactive, nothing can be read and all buttons count as released.
 
 #include "host/types.h"
 
@@ -13,7 +13,7 @@
 
 namespace host::window {
 
-constexpr u32 cNumKeys = 256; // by scan code, see key.h
+constexpr u32 cNumKeys = 256; // keys are indexed by scan code (see key.h)
 constexpr u32 cNumPads = 4;
 
 struct KeyEvent {
@@ -23,16 +23,16 @@ struct KeyEvent {
     bool operator==(const KeyEvent&) const = default;
 };
 
-// These two have the form in which recordings hold them.
+// Recordings store MouseState and PadState in exactly this layout.
 struct MouseState {
-    i32 mX = 0, mY = 0, mWheel = 0; // since the last look; a notch of the wheel is 120, up is positive
+    i32 mX = 0, mY = 0, mWheel = 0; // since the last poll; one wheel notch is 120, and up is positive
     u8 mButtons[4] = {};            // left, right, middle, and one more
 
     bool operator==(const MouseState&) const = default;
 };
 struct PadState {
-    u32 mUnused = 0;  // a running number in recordings of other makes
-    u16 mButtons = 0; // PadButton
+    u32 mUnused = 0;  // only keeps the recorded layout
+    u16 mButtons = 0; // a mask of PadButton values
     u8 mLeftTrigger = 0, mRightTrigger = 0;
     i16 mLeftX = 0, mLeftY = 0, mRightX = 0, mRightY = 0; // right and up are positive
 
@@ -63,7 +63,7 @@ struct Rumble {
     bool operator==(const Rumble&) const = default;
 };
 
-// Buttons that one side sets and the other looks at now and then. Each look shows one change of each at most.
+// Buttons that one thread sets and another polls. Each poll reports at most one change of each button.
 template <u32 Count>
 class ButtonLatch {
 public:
@@ -71,7 +71,7 @@ public:
         if (mIsDown[button] == isDown)
             return;
         mIsDown[button] = isDown;
-        // A change too many undoes the one before it.
+        // When the queue is full, a further change cancels the previous one.
         u8& unseen = mUnseen[button];
         unseen = static_cast<u8>(unseen < cMostUnseen ? unseen + 1 : unseen - 1);
     }
@@ -89,16 +89,16 @@ public:
     }
 
 private:
-    static constexpr u8 cMostUnseen = 4; // a double click
+    static constexpr u8 cMostUnseen = 4; // enough for a double click
 
     bool mIsDown[Count] = {};
-    u8 mUnseen[Count] = {}; // changes that no look has shown yet
+    u8 mUnseen[Count] = {}; // changes that no poll has reported yet
     u8 mShown[Count] = {};
 };
 
 class Input {
 public:
-    // From the window's thread.
+    // The window's thread calls these.
     void SetActive(bool isActive);
     void SetKey(u8 scanCode, bool isDown);
     void SetMouseButton(u32 button, bool isDown);
@@ -108,8 +108,8 @@ public:
     void RemovePad(u32 pad);
     Rumble GetRumble(u32 pad) const;
 
-    // From the game's. False when there is nothing to be read. The events are all that came since the last
-    // look, also then.
+    // The game's thread calls these. They return false if there is nothing to read. Even then, ReadKeys
+    // returns all events since the last poll.
     bool ReadKeys(u8* keys, std::vector<KeyEvent>* events);
     bool ReadMouse(MouseState* mouse);
     bool ReadPad(u32 pad, PadState* state);
@@ -118,7 +118,7 @@ public:
 private:
     struct Pad {
         bool mIsConnected = false;
-        PadState mState; // but for the buttons
+        PadState mState; // its buttons are not used
         ButtonLatch<16> mButtons;
         Rumble mRumble;
     };
@@ -127,7 +127,7 @@ private:
     bool mIsActive = false;
     ButtonLatch<cNumKeys> mKeys;
     std::vector<KeyEvent> mKeyEvents;
-    MouseState mMotion; // but for the buttons
+    MouseState mMotion; // its buttons are not used
     ButtonLatch<4> mMouseButtons;
     Pad mPads[cNumPads];
 };

@@ -163,7 +163,8 @@ bool IsLetter(i32 key) {
     return key >= SDLK_a && key <= SDLK_z;
 }
 
-// What a key means that bears one of these, wherever it lies. 0 for all others.
+// Returns the virtual key for one of these punctuation marks, wherever it is on the keyboard, and 0 for any
+// other.
 u8 GetMarkKey(i32 mark) {
     switch (mark) {
         case SDLK_SEMICOLON:
@@ -189,8 +190,8 @@ Key GetKey(const SDL_Keysym& key) {
     if (key.scancode < 0 || key.scancode >= SDL_NUM_SCANCODES)
         return {};
     Key result = cKeys.mKeys[key.scancode];
-    // Letters follow the user's layout, and so does the mark that lies where others have a letter. Everything
-    // else follows its place.
+    // Letters follow the user's layout, and so does punctuation on a key that is a letter in other layouts.
+    // All other keys are identified by position.
     const bool isLetterPlace = result.mVirtualKey >= 'A' && result.mVirtualKey <= 'Z';
     if (IsLetter(key.sym))
         result.mVirtualKey = static_cast<u8>('A' + (key.sym - SDLK_a));

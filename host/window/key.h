@@ -1,7 +1,7 @@
 #pragma once
 
-// Keys in the terms of Win32 messages: the virtual key says what a key means in the user's layout, the scan
-// code where it lies.
+// Describes keys as Win32 messages do. The virtual key is the key's meaning in the user's layout, and the
+// scan code is its physical position.
 
 #include "host/types.h"
 
@@ -11,14 +11,14 @@ namespace host::window {
 
 struct Key {
     u8 mVirtualKey = 0;
-    u8 mScanCode = 0; // 0x80 and above for the keys that the first keyboards lacked
+    u8 mScanCode = 0; // 0x80 and above for extended keys
 };
 
-// Zeros for a key that has no place there.
+// Returns zeros for a key that has no Win32 equivalent.
 Key GetKey(const SDL_Keysym& key);
 
-// lParam of a key message: scan code in bits 16 to 23, its 0x80 in bit 24, 30 for a key that was down before,
-// 31 for one that comes up.
+// In a key message's lParam, bits 16 to 23 hold the scan code and bit 24 its extended flag (0x80). Bit 30 is
+// set if the key was already down, and bit 31 if it is being released.
 constexpr i64 cWasDown = i64(1) << 30;
 constexpr i64 cComesUp = i64(1) << 31;
 i64 GetKeyLParam(u8 scanCode, bool isDown, bool isRepeat);

@@ -1,18 +1,18 @@
 #pragma once
 
-// Questions to the user that stop the one who asks, but not the window.
+// Message boxes, which block the calling thread until the user answers.
 
 namespace host::window {
 
 enum class Buttons { Ok, YesNo, YesNoCancel };
 enum class Answer { Ok, Yes, No, Cancel };
 
-// Shows the text and waits for the answer. The main thread shows it at once; for others its window loop does,
-// between BeginService and EndService. Where nobody can answer, the text goes to standard error and the
-// answer is Ok or No.
+// Shows the text and waits for the answer. On the main thread, the box appears at once. For other threads,
+// the window loop shows it between BeginService and EndService. If nobody can answer, the text goes to
+// standard error and the result is Ok or No.
 Answer ShowMessageBox(const char* title, const char* text, Buttons buttons);
 
-// On the main thread: the window loop begins and ends, and each of its turns.
+// The main thread calls these when the window loop begins, when it ends, and in each of its iterations.
 void BeginService();
 void EndService();
 void ServeMessageBoxes();

@@ -7,7 +7,7 @@
 namespace host::window {
 namespace {
 
-constexpr u32 cLongestRumble = 0xFFFF; // milliseconds, then SDL stops the motors
+constexpr u32 cLongestRumble = 0xFFFF; // in milliseconds, after which SDL stops the motors
 
 u16 GetButton(u8 button) {
     switch (button) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// The gamepads that are plugged in. Each keeps its place, one of four, until it goes; the next to come takes
-// the first free one.
+// The connected gamepads. Each keeps one of four slots until it is unplugged, and a new pad takes the first
+// free slot.
 
 #include "host/window/input.h"
 
@@ -17,13 +17,13 @@ public:
 
     void Open();
     void HandleEvent(const SDL_Event& event);
-    // Starts and stops the motors as the game wishes.
+    // Applies the motor speeds that the game has requested.
     void UpdateRumble();
 
 private:
     struct Pad {
         _SDL_GameController* mController = nullptr;
-        i32 mId = -1; // SDL's
+        i32 mId = -1; // SDL's instance id
         PadState mState;
         Rumble mRumble;
     };

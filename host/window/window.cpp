@@ -21,7 +21,7 @@ constexpr Size cHeadlessDesktop = {1920, 1080};
 constexpr long cLongestText = 1024;
 constexpr i32 cWheelNotch = 120;
 
-std::atomic<bool> sIsEndAsked = false; // by a signal, on any thread
+std::atomic<bool> sIsEndAsked = false; // set by a signal handler on any thread
 
 bool HasDisplay() {
     for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
@@ -42,7 +42,7 @@ bool MoveInto(SDL_Window* window, u64 parent) {
     SDL_SysWMinfo info;
     if (!GetX11Window(window, &info))
         return false;
-    // A window that does not exist would end the program.
+    // Ignore X errors for now, because querying a window that does not exist would end the program.
     XWindowAttributes attributes;
     const XErrorHandler previous = XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     const bool exists = XGetWindowAttributes(info.info.x11.display, parent, &attributes);
@@ -54,7 +54,7 @@ bool MoveInto(SDL_Window* window, u64 parent) {
     return true;
 }
 
-// Another program speaks to this one by a property of its window:
+// Another program can send a command by setting a property of this window:
 //     xprop -id WINDOW -f VORLUNE_BUILD_TOWER 8s -set VORLUNE_BUILD_TOWER "1.5,2,3 Gun"
 bool ReadProperty(const XPropertyEvent& event, Message* out) {
     if (event.state != PropertyNewValue)
@@ -97,7 +97,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         return window;
 
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland"); // and nothing that nobody sees
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland"); // excludes SDL's invisible drivers
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         *error = std::string("The display cannot be used: ") + SDL_GetError() +
                  ". Check the variable DISPLAY, or unset it to run without a window.";
@@ -237,7 +237,8 @@ void Window::Translate(const SDL_Event& event) {
             mCursorPosition = {event.motion.x, event.motion.y};
             return;
         case SDL_MOUSEWHEEL:
-            // Whole notches: whoever navigates by the wheel takes any turn for one.
+            // Report whole notches, because code that navigates with the wheel treats any movement as one
+            // notch.
             return mInput.TurnWheel(event.wheel.y * cWheelNotch);
         case SDL_MOUSEBUTTONDOWN:
         case SDL_MOUSEBUTTONUP:
@@ -309,7 +310,7 @@ void Window::TranslateButton(const SDL_MouseButtonEvent& event) {
         Post(cRightButtonDown);
 }
 
-// One message for each unit of UTF-16.
+// Posts one message for each UTF-16 unit.
 void Window::TranslateText(const char* text) {
     const size_t size = SDL_strlen(text) + 1;
     char* units = SDL_iconv_string("UTF-16LE", "UTF-8", text, size);

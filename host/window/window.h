@@ -1,10 +1,9 @@
 #pragma once
 
-// The program's one window and what happens to it, told in messages with the numbers of Win32. Without a
-// display there is a window too, but nobody sees it and only its owner and the signals of the system have
-// anything to say.
+// The program's single window. It reports events as messages with Win32 message numbers. Without a display,
+// there is still an invisible window, whose only messages come from its owner and from signals.
 //
-// Everything here belongs to the main thread, except where it says otherwise.
+// Use everything here only on the main thread, unless a comment says otherwise.
 
 #include "host/window/cursor.h"
 #include "host/window/pads.h"
@@ -61,50 +60,51 @@ struct Point {
 struct Settings {
     std::string mTitle;
     Size mSize;
-    i32 mX = 0; // of the area inside the frame; used with mIsPlaced, otherwise the window is centred
+    i32 mX = 0; // the client area's position if mIsPlaced; otherwise the window is centred
     i32 mY = 0;
     bool mIsPlaced = false;
-    bool mIsFullDesktop = false; // without a frame, as large as the desktop
-    u64 mParent = 0;             // an X11 window to live in and fill
+    bool mIsFullDesktop = false; // borderless and as large as the desktop
+    u64 mParent = 0;             // an X11 window in which to embed this one
 };
 
-// From now on the signals that ask the program to end (SIGTERM, SIGINT) become the window's cQuit.
+// From now on, SIGTERM and SIGINT are delivered as the window message cQuit.
 void EndOnSignals();
 
 class Window {
 public:
-    // Null, and the reason, when there is a display but no window to be had on it. The window shows with
-    // Show.
+    // Returns null and sets `error` if there is a display but the window cannot be created. The window stays
+    // hidden until Show.
     static std::unique_ptr<Window> Open(const Settings& settings, std::string* error);
     ~Window();
 
-    // The next thing that happened, if any. Along the way it does what other threads have asked of the
-    // window, and shows their message boxes.
+    // Gets the next message, and returns false if there is none. It also carries out other threads' requests
+    // and shows their message boxes.
     bool NextMessage(Message* out);
-    // Sleeps until something happens, but no longer than that.
+    // Sleeps until an event arrives or the time has passed.
     void Wait(u32 milliseconds);
 
     void Show();
     void Hide();
-    // A square of 0xAARRGGBB pixels, the top row first.
+    // The icon is a square of 0xAARRGGBB pixels, with the top row first.
     void SetIcon(const u32* pixels, i32 side);
-    Size GetSize() const { return mSize; }          // inside the frame; from any thread
-    Point GetPosition() const { return mPosition; } // of the inside, on the desktop; from any thread
+    Size GetSize() const { return mSize; }          // the client area's size; thread-safe
+    Point GetPosition() const { return mPosition; } // the client area's position; thread-safe
     Size GetDesktopSize() const;
-    // Happens with one of the next messages; from any thread.
+    // The size changes during a later NextMessage. This is thread-safe.
     void RequestSize(Size size) { mRequestedSize = size; }
-    // Between the whole desktop without a frame and 1280 x 720 in its corner.
+    // Switches between a borderless window that covers the desktop and one of 1280 x 720 in its corner.
     void ToggleFullDesktop();
 
-    // What the messages do not tell: states of keys, mouse and pads.
+    // Returns the state of the keys, mouse and gamepads, which the messages do not carry.
     Input& GetInput() { return mInput; }
     Cursor& GetCursor() { return mCursor; }
-    // Inside the frame, from its upper left corner; (-1, -1) while the cursor is elsewhere. From any thread.
+    // Returns the position from the top left of the client area, or (-1, -1) if the cursor is outside it.
+    // This is thread-safe.
     Point GetCursorPosition() const;
-    // For a scripted player, who has no display that would move the cursor. From any thread.
+    // Sets the position for a scripted player, which has no display to move the cursor. This is thread-safe.
     void SetCursorPosition(Point position) { mCursorPosition = position; }
 
-    // Null without a display.
+    // Returns null if there is no display.
     SDL_Window* GetSDLWindow() const { return mpWindow; }
 
 private:
@@ -121,7 +121,7 @@ private:
     SDL_Window* mpWindow = nullptr;
     std::atomic<Size> mSize = Size();
     std::atomic<Point> mPosition = Point();
-    std::atomic<Size> mRequestedSize = Size(); // 0 x 0 for none
+    std::atomic<Size> mRequestedSize = Size(); // 0 x 0 means no request
     std::deque<Message> mMessages;
     Input mInput;
     Pads mPads{&mInput};

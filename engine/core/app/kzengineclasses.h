@@ -1,5 +1,5 @@
 #pragma once
 
-// Gives the engine's classes their factories, so that files and messages can hold them. The game manager
-// calls it at start-up; a program without one calls it before it reads a record.
+// Installs the factories of the engine's classes, so that files and messages can create them. The game
+// manager calls this at start-up. A program without a game manager must call it before it reads a record.
 void InstallEngineFactories();

@@ -1,4 +1,4 @@
-// The game manager's frame: the window's loop on the main thread, and the two jobs that are the game.
+// The game manager's frame: the window loop on the main thread, and the Update and End Frame jobs.
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/browser/kzbrowsersystem.h"
@@ -33,7 +33,7 @@ constexpr u32 cTurnMilliseconds = 10;
 
 } // namespace
 
-// The window's loop.
+// The window loop.
 
 bool KZGameManager::RunMainLoop() {
     host::window::BeginService();
@@ -140,7 +140,7 @@ void KZGameManager::Update(f32 deltaTime) {
                              !gpCheatManager->IsCheatOn(KZCheat::DontRenderParticles));
 }
 
-// The End Frame job. Nothing runs beside it: here objects die and things change hands.
+// The End Frame job. No other job runs at the same time, so it can delete objects and swap buffers.
 
 void KZGameManager::EndFrameJob(void* manager, void* /*unused*/) {
     KZFrameJobScope scope(KZFrameJob::EndFrame);
@@ -237,7 +237,8 @@ void KZGameManager::HandleMessage(KZMessage* message) {
             message->SetHandled();
             break;
         case MessageType::EnginePause:
-            // Whoever hears of the end of a pause after this finds the time of its beginning, until the frame ends.
+            // This restores the game time, so later handlers in the frame that ends a pause see the time at
+            // which the pause began.
             if (const auto* data = KZRead<MessageType::EnginePause>(message)) {
                 if (std::get<0>(*data))
                     mPausedGameTime = gGameTime;

@@ -37,7 +37,7 @@ constexpr size_t cLongestTitle = 1023;
 
 std::optional<std::string> sRestartCommandLine;
 
-// Arguments with blanks get their quotes back.
+// Joins the arguments into one line, quoting those that are empty or contain spaces.
 std::string JoinArguments(int count, const char* const* arguments) {
     std::string line;
     for (int i = 1; i < count; ++i) {
@@ -48,8 +48,8 @@ std::string JoinArguments(int count, const char* const* arguments) {
     return line;
 }
 
-// The file stands in place of the command line. The launcher starts the program again with -skiplauncher and the
-// player's choices behind it, and those must reach it all the same.
+// The file replaces the command line. The exception is a restart by the launcher, whose -skiplauncher option
+// and the player's choices after it must still reach the program.
 std::string GetCommandLine(int count, const char* const* arguments) {
     std::ifstream file("commandline.txt", std::ios::binary);
     const std::string line{std::istreambuf_iterator<char>(file), {}};
@@ -74,7 +74,7 @@ void GoToProgramFolder() {
         KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning, "The program's folder cannot be entered.");
 }
 
-// Two whole numbers above 0, or what holds without them.
+// Returns the option's two positive integers, or `otherwise` if it does not have them.
 host::window::Size GetSize(KZOption option, host::window::Size otherwise) {
     const host::window::Size size = {gpCommandLineArgs->GetInt(option, 0),
                                      gpCommandLineArgs->GetInt(option, 1)};
@@ -98,7 +98,7 @@ host::window::Settings GetWindowSettings() {
     return settings;
 }
 
-// Steam has no gamepads for this system, so who asks for none gets those that are plugged in.
+// Steam provides no gamepads on this platform, so the default is to use the locally connected ones.
 std::unique_ptr<KZGamepadHandler> MakeGamepadHandler(host::window::Input* input) {
     const KZString name = gpCommandLineArgs->GetParameter(KZOption::Controller);
     if (!gpCommandLineArgs->IsSpecified(KZOption::Controller) || name == "xbox")
@@ -164,7 +164,7 @@ int Run(KZGame* game, const std::string& commandLine) {
 
     const std::unique_ptr<KZGameManager> manager(new KZGameManager(game));
     const bool isStarted = manager->Initialize(&params) != 0;
-    if (manager->GetModeId() != KZApplicationModeId::Launcher) // which has a window of its own
+    if (manager->GetModeId() != KZApplicationModeId::Launcher) // the launcher has its own window
         window->Show();
     const bool isGood = isStarted && manager->RunMainLoop();
     manager->Shutdown();
@@ -187,7 +187,7 @@ int Restart(const std::string& commandLine) {
     return Fail(std::string("The game could not be started: ") + std::strerror(errno));
 }
 
-// The position, and the name if there is one: "1.5,2,3 Gun".
+// Parses a position followed by an optional name, such as "1.5,2,3 Gun".
 bool ReadTowerRequest(const std::string& text, KZVector3* position, KZString* name) {
     const size_t blank = std::min(text.find(' '), text.size());
     KZArray<KZString> numbers;

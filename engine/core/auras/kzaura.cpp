@@ -18,10 +18,11 @@
 
 namespace {
 
-constexpr f32 cEmptyStacks = 0.001f;         // an aura with no more is inert
-constexpr f32 cFreshStacks = 0.1f;           // how little it held before, to show its lasting effects again
-constexpr f32 cPenetratingPercentage = 5.0f; // from here a shield does not hide the aura
-constexpr f32 cDamageOverTimeStacks = 20.0f; // what an uncapped aura is taken to hold on average
+constexpr f32 cEmptyStacks = 0.001f; // an aura with at most this many stacks does nothing
+// An aura that had at most this many stacks starts its lasting effects again.
+constexpr f32 cFreshStacks = 0.1f;
+constexpr f32 cPenetratingPercentage = 5.0f; // from this value on, a shield does not hide the effects
+constexpr f32 cDamageOverTimeStacks = 20.0f; // the assumed average for an aura without a cap
 
 // Triggers apply auras whose triggers may apply this one again. Such a chain is cut at a depth and a total
 // that no sensible description reaches.
@@ -290,7 +291,7 @@ KZArray<RuntimeHandle> KZAura::FindTriggerTargets() const {
     KZArray<RuntimeHandle> targets;
     if (const KZGameObject3D* target = FindTarget(mTarget))
         gpAuraSystem->QueryRadius(target->GetWorldPlacement().mPosition, mDescription->mRadius, targets);
-    // The index is a frame old.
+    // The spatial index is one frame old, so some of its objects may have been deleted.
     std::erase_if(targets, [](RuntimeHandle handle) { return !gpObjectManager->GetObjectByHandle(handle); });
     return targets;
 }

@@ -1,10 +1,10 @@
 #pragma once
 
-// One aura on one game object: a number of stacks that change the object's properties, and that fade, act at
-// intervals and pass on further auras as the description says.
+// An aura on a game object. It holds a number of stacks that modify the object's properties. Its description
+// says how the stacks decay, what they do on each tick and which further auras they apply.
 //
-// The property bag of the object makes it, updates it in the object's fixed step and deletes it when its
-// stacks have run out. Between two fixed steps, any job may add and take stacks. Triggers run inside the call that
+// The object's property bag creates the aura, updates it in the fixed step and deletes it when it has no
+// stacks left. Between two fixed steps, any job may add or remove stacks. Triggers run inside the call that
 // sets them off.
 
 #include "engine/core/auras/kzauradescription.h"
@@ -26,11 +26,11 @@ public:
     void ApplyStacks(f32 stacks, RuntimeHandle source);
     void RemoveStacks(f32 stacks);
     void MergeStacks(const KZAura* other);
-    // One fixed step. Sets whether the stacks or their effect may have changed.
+    // Runs one fixed step. Sets `changed` if the stacks or their effect may have changed.
     virtual void Update(f32 deltaTime, bool* changed);
 
-    // Shows the effects that last as long as the aura, and those of added stacks. Restarting shows the first
-    // ones again whatever the aura held before.
+    // Starts the lasting particle effects if the aura is new, and the effects for added stacks. With
+    // `restart`, the lasting effects start even if the aura already had stacks.
     void StartParticleEffects(bool restart, f32 addedStacks);
     void StopAttachedEffects();
 
@@ -46,18 +46,19 @@ private:
     void ExecuteTrigger(const KZAuraTriggerEffectDescription& trigger, const KZArray<RuntimeHandle>& targets);
     KZArray<RuntimeHandle> FindTriggerTargets() const;
     void Decay(f32 amount);
-    // Whether the target has a shield that the aura heeds.
+    // Returns true if the aura depends on shields and the target has one.
     bool IsShieldedFrom(KZGameObject3D& target) const;
     const char* GetLogName() const;
 
     KZSafePtr<KZAuraDescription> mDescription;
-    std::atomic<f32> mStacks = 0.0f; // changed under the lock, which no call out of the aura is made under
+    // Changed under the lock. The aura calls no other code while it holds the lock.
+    std::atomic<f32> mStacks = 0.0f;
     f32 mDecayTimer = 0.0f;
     f32 mTickTimer = 0.0f;
     KZArray<KZSafePtr<KZAttachedParticleInstance>> mAttachedEffects;
     RuntimeHandle mTarget = cNoHandle;
-    std::atomic<RuntimeHandle> mSource = cNoHandle; // who added stacks last
-    RuntimeHandle mAuraSource = cNoHandle;          // the aura whose trigger made this one
+    std::atomic<RuntimeHandle> mSource = cNoHandle; // the object that last added stacks
+    RuntimeHandle mAuraSource = cNoHandle;          // the aura whose trigger created this one
     f32 mShieldPenetrationPercentage = 0.0f;
     f32 mShieldBonusDamage = 0.0f;
     f32 mShieldEffectiveness = 100.0f;

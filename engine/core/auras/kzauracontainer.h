@@ -4,14 +4,15 @@
 
 #include <list>
 
-// Carries auras at a place in the world, for those that act on what is around them. Unseen; gone as soon as
-// none of its auras has stacks left.
+// An invisible object that carries area auras at a position in the world. It is deleted as soon as none of
+// its auras has stacks left.
 class KZAuraContainer : public KZGameObject3D {
 public:
     KZAuraContainer();
     ~KZAuraContainer() override;
 
-    // In the order of their creation. For the Update and End Frame jobs, which alone create and delete them.
+    // Returns all containers in order of creation. Call it only from the Update and End Frame jobs, which
+    // create and delete them.
     static const std::list<KZAuraContainer*>& GetAll() { return sAll; }
 
     void FixedUpdate(f32 deltaTime) override;

@@ -1,7 +1,8 @@
 #pragma once
 
-// Auras: what stacks on a game object, changes its properties, and acts on it when stacks come, tick and
-// decay. A modified property is (base + flat values * stacks) * (1 + (ratios - 1) * stacks), over all auras.
+// Records that describe auras. An aura stacks on a game object, modifies its properties, and acts on it when
+// stacks are added, tick or decay. A modified property is (base + flat values * stacks) * (1 + (ratios - 1) *
+// stacks), with both products summed over all auras.
 
 #include "engine/fileio/kzenum.h"
 #include "engine/fileio/kzrecord.h"
@@ -9,9 +10,9 @@
 KZ_ENUM(KZAuraTriggerType, u8, ApplyDamage, ApplyHeal, AddStacks, RemoveStacks, AddStacksToRandomTarget,
         AddStacksToOthers);
 
-// What an aura does to its targets at a moment of its life.
+// What an aura does to its targets when one of its triggers fires.
 struct KZAuraTriggerEffectDescription : KZSerializable {
-    KZString mAuraAsset; // for the types that deal in stacks
+    KZString mAuraAsset; // used by the trigger types that add or remove stacks
     KZAuraTriggerType mTriggerType{};
     f32 mValue = 0.0f; // an amount for each stack, or a number of stacks
 
@@ -26,7 +27,7 @@ KZ_ENUM(KZAuraProperty, u8, Damage, Health, RangeMin, RangeMax, RateOfFire, Cool
 struct KZAuraPersistentEffectDescription : KZSerializable {
     KZAuraProperty mPropertyType{};
     f32 mValueFlat = 0.0f;  // added for each stack
-    f32 mValueRatio = 1.0f; // each stack multiplies by it
+    f32 mValueRatio = 1.0f; // each stack adds (ratio - 1) to the property's factor
 
     KZ_RECORD(KZAuraPersistentEffectDescription, KZSerializable, 0, 0xE6521EF0, mPropertyType, mValueFlat,
               mValueRatio)
@@ -43,12 +44,12 @@ struct KZAuraParticleEffectDescription : KZSerializable {
               mParticleEffectAsset)
 };
 
-// What an aura lands on, and how it behaves.
+// The kinds of object that an aura can be applied to, and how it behaves.
 KZ_FLAGS(KZAuraFlags, u32, Mobs = 0x01,
-         Towers = 0x02, // boost towers too
+         Towers = 0x02, // includes boost towers
          Blocks = 0x04, PowerCores = 0x08, AuraContainers = 0x10,
          ShareStacks = 0x20,     // stacks from every source add to one aura
-         SpecialWeapons = 0x40,  // and a projectile keeps the aura for its targets
+         SpecialWeapons = 0x40,  // also makes a projectile keep the aura for its targets
          ScaleWithHealth = 0x80, // a mob's own auras grow with its health scale
          DependOnShield = 0x100);
 
@@ -64,7 +65,7 @@ struct KZAuraDescription : KZSerializable {
     KZArray<KZAuraTriggerEffectDescription> mOnAuraStack, mOnAuraTick, mOnAuraDecay;
     KZArray<KZAuraParticleEffectDescription> mParticleEffects;
 
-    // An estimate: what one target suffers from the aura and from those that its triggers apply.
+    // Estimates the damage to one target from this aura and from the auras that its triggers apply.
     f32 GetDamagePerSecond() const;
 
     KZ_RECORD(KZAuraDescription, KZSerializable, 0, 0xB888A7A7, mDecayPeriod, mDescriptionLocalized, mFlags,

@@ -163,7 +163,7 @@ void KZAuraPropertyBag::ProcessNewAuras() {
             mAuras.push_back(aura);
         } else {
             (*same)->MergeStacks(aura);
-            aura->StopAttachedEffects(); // the other one shows its own
+            aura->StopAttachedEffects(); // the existing aura shows its own effects
             gpObjectManager->AddToDeleteList(aura);
         }
     }
@@ -209,7 +209,7 @@ void KZAuraPropertyBag::RemoveAuraStacks(const KZString& auraName, f32 stacks) {
                 "Removing aura \"%s\" stacks (%.2f) on message target \"0x%08x\".", auraName.GetUtf8Ptr(),
                 static_cast<f64>(stacks), mOwnerHandle);
     (*found)->RemoveStacks(stacks);
-    MarkDirty(); // afterwards, or a reader on another job could cache the old value again
+    MarkDirty(); // must come last, or another job could cache the old value again
 }
 
 void KZAuraPropertyBag::RemoveAllAuras() {
@@ -252,7 +252,7 @@ bool KZAuraPropertyBag::Serialize(KZSerializeContext* context, KZStream* stream,
     }
     if (!serialize(&mAuras))
         return false;
-    if (version < 3) { // had a list of its own for some auras
+    if (version < 3) { // older versions stored some auras in a second list
         KZArray<KZSafePtr<KZAura>> others;
         if (!serialize(&others))
             return false;

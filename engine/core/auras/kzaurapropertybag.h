@@ -1,13 +1,14 @@
 #pragma once
 
-// The auras on a game object, and the properties that they change: the owner sets base values and reads the
-// values as the auras leave them.
+// Holds the auras on a game object and the properties that they modify. The owner sets base values and reads
+// the modified values:
 //     bag.SetBaseValue(KZAuraProperty::Speed, description.mSpeed);
 //     ...
 //     bag.GetValue(KZAuraProperty::Speed, &speed);
 //
-// Auras arrive by message and join at the next fixed step. Values are computed when read, and only after a change.
-// Any number of jobs may read values and add stacks side by side, but not beside SetBaseValue or the fixed step.
+// Auras arrive by message and take effect at the next fixed step. A value is recomputed when it is read, and
+// only if something has changed. Any number of jobs may read values and add stacks in parallel, but not
+// during SetBaseValue or the fixed step.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/auras/kzauradescription.h"
@@ -22,18 +23,18 @@ public:
     ~KZAuraPropertyBag() override;
 
     void SetBaseValue(KZAuraProperty property, f32 value);
-    // False, and nothing written, for a property that was never set. Read Health by its base value: what
-    // auras do to it is no health.
+    // These return false and leave `out` unchanged if the property was never set. Read Health with
+    // GetBaseValue, because its modified value is not the object's health.
     bool GetBaseValue(KZAuraProperty property, f32* out) const;
     bool GetValue(KZAuraProperty property, f32* out);
-    // What a base value would become under the present auras; the bag need not have the property.
+    // Applies the current auras to a base value. The bag does not need to have the property.
     f32 GetModifiedValue(KZAuraProperty property, f32 baseValue) const;
     KZArray<KZSafePtr<KZAura>> GetAurasAffectingProperty(KZAuraProperty property) const;
 
     void ApplyAuraStack(KZMessage* message);
     void RemoveAuraStacks(const KZString& auraName, f32 stacks);
     void RemoveAllAuras();
-    // One fixed step of every aura.
+    // Runs one fixed step of every aura.
     void Update(f32 deltaTime);
     bool HasStacks() const;
     // See KZGameObject::PrefetchFixedUpdate.
@@ -64,7 +65,7 @@ private:
     std::atomic<CachedValue> mValues[cNumProperties] = {};
 
     KZCriticalSection mNewAurasLock{"KZAuraPropertyBag"};
-    KZArray<KZSafePtr<KZAura>> mNewAuras; // join mAuras in the next fixed step
+    KZArray<KZSafePtr<KZAura>> mNewAuras; // moved to mAuras in the next fixed step
 
     KZ_CLASS(KZAuraPropertyBag, KZSerializable)
 };

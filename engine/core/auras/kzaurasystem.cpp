@@ -27,7 +27,7 @@ KZSpatialPartition MakePartition() {
     return {bounds, cBucketSize, cMaxDepth};
 }
 
-// The aura system's own reference keeps the asset.
+// The aura system holds its own reference, which keeps the asset loaded.
 KZSerializedDataAsset* FindLoadedAsset(const KZString& name) {
     KZSerializedDataAsset* asset = nullptr;
     if (gpAssetManager->GetLoadedAsset(name, &asset, true))

@@ -1,7 +1,7 @@
 #pragma once
 
-// What stands behind auras: their descriptions by name, the two messages that add and take stacks, and each
-// frame an index of where everything is, for auras that act on their surroundings.
+// The aura system loads the aura descriptions and handles the messages that add and remove stacks. Each frame
+// it also builds a spatial index of all objects for auras that affect an area.
 
 #include "engine/assets/kzassetloader.h"
 #include "engine/core/auras/kzspatialpartition.h"
@@ -23,21 +23,21 @@ public:
     KZAuraSystem();
     ~KZAuraSystem() override;
 
-    // Asks for every ".aura" asset.
+    // Starts loading every ".aura" asset.
     void StartUp();
     void Shutdown();
 
-    // Thread-safe. See GetAuraDescription.
+    // This is thread-safe. See GetAuraDescription.
     KZAuraDescription* FindDescription(const KZString& name);
-    // The loaded asset that holds the description, or null.
+    // Returns the loaded asset that holds the description, or null.
     KZAsset* FindDescriptionAsset(const KZAuraDescription* description) const;
 
-    // Once a frame, in the Update job after the game objects: takes down where they are, and adds the job
-    // that builds the next frame's index of it.
+    // Records the positions of the game objects and queues the job that builds the next frame's index. Call
+    // it once per frame in the Update job, after the game objects have been updated.
     void QueueAsyncUpdate();
     void AsyncUpdate(f32 deltaTime);
-    // Appends the handles of the positioned objects that stood within the radius in the last frame. Particle
-    // effects do not count, as they must not change the game.
+    // Appends the handles of the 3D objects that were within the radius in the previous frame. Particle
+    // effects are left out, because they must not affect the game.
     void QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const;
 
     void RegisterMessages() override;
@@ -45,7 +45,7 @@ public:
     void OnLoadComplete() override;
 
 private:
-    KZArray<KZAsset*> mDescriptionAssets; // each holds a reference taken for the system
+    KZArray<KZAsset*> mDescriptionAssets; // the system holds a reference to each
     KZCriticalSection mAssetsByNameLock{"KZAuraSystem"};
     KZHashMap<KZString, KZSafePtr<KZSerializedDataAsset>> mAssetsByName; // as callers have spelt it
     KZArray<KZSpatialPartition::Entry> mPositions;
@@ -56,11 +56,12 @@ private:
 
 extern KZAuraSystem* gpAuraSystem;
 
-// The loaded description of that name, or null after the asset manager has said what is wrong.
+// Returns the loaded description with that name. On failure the asset manager reports why, and the result is
+// null.
 KZAuraDescription* GetAuraDescription(const KZString& name);
 
-// Both are delivered at once, on the calling thread. Without shield values an aura leaves shields as they
-// are.
+// Both messages are delivered at once on the calling thread. An aura with null `shield` uses the default
+// shield values.
 void SendAuraStackMessage(RuntimeHandle destination, const KZString& auraName, f32 stacks,
                           RuntimeHandle source, const KZAuraShieldValues* shield, RuntimeHandle auraSource,
                           bool allowStacking);

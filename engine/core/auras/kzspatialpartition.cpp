@@ -53,8 +53,8 @@ void KZSpatialPartition::QueryRadius(const KZVector3& centre, f32 radius, KZArra
     ForEachInRadius(centre, radius, [&](const Entry& entry) { out.push_back(entry.mHandle); });
 }
 
-// Children and entries are written before it is known whether they count: a branch for each would be guessed
-// wrong too often.
+// Children and entries are written unconditionally and counted only if they match, because a branch for each
+// would be mispredicted too often.
 u32 KZSpatialPartition::Continue(Query* query, const Entry** found) const {
     const KZVector3 centre = query->mCentre;
     const f32 radius = query->mRadius;
@@ -69,7 +69,7 @@ u32 KZSpatialPartition::Continue(Query* query, const Entry** found) const {
                 numFound += x * x + y * y + z * z <= radius * radius;
             }
         } else if (const Node& node = mNodes[query->mOpen[--query->mNumOpen]]; node.mFirstChild) {
-            // The square around the circle touches a child when it reaches over the middle to its side.
+            // The circle's bounding square touches a child if it extends to that child's side of the middle.
             const u32 left = node.mMiddle.x >= centre.x - radius, right = node.mMiddle.x <= centre.x + radius;
             const u32 back = node.mMiddle.y >= centre.y - radius, front = node.mMiddle.y <= centre.y + radius;
             const u32 touches[] = {front & left, front & right, back & right, back & left};

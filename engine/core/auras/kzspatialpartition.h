@@ -1,7 +1,7 @@
 #pragma once
 
-// Finds what lies near a point, among positions that are put in anew each frame. Positions are sorted into
-// cells by x and y; what lies outside the bounds is not kept.
+// A quadtree that finds the objects near a point. It is rebuilt every frame. Positions are sorted into cells
+// by x and y, and positions outside the bounds are dropped.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzruntimehandle.h"
@@ -20,9 +20,9 @@ public:
     // A cell that holds more than bucketSize entries is split in four, at most maxDepth times.
     KZSpatialPartition(const KZRect& bounds, u32 bucketSize, u32 maxDepth);
 
-    // In place of all that was there.
+    // Replaces the contents of the tree.
     void Build(const KZArray<Entry>& entries);
-    // Appends the handles at most radius away.
+    // Appends the handles of all entries within the radius.
     void QueryRadius(const KZVector3& centre, f32 radius, KZArray<RuntimeHandle>& out) const;
     // Calls the function with the entry of each of these, in the same order.
     template <class Function>
@@ -36,8 +36,8 @@ public:
 
 private:
     struct Node {
-        u32 mBegin = 0, mEnd = 0; // in mEntries
-        u32 mFirstChild = 0;      // of four; 0 for none
+        u32 mBegin = 0, mEnd = 0; // a range in mEntries
+        u32 mFirstChild = 0;      // the first of four children, or 0 for a leaf
         KZVector2 mMiddle = {};
     };
 
@@ -48,7 +48,7 @@ private:
         f32 mRadius;
         u32 mNext = 0, mEnd = 0; // the entries of the present cell that have not been tested
         u32 mNumOpen = 1;
-        u32 mOpen[3 * cDeepest + 5]; // the nodes to visit, the next one last
+        u32 mOpen[3 * cDeepest + 5]; // a stack of the nodes still to visit
     };
 
     static constexpr u32 cBatchSize = 256;
@@ -60,8 +60,9 @@ private:
     const KZRect mBounds;
     const u32 mBucketSize;
     const u32 mMaxDepth;
-    // A query costs the memory that it touches, so all lies side by side, the entries cell by cell.
-    KZArray<Node> mNodes; // the root first
+    // Queries are limited by memory access, so nodes and entries are stored contiguously, with the entries
+    // grouped by cell.
+    KZArray<Node> mNodes; // the root comes first
     KZArray<Entry> mEntries;
-    KZArray<Entry> mUnsorted; // of the cell that is being split
+    KZArray<Entry> mUnsorted; // the entries of the cell that is being split
 };

@@ -4,7 +4,7 @@
 
 #include <atomic>
 
-// By their codes. All are off at the start.
+// The values are the cheat codes. All cheats are off at start-up.
 enum class KZCheat : u32 {
     ShowFrameRate = 1,
     DontRenderParticles = 2,
@@ -16,16 +16,16 @@ constexpr KZCheat cCheats[] = {KZCheat::ShowFrameRate, KZCheat::DontRenderPartic
                                KZCheat::DontUpdateParticles, KZCheat::UncapturableCores,
                                KZCheat::InvulnerableMobs};
 
-// Switches for developers and testers. Thrown in the Update job, read by any.
+// Switches for developers and testers. They are changed in the Update job and may be read from any job.
 class KZCheatManager : public KZManager {
 public:
     bool IsCheatOn(KZCheat cheat) const;
-    // Ignores a code that no cheat has.
+    // Ignores unknown codes.
     void ToggleCheat(KZCheat cheat);
 
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
-    // Serves the developers' keys: those of the debug menu and the profilers.
+    // Draws the frame rate and handles the keys of the debug menu and the profilers.
     void Update(f32 deltaTime) override;
 
 private:

@@ -2,7 +2,8 @@
 
 #include "engine/core/kzmanager.h"
 
-// Holds the place and the handle of collision detection, which the game does itself, by voxels and ray tests.
+// A placeholder manager for collision detection. The game detects collisions itself, with voxels and ray
+// tests.
 class KZCollisionManager : public KZManager {
 public:
     using KZManager::Initialize;

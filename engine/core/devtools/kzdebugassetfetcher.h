@@ -16,13 +16,13 @@ public:
     void RequestAsset(KZAsset* asset) override;
     u64 GetAssetLastWriteTime(const KZAsset& asset) const override;
 
-    // The commands "assetchanged" and "assetfile".
+    // These handle the commands "assetchanged" and "assetfile".
     void OnAssetChanged(const KZDebugCommand& command);
     void OnAssetFile(const KZDebugCommand& command);
 
-    // Asks again for everything that has not arrived, because a new tool has connected.
+    // Repeats all unanswered requests. It is called when a new tool connects.
     void RepeatRequests();
-    // Fails all open requests. A program that is ending waits for its loads, and no tool may ever answer.
+    // Fails all open requests. Shutdown waits for pending loads, and a tool might never answer them.
     void CancelRequests();
 
 private:

@@ -17,10 +17,10 @@ constexpr u32 cMostTools = 5;
 constexpr u32 cDeadToolMilliseconds = 5000;
 constexpr const char* cListenerName = "DebugChannel";
 
-// A tool that has so much to take gets no log lines until it has caught up.
+// A tool with this many packets waiting gets no log lines until it has caught up.
 constexpr u32 cMostWaitingPackets = 2000;
 
-// What the sending itself logs is not sent, or one failure would bring the next.
+// Lines logged while sending are not sent, because one failure would then cause the next.
 thread_local bool tIsSending = false;
 
 } // namespace
@@ -120,7 +120,7 @@ void KZDebugChannel::Queue(Kind kind, const KZString& name, const void* data, u3
     mFrames.push_back(std::move(frame));
 }
 
-// True when all tools get everything.
+// Returns true if every frame was sent to every tool.
 bool KZDebugChannel::SendQueued() {
     KZArray<Frame> frames;
     {
@@ -147,7 +147,7 @@ bool KZDebugChannel::SendQueued() {
 }
 
 void KZDebugChannel::Reply(const KZDebugCommand& command, const KZString& text) {
-    SendQueued(); // what was logged so far comes first
+    SendQueued(); // earlier log lines must arrive before the reply
     if (command.mConnection)
         command.mConnection->SendReliableString(static_cast<u8>(Kind::Text), text);
 }

@@ -1,16 +1,16 @@
 #pragma once
 
-// The way in for the level editor, other tools and tests. They connect to the port that the option
-// `debugport` names, send commands and read the replies and the log; tools/kzdebug does it from a shell. Only
-// this machine may connect, unless the option `dev` is 2 or more.
+// The debug channel lets the level editor, other tools and tests control the game. They connect to the port
+// given by the option `debugport`, send commands, and read the replies and the log. tools/kzdebug does this
+// from a shell. Only local connections are accepted unless the option `dev` is 2 or more.
 //
 // A tool sends lines of words, each with bytes that belong to it:
 //     u16 length, line, payload
 // It gets bare text (Kind::Text), or frames of at most cMostFrameBytes:
 //     u32 length, name, u32 length, data
 //
-// Commands run in the order in which they arrive, in the Update job; those that change loaded assets, in the
-// End Frame job.
+// Commands run in order of arrival. Those that change loaded assets run in the End Frame job, and all others
+// in the Update job.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/devtools/kzdebugassetfetcher.h"
@@ -27,14 +27,15 @@ public:
     // The transport's channels.
     enum class Kind : u8 { Text, Log, AssetRequest, Command };
     static constexpr u32 cMostFrameBytes = 32768;
-    // How long a connection outlasts a game that stands still, as it does while it shows a message box.
+    // How long a connection survives while the game is blocked, for example by a message box.
     static constexpr u32 cMostSilentMilliseconds = 3600 * 1000;
 
-    // Sends a frame to every tool. True when it fits, there is a tool, and all of them get it. From any
-    // thread; outside the frame's jobs it leaves in the next Update.
+    // Sends a frame to every tool. Returns false if the frame is too large, no tool is connected or a send
+    // fails. It is thread-safe; a frame sent from outside the frame's jobs goes out in the next Update.
     bool SendCommand(Kind kind, const KZString& name, const void* data = nullptr, u32 size = 0);
 
-    // Is asked for every command that the channel does not know itself, until one handler returns true.
+    // The handlers are called in turn for each command that the channel does not know, until one returns
+    // true.
     using CommandHandler =
         std::function<bool(const KZArray<KZString>& words, const void* payload, u32 payloadSize)>;
     void AddCommandHandler(CommandHandler handler) { mHandlers.push_back(std::move(handler)); }
@@ -47,7 +48,7 @@ public:
 
     KZDebugAssetFetcher& GetAssetFetcher() { return mAssetFetcher; }
 
-    // The game manager's.
+    // The game manager calls these.
     void Initialize() override;
     void Update();
     void EndFrame();
@@ -75,8 +76,9 @@ private:
     KZArray<CommandHandler> mHandlers;
     std::function<bool()> mHoldCondition;
 
-    mutable KZCriticalSection mLock{"KZDebugChannel"}; // guards what follows; nobody is called under it
-    KZArray<Frame> mFrames;                            // to be sent
+    // Guards the members below. No other code is called while it is held.
+    mutable KZCriticalSection mLock{"KZDebugChannel"};
+    KZArray<Frame> mFrames; // waiting to be sent
 
     KZ_CLASS(KZDebugChannel, KZMessageTarget)
 };

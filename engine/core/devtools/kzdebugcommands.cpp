@@ -14,13 +14,13 @@
 
 namespace {
 
-// Null while another mode runs.
+// Returns null unless the asset viewer is the current mode.
 KZApplicationMode* GetAssetViewMode() {
     KZApplicationMode* mode = gpGameManager->GetCurrentMode();
     return mode == gpGameManager->GetMode(KZApplicationModeId::AssetView) ? mode : nullptr;
 }
 
-// The text behind so many words and the blank after them.
+// Returns the text after the first `numWords` words and the space that follows them.
 KZString GetTextBehind(const KZString& line, u32 numWords) {
     const std::string_view text = line.GetView();
     size_t position = 0;
@@ -31,7 +31,7 @@ KZString GetTextBehind(const KZString& line, u32 numWords) {
     return KZString(text.substr(std::min(position + 1, text.size())));
 }
 
-// Leaves the member as it was when the bytes are not its stored form.
+// Leaves the member unchanged if the bytes are not a valid serialised value for it.
 bool ReplaceMember(KZSerializable* object, const KZString& name, const u8* data, u32 size,
                    KZSerializeContext* context) {
     KZStream previous, source;

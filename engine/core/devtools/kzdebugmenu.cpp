@@ -31,7 +31,7 @@ void KZDebugMenu::Draw() {
     KZDebugPrimitiveDrawable* drawable = gpGraphicsManager->GetDebugScreenDrawable();
     if (!mIsOpen || !drawable)
         return;
-    // The selected row stays in sight.
+    // Scroll so that the selected row stays visible.
     constexpr f32 cRowHeight = 0.1f;
     const u32 visibleRows = std::max(static_cast<u32>(2 * mScrollLimit / cRowHeight), 1u);
     const u32 first = mSelectedRow < visibleRows ? 0 : mSelectedRow - visibleRows + 1;

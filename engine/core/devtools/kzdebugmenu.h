@@ -2,22 +2,22 @@
 
 #include "engine/messages/kzmessagetarget.h"
 
-// The developers' menu over the game: one row for each cheat. While it is open, cameras and gestures leave
-// the input to it. Used in the Update job.
+// The debug menu is drawn over the game and has one row for each cheat. While it is open, cameras and
+// gestures ignore input. Use it in the Update job.
 class KZDebugMenu : public KZMessageTarget {
 public:
     bool IsOpen() const { return mIsOpen; }
-    // Tells all subscribers of DebugMenuVisibilityChanged.
+    // Posts DebugMenuVisibilityChanged if the state changes.
     void SetOpen(bool isOpen);
 
-    // Up for a negative number; stops at the first and the last row.
+    // A negative number moves up. The selection stops at the first and the last row.
     void MoveSelection(i32 rows);
     void ToggleSelectedCheat();
 
-    // Once a frame: while open, each row with the cheat's code and state.
+    // Draws each cheat's code and state while the menu is open. Call it once per frame.
     void Draw();
 
-    f32 mScrollLimit = 0.95f; // the part of the screen's height that rows may fill
+    f32 mScrollLimit = 0.95f; // the fraction of the screen's height that rows may fill
 
 private:
     bool mIsOpen = false;
@@ -26,7 +26,7 @@ private:
     KZ_CLASS(KZDebugMenu, KZMessageTarget)
 };
 
-// Holds the place of a display that has nothing to show.
+// A placeholder class that displays nothing.
 class KZDevelopmentHUD : public KZTypedClass {
     KZ_CLASS(KZDevelopmentHUD, KZTypedClass)
 };

@@ -12,7 +12,7 @@ void KZDrawJobGraph(const KZJobProfiler& profiler) {
     constexpr f32 cTop = 0.95f;
     constexpr f32 cRowHeight = 0.04f;
     constexpr f64 cShortestFrame = 1.0 / 60;
-    constexpr u32 cHashStep = 2654435761u; // spreads neighbouring functions over all colours
+    constexpr u32 cHashStep = 2654435761u; // gives functions at nearby addresses distinct colours
     KZDebugPrimitiveDrawable* drawable = gpGraphicsManager->GetDebugScreenDrawable();
     i64 begin = std::numeric_limits<i64>::max();
     i64 end = 0;

@@ -6,10 +6,11 @@
 class KZMemoryProfiler : public KZTypedClass {
 public:
     bool IsShown() const { return mIsShown; }
-    // Showing it also logs the table.
+    // Showing the profiler also writes its table to the log.
     void Show(bool isShown);
 
-    // Once a frame, from End Frame: a bar for each category in use, with its number and bytes, and one for the process.
+    // Draws a bar with the number and size of each category in use, and one for the process. Call it once per
+    // frame from End Frame.
     void Draw();
 
 private:

@@ -40,13 +40,13 @@ void OnCharacters(void* user, const char* text, int length) {
     static_cast<Pass*>(user)->mpCallback->OnText(text, static_cast<u32>(length));
 }
 
-// Where the text continues behind the end mark; its end when the mark is missing.
+// Returns the position after the end mark, or the end of the text if the mark is missing.
 size_t Behind(std::string_view text, const char* mark, size_t from) {
     const size_t at = text.find(mark, from);
     return at == std::string_view::npos ? text.size() : at + std::char_traits<char>::length(mark);
 }
 
-// The document type declaration, or an empty piece of the text.
+// Returns the document type declaration, or an empty view into the text.
 std::string_view FindDoctype(std::string_view text) {
     size_t begin = 0;
     for (;;) {
@@ -95,7 +95,7 @@ u32 KZXmlParser::Parse(const void* buffer, u32 size) {
     if (!mpCallback)
         return cNoCallback;
 
-    // Expat would let the declaration define entities and defaults, so it gets only its line ends.
+    // Expat would let the declaration define entities and defaults, so only its line breaks are passed on.
     const std::string_view text(static_cast<const char*>(buffer), size);
     const std::string_view doctype = FindDoctype(text);
     const std::string lineEnds(std::count(doctype.begin(), doctype.end(), '\n'), '\n');
@@ -114,7 +114,7 @@ u32 KZXmlParser::Parse(const void* buffer, u32 size) {
         const char* reason =
             pass.mTooDeep ? "nested too deep" : XML_ErrorString(XML_GetErrorCode(pass.mParser));
 #pragma GCC diagnostic push
-#pragma GCC diagnostic ignored "-Wdeprecated-declarations" // only the newest expat has its successor
+#pragma GCC diagnostic ignored "-Wdeprecated-declarations" // only the newest Expat has the replacement
         mpCallback->OnError(KZFormat("line %lu: %s", XML_GetCurrentLineNumber(pass.mParser), reason));
 #pragma GCC diagnostic pop
     }

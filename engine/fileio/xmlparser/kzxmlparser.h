@@ -1,11 +1,11 @@
 #pragma once
 
-// Reads XML and reports what it finds to a callback; KZXmlDomLoader is the callback that builds a tree:
+// Parses XML and reports what it finds to a callback. KZXmlDomLoader is a callback that builds a tree:
 //     KZXmlDomLoader document;
 //     KZXmlParser parser;
 //     parser.SetCallback(&document);
 //     if (parser.Parse(buffer, size) != KZXmlParser::cSuccess) ... document.GetErrors() ...
-// A document type declaration is skipped and defines nothing, so no input can make the parser grow or fetch.
+// A document type declaration is skipped, so no input can make the parser expand entities or fetch files.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/kzstring.h"
@@ -19,7 +19,7 @@ public:
     // An element's text may come in several pieces.
     virtual void OnText(const char* text, u32 length) = 0;
     virtual void OnElementEnd(const KZString& name) = 0;
-    // Gets the line and what is wrong there, once; parsing ends with it.
+    // Receives the line number and the reason for the first error, which ends parsing.
     virtual void OnError(const KZString& text) = 0;
 };
 
@@ -40,11 +40,11 @@ private:
 
 struct KZXmlNode {
     KZString mName;
-    KZString mText; // without the white space at its ends
+    KZString mText; // without leading and trailing white space
     KZArray<KZXmlNode> mChildren;
     KZXmlAttributes mAttributes;
 
-    // The attribute's value, or an empty text.
+    // Returns the attribute's value, or an empty string.
     const KZString& GetAttribute(const char* name) const;
 };
 

@@ -8,7 +8,7 @@
 
 static constexpr u32 cTextBytes = 64;
 
-// Both must stay as they are: records are read back elsewhere.
+// Do not change these keys, because other programs read the records.
 static constexpr u8 cAdapterKey = 0x5B;
 static constexpr u8 cProcessorKey = 0xA7;
 

@@ -2,6 +2,6 @@
 
 class KZStream;
 
-// Writes a short description of the machine's graphics adapter and processor: 149 bytes, the names scrambled.
-// False when the stream is full.
+// Writes a 149-byte description of the graphics adapter and the processor, with their names scrambled.
+// Returns false if the stream is full.
 bool KZWriteDeviceConfig(KZStream* stream);

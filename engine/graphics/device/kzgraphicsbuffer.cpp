@@ -32,7 +32,7 @@ bool KZGraphicsBuffer::Initialize(KZGraphicsBufferKind kind, u32 byteSize, u32 i
     description.kind = cKinds[static_cast<u32>(kind)];
     description.size = mByteSize;
     description.isStatic = mIsStatic;
-    // The data given may end before the size does.
+    // The size may have been rounded up, so pad the data to match.
     std::vector<u8> data;
     if (fixedData && byteSize != mByteSize) {
         data.assign(static_cast<const u8*>(fixedData), static_cast<const u8*>(fixedData) + byteSize);

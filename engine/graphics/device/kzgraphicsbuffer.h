@@ -1,7 +1,7 @@
 #pragma once
 
-// A vertex, index, constant or structured buffer: filled once with fixed data, or rewritten through a device
-// context as often as needed.
+// A vertex, index, constant or structured buffer. It is either filled once with fixed data or rewritten
+// through a device context as often as needed.
 
 #include "engine/utilities/kztypes.h"
 #include "engine/graphics/device/kzrefcounted.h"
@@ -15,12 +15,14 @@ class KZGraphicsBuffer : public KZRefCounted {
 public:
     ~KZGraphicsBuffer() override;
 
-    // Any thread. The item size is the stride of vertices and structures, 2 or 4 for indices. With fixed data
-    // the buffer never changes; without, it is rewritten through Map or Fill. The name is kept as a pointer.
+    // May be called on any thread. `itemSize` is the stride for vertices and structures, and 2 or 4 for
+    // indices. A buffer with fixed data is immutable, and any other is written with Map or Fill. The name is
+    // not copied.
     bool Initialize(KZGraphicsBufferKind kind, u32 byteSize, u32 itemSize, const void* fixedData = nullptr,
                     const char* name = nullptr);
 
-    // The old content is gone: everything must be written before Unmap. Null when it cannot be mapped.
+    // Discards the old contents, so write the whole buffer before Unmap. Returns null if the buffer cannot be
+    // mapped.
     void* Map(KZGraphicsDeviceContext* context);
     void Unmap(KZGraphicsDeviceContext* context);
     void Fill(KZGraphicsDeviceContext* context, const void* data, u32 byteCount);

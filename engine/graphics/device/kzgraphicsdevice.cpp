@@ -184,7 +184,7 @@ bool KZGraphicsDevice::SupportsStructuredBuffers(const KZString& shaderName, u32
     return false;
 }
 
-// The state object for a description: one that exists, or a new one.
+// Returns the existing state object that equals the description, or creates one.
 template <class State>
 static std::shared_ptr<const State> Share(KZArray<std::shared_ptr<const State>>* states,
                                           const State& description) {

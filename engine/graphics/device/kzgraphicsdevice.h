@@ -1,20 +1,21 @@
 #pragma once
 
-// The renderer's one handle on the graphics hardware: it says what the hardware can do, makes every other
-// device object, presents frames, follows the window's size and writes screenshots.
+// The renderer's interface to the graphics hardware. It reports the hardware's capabilities, creates all
+// other device objects, presents frames, follows the window's size and writes screenshots.
 //
-// The graphics manager owns it. Factories may be called on any thread; everything else runs on the render
-// thread. Objects that a factory returns have one reference, the caller's.
+// The graphics manager owns the device. The factory functions may be called on any thread, and everything
+// else runs on the render thread. A newly created object has one reference, which belongs to the caller.
 
 #include "engine/graphics/device/kzgraphicsdevicecontext.h"
 #include "host/graphics/device.h"
 
 class KZEffect;
 
-// What the texture parameters that share a sampler have in common: slot, filters and address modes.
+// Texture parameters share a sampler if they have the same key, which consists of the slot, filters and
+// address modes.
 using KZSamplerKey = std::array<u16, 6>;
 
-// The window drawn into. Without a handle there is no display, and frames stay in memory.
+// The window to draw into. Without a window handle, frames are rendered off-screen.
 struct KZWindowRecord {
     void* mpWindow = nullptr; // an SDL_Window
     u32 mWidth = 0;
@@ -32,32 +33,33 @@ class KZGraphicsDevice {
 public:
     KZ_MEMORY(Graphics);
 
-    // Makes gpGraphicsDevice, and deletes it.
+    // Create sets gpGraphicsDevice, and the destructor clears it.
     static KZGraphicsDevice* Create();
     ~KZGraphicsDevice();
 
-    // Copies the window given into the owner's record, which must live as long as the device: the device
-    // reads the size from there from now on.
+    // Copies `window` into `record`, from which the device reads the size from then on. The record must live
+    // as long as the device.
     void SetWindow(const KZWindowRecord& window, KZWindowRecord* record);
     const KZWindowRecord& GetWindow() const { return *mpWindow; }
 
-    // Makes device, back buffer and default depth target. IsReady tells whether it succeeded.
+    // Creates the host device, the back buffer and the default depth target. IsReady tells whether this
+    // succeeded.
     void RenderThreadInitialize();
-    // The record has a new size.
+    // Call this when the size in the window record has changed.
     void DisplaySizeChanged();
 
-    // False while the window cannot be seen.
+    // Returns false while the window is not visible.
     bool CanRender();
     void Present();
 
-    // Any thread.
+    // These factories may be called on any thread.
     KZEffect* CreateEffect();
     KZGraphicsBuffer* CreateGraphicsBuffer();
     KZTexture* CreateTexture(KZTextureType type);
     KZRenderTargetSet* CreateRenderTargetSet();
     KZShader* CreateShader();
     KZVertexDeclaration* CreateVertexDeclaration();
-    // On the given context, or the immediate one.
+    // Uses the immediate context if `context` is null.
     KZTexture* CreateTextureArray(const KZArray<KZTexture*>& textures, KZGraphicsDeviceContext* context);
     KZGraphicsDeviceContext* CreateDeviceContext(bool immediate);
 
@@ -65,7 +67,8 @@ public:
     void GetDisplayModes(KZArray<KZDisplayMode>* modes) const;
     KZTexture* GetDefaultDepthStencilTexture() const { return mDefaultDepthStencil; }
 
-    // Writes the back buffer as a JPEG file; prefix, date, build and a counter make its name.
+    // Writes the back buffer to a JPEG file whose name consists of the prefix, the date, the build number and
+    // a counter.
     void TakeScreenshot(const KZString& prefix);
     // Writes an opaque PNG file, adding ".png" to the name.
     void SaveTextureToFile(const KZTexture* texture, const KZString& name);
@@ -74,21 +77,22 @@ public:
     bool IsReady() const { return mIsReady; }
     bool SupportsDepthBounds() const { return mSupportsDepthBounds; }
     bool SupportsStructuredBuffers() const { return mSupportsStructuredBuffers; }
-    // Whether the device has what the shader asks for; logs when not.
+    // Returns true if the device has the features that the shader needs, and logs a line if it does not.
     bool SupportsStructuredBuffers(const KZString& shaderName, u32 featureFlags) const;
     static constexpr bool SupportsInstancing() { return true; }
     static constexpr bool SupportsCommandLists() { return true; }
     static constexpr bool SupportsScreenshots() { return true; }
     static constexpr u32 GetMaxVerticesPerDraw() { return 0xFFFFFFFF; }
 
-    // Gives the set its state objects, and the parameter its sampler; equal ones share them. Any thread.
+    // These assign the set's state objects and the parameter's sampler. Equal descriptions share one object.
+    // Both are thread-safe.
     void RegisterRenderStateSet(KZRenderStateSet* states);
     void RegisterTextureParameter(KZEffectTextureParameter* parameter);
 
-    // The device under this one; null, after an assertion, before RenderThreadInitialize.
+    // Returns the underlying host device. Before RenderThreadInitialize, it asserts and returns null.
     static host::graphics::Device* GetHostDevice();
     const host::graphics::TextureViewRef& GetBackBuffer() const { return mpDevice->GetBackBuffer(); }
-    // Reports a call on another thread.
+    // Asserts if the caller is not on the render thread.
     static void CheckRenderThread(const char* operation);
     KZGraphicsDeviceContext* GetImmediateContext() const { return mpImmediateContext; }
     const host::graphics::TextureViewRef& GetDefaultDepthStencilView() const {
@@ -103,7 +107,7 @@ private:
     std::unique_ptr<host::graphics::Device> mpDevice;
     KZWindowRecord mNoWindow;
     KZWindowRecord* mpWindow = &mNoWindow;
-    KZGraphicsDeviceContext* mpImmediateContext = nullptr; // not counted
+    KZGraphicsDeviceContext* mpImmediateContext = nullptr; // holds no reference
     KZRef<KZTexture> mDefaultDepthStencil;
     host::graphics::TextureViewRef mDefaultDepthStencilView;
     u32 mPresentInterval = 0;
@@ -115,9 +119,9 @@ private:
     KZArray<host::graphics::BlendStateRef> mBlendStates;
     KZArray<host::graphics::DepthStencilStateRef> mDepthStencilStates;
     KZArray<host::graphics::RasterizerStateRef> mRasterizerStates;
-    // Without references, so that a sampler goes with the last parameter that has it.
+    // The pointers are weak, so that a sampler is destroyed with the last parameter that uses it.
     KZArray<std::pair<KZSamplerKey, std::weak_ptr<host::graphics::Sampler>>> mSamplers;
 };
 
-// Null before KZGraphicsDevice::Create and after the device is deleted.
+// This is null before KZGraphicsDevice::Create and after the device is deleted.
 extern KZGraphicsDevice* gpGraphicsDevice;

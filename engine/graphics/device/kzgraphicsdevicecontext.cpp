@@ -110,7 +110,7 @@ static bool SharesMemory(const KZTexture* one, const KZTexture* other) {
     return other && one->GetHostTexture() && one->GetHostTexture() == other->GetHostTexture();
 }
 
-// Reading what is being drawn into gives garbage.
+// Sampling a texture that is being drawn into gives undefined results.
 bool KZGraphicsDeviceContext::IsRenderTarget(const KZTexture* texture, u32 slot) const {
     if (!mRenderTargetSet)
         return false;
@@ -272,7 +272,7 @@ void KZGraphicsDeviceContext::Reset() {
     std::ranges::fill(mShaders, nullptr);
     mVertexDeclaration = nullptr;
     mRenderStateSet = nullptr;
-    mViewport = {0, 0, 0, 0, 0, 0}; // equals none that is set next
+    mViewport = {0, 0, 0, 0, 0, 0}; // differs from any viewport that is set next
     mIsWireframe = false;
     mpContext->ClearState();
 }
@@ -284,7 +284,7 @@ void KZGraphicsDeviceContext::BeginRecording(KZCommandListRecord* record) {
     record->mCommandList = nullptr;
     mpDeferredContext->Finish();
     Reset();
-    // The recording may be played after others have written the buffers.
+    // Other contexts may write to the buffers before this recording is played back.
     for (const auto& buffer : mConstantBufferCopies)
         if (buffer)
             buffer->MarkDirty();

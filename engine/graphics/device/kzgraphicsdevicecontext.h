@@ -1,12 +1,12 @@
 #pragma once
 
-// What every drawing call goes through. It remembers what is bound, holds a reference on it, refuses the
-// wrong kind, and hands only changes to the device:
+// All drawing goes through a device context. It tracks what is bound and holds references to it, rejects
+// objects of the wrong kind, and passes only changes on to the device:
 //     context->SetVertexBuffer(vertices, 0);
 //     context->SetIndexBuffer(indices);
 //     context->SetPrimitiveType(KZPrimitiveType::TriangleList);
 //     context->DrawIndexed(indexCount, 0);
-// Shaders, layout, states, constants and textures are set by an effect's pass (KZEffect::BeginPass).
+// An effect's pass sets the shaders, layout, states, constants and textures (KZEffect::BeginPass).
 //
 // The immediate context draws at once, on the render thread. A deferred one, used by one job at a time,
 // records a command list for the immediate one to play back.
@@ -41,7 +41,7 @@ using host::graphics::cMaxConstantBuffers;
 using host::graphics::cMaxStreams;
 using host::graphics::cMaxTextures;
 
-// Position and size in fractions of the render target, and the range of depths.
+// The position and size as fractions of the render target, and the depth range.
 struct KZViewport {
     f32 mX = 0;
     f32 mY = 0;
@@ -53,7 +53,8 @@ struct KZViewport {
     bool operator==(const KZViewport&) const = default;
 };
 
-// What a deferred context recorded. The recorder owns it and sets the mark when it is ready to be played.
+// The command list that a deferred context recorded. The recording code owns it and sets mIsReady when it can
+// be played back.
 struct KZCommandListRecord {
     host::graphics::CommandListRef mCommandList;
     std::atomic<bool> mIsReady = false;
@@ -61,30 +62,30 @@ struct KZCommandListRecord {
 
 class KZGraphicsDeviceContext : public KZRefCounted {
 public:
-    // Made by KZGraphicsDevice::CreateDeviceContext.
+    // Use KZGraphicsDevice::CreateDeviceContext to create a context.
     KZGraphicsDeviceContext(KZGraphicsDevice* device, bool immediate);
     ~KZGraphicsDeviceContext() override;
 
-    // Around the passes of a frame, and around one pass. The render context is the pass's.
+    // Call these before and after each render pass, with the pass's render context.
     void BeginRenderPass(KZRenderPass* pass, KZRenderContext* renderContext);
     void EndRenderPass(KZRenderPass* pass, KZRenderContext* renderContext);
     KZRenderPass* GetCurrentRenderPass() const { return mpRenderPass; }
     KZRenderContext* GetCurrentRenderContext() const { return mpRenderContext; }
 
-    // Serves where no render context is current.
+    // This render context is used whenever no other is current.
     void SetFullScreenRenderContext(KZRenderContext* renderContext) {
         mpFullScreenRenderContext = renderContext;
     }
     KZTexture* GetDepthNormalTexture() const;
-    // The depth target into its readable copy.
+    // Copies the depth target to the texture from which shaders read it.
     void CopyDepthNormalTexture();
 
-    // Binding, for all shader stages at once. Null unbinds.
+    // These bind a resource to all shader stages at once. Passing null unbinds it.
     void SetPrimitiveType(KZPrimitiveType type);
     void SetVertexBuffer(KZGraphicsBuffer* buffer, u32 stream);
     void SetIndexBuffer(KZGraphicsBuffer* buffer);
     void SetConstantBuffer(KZGraphicsBuffer* buffer, u32 slot);
-    // A structured buffer, numbered as the textures are.
+    // Binds a structured buffer. Its slot is numbered like those of the textures.
     void SetShaderResourceBuffer(KZGraphicsBuffer* buffer, u32 slot);
     void SetTexture(KZTexture* texture, u32 slot);
     void SetSamplerState(const host::graphics::SamplerRef& sampler, u32 slot);
@@ -94,12 +95,12 @@ public:
     bool LinkShaders() { return mpContext->LinkShaders(); }
     void SetVertexDeclaration(KZVertexDeclaration* declaration);
     void SetRenderStateSet(KZRenderStateSet* states);
-    // Null draws into the back buffer. The set's textures leave the texture slots.
+    // Null selects the back buffer. The set's textures are unbound from the texture slots.
     void SetRenderTargetSet(KZRenderTargetSet* targets);
     void SetViewport(const KZViewport* viewport);
-    // Draws outlines whatever the render states say; until the next Reset.
+    // Forces wireframe drawing, whatever the render states say, until the next Reset.
     void SetWireframe(bool wireframe) { mIsWireframe = wireframe; }
-    // Pixels whose stored depth lies outside are not drawn, where the device supports it.
+    // Skips pixels whose stored depth is outside the range. Does nothing if the device does not support this.
     void SetDepthBounds(bool enable, f32 minDepth, f32 maxDepth);
     void UnbindTexture(KZTexture* texture);
 
@@ -107,7 +108,7 @@ public:
     const KZViewport& GetViewport() const { return mViewport; }
     KZTexture* GetTexture(u32 slot) const { return mTextures[slot]; }
 
-    // The flags say which of the bound targets' colour, depth and stencil.
+    // The flags select whether to clear the colour, depth and stencil of the bound targets.
     void Clear(u32 flags, const f32 (&color)[4], f32 depth, u32 stencil);
 
     void Draw(u32 vertexCount, u32 firstVertex);
@@ -115,31 +116,31 @@ public:
     void DrawInstanced(u32 vertexCount, u32 instanceCount);
     void DrawIndexedInstanced(u32 indexCount, u32 instanceCount, u32 firstIndex);
 
-    // Forgets all bindings, so that the next ones apply whatever others did to the device. Called after the
-    // user interface has drawn on this context by itself.
+    // Forgets all bindings, so that the next ones take effect even if other code has changed the device's
+    // state. It is called after the user interface has drawn directly on this context.
     void Reset();
 
-    // Recording, on deferred contexts; playing back, on the immediate one.
+    // Deferred contexts record command lists, and the immediate context plays them back.
     bool SupportsRecording() const { return !mIsImmediate; }
     void BeginRecording(KZCommandListRecord* record);
     void EndRecording(KZCommandListRecord* record);
     void PlaybackCommandList(KZCommandListRecord* record);
 
-    // For effects.
+    // Effects call these.
 
     void SetCurrentTechnique(KZEffectTechnique* technique);
     void SetCurrentPass(KZEffectPass* pass);
     KZEffectTechnique* GetCurrentTechnique() const { return mpTechnique; }
     KZEffectPass* GetCurrentPass() const { return mpPass; }
 
-    // The index of the vertex layout that the next passes use in place of their own; -1 for none, which
-    // KZEffect::BeginTechnique sets. So it goes between BeginTechnique and BeginPass.
+    // Selects a vertex layout by index, which the following passes use instead of their own.
+    // KZEffect::BeginTechnique resets it to -1 (none), so call this between BeginTechnique and BeginPass.
     void SetVertexDeclarationOverride(i32 index) { mVertexDeclarationOverride = index; }
     i32 GetVertexDeclarationOverride() const { return mVertexDeclarationOverride; }
 
-    // Every context draws from copies of its own of the effects' constants and texture slots, so that
-    // recording jobs do not disturb each other. The index is the object's in the registries of KZEffect. The
-    // copy is made on first use, and again when the original has got another layout or other defaults.
+    // Each context has its own copies of the effects' constant buffers and texture slots, so that recording
+    // jobs do not interfere with each other. `index` is the object's index in KZEffect's registries. A copy
+    // is made on first use, and again whenever the original's layout or defaults have changed.
     KZEffectConstantBuffer* GetConstantBufferCopy(u32 index, KZEffectConstantBuffer* original);
     KZEffectTextureParameter* GetTextureParameterCopy(u32 index, KZEffectTextureParameter* original);
 
@@ -164,7 +165,7 @@ private:
     KZRef<KZGraphicsBuffer> mShaderResourceBuffers[cMaxTextures];
     KZRef<KZTexture> mTextures[cMaxTextures];
     KZRef<KZRenderTargetSet> mRenderTargetSet;
-    KZRef<KZShader> mShaders[3]; // by KZShaderType
+    KZRef<KZShader> mShaders[3]; // indexed by KZShaderType
     KZRef<KZVertexDeclaration> mVertexDeclaration;
     KZRef<KZRenderStateSet> mRenderStateSet;
     KZViewport mViewport;

@@ -1,8 +1,8 @@
 #pragma once
 
-// The base of everything the graphics device hands out: a texture, say, is held at once by its asset, a
-// target set and a device context, and dies with the last of them. A new object has one reference, its
-// creator's.
+// Base class for the reference-counted objects that the graphics device creates. For example, a texture may
+// be held by its asset, a target set and a device context, and is deleted when the last one releases it. A
+// new object has one reference, which belongs to its creator.
 //     KZRef<KZTexture> texture =
 //     KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
 
@@ -13,7 +13,7 @@ class KZRefCounted : public KZSafePtrType {
 public:
     KZ_MEMORY(Graphics);
 
-    // On any thread. The last release deletes the object on the thread it is called on.
+    // These are thread-safe. The last Release deletes the object on the calling thread.
     void AddRef() { mReferenceCount.fetch_add(1, std::memory_order_relaxed); }
     void Release() {
         if (mReferenceCount.fetch_sub(1, std::memory_order_acq_rel) == 1)
@@ -24,14 +24,14 @@ private:
     std::atomic<i32> mReferenceCount{1};
 };
 
-// Releases what a member points at and clears the member.
+// Releases the object that a member points to and sets the member to null.
 template <class T>
 void KZSafeRelease(T*& member) {
     if (T* object = std::exchange(member, nullptr))
         object->Release();
 }
 
-// Holds one reference.
+// A smart pointer that holds one reference.
 template <class T>
 class KZRef {
 public:
@@ -48,7 +48,7 @@ public:
         return *this;
     }
 
-    // Takes over the reference that the caller owns, as that of a new object.
+    // Takes over a reference that the caller owns, such as the initial one of a new object.
     static KZRef Adopt(T* object) {
         KZRef reference;
         reference.mpObject = object;

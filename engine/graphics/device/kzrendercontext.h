@@ -1,14 +1,15 @@
 #pragma once
 
-// What draws a screen segment: an ordered list of render passes and the targets that they share. The graphics
-// manager's subclass fills and empties it; device contexts read the targets of the one being drawn.
+// A render context draws one screen segment. It holds an ordered list of render passes and the targets that
+// they share. The game's graphics manager creates and destroys both, and device contexts read the targets of
+// the current render context.
 
 #include "engine/graphics/device/kzrendertargetset.h"
 
 class KZRenderPass;
 
-// The render passes by what they are for, in the order of drawing. Which of them exist depends on the render
-// mode and on the quality (GameGraphicsManager).
+// The render passes in drawing order. Which of them exist depends on the render mode and the quality settings
+// (see GameGraphicsManager).
 enum class KZPass : u8 {
     DepthNormal,
     SolidGeometry,
@@ -37,11 +38,11 @@ struct KZRenderContext {
     u16 mHeight = 0;
     bool mRendersToBackBuffer = true;
     bool mIsFullScreen = true;
-    bool mIsHighResolution = false; // a screenshot's, which draws the scene in twice the size
+    bool mIsHighResolution = false; // used for screenshots, which draw the scene at twice the size
 
     KZArray<KZRenderPass*> mRenderPasses;
     KZRenderPass* mPassesById[cPassCount] = {};    // null for those that do not exist
-    KZRenderPass* mpFullScreenSplitPass = nullptr; // the first pass drawn once for all segments
+    KZRenderPass* mpFullScreenSplitPass = nullptr; // the first pass that is drawn once for all segments
 
     KZRef<KZTexture> mDepthNormalTexture; // the readable copy of the depth target
     KZRef<KZTexture> mDepthStencilTexture;

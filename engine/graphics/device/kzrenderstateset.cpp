@@ -30,7 +30,7 @@ void KZRenderStateSet::Set(u32 state, u8 value) {
     mIsSet[state] = true;
 }
 
-// The value behind a code; the first one for a code that is none.
+// Returns the enumerator for a code, or the first enumerator if the code is invalid.
 template <class Value>
 static Value Decode(u8 code, Value last, const char* format) {
     if (code <= static_cast<u8>(last))
@@ -53,7 +53,7 @@ BlendState KZRenderStateSet::GetBlend() const {
     BlendState blend;
     for (u32 i = 0; i < cMaxTargets; ++i) {
         const u32 own = cFirst + (isIndependent ? i : 0) * cTargetStateCount;
-        // Factors and operations that a target was not given are those of the first.
+        // A target uses the first target's factors and operations unless it sets its own.
         const auto getOwn = [&](KZTargetState state) {
             const u32 offset = static_cast<u32>(state);
             return mStates[mIsSet[own + offset] ? own + offset : cFirst + offset];

@@ -9,7 +9,7 @@ void KZRenderTargetSet::SetSize(u32 width, u32 height) {
     mHeight = height;
 }
 
-// Null, after an assertion, for a texture that cannot be drawn into.
+// Asserts and returns null if the texture cannot be drawn into.
 static TextureViewRef CreateTargetView(const KZTexture* texture, Format format) {
     Device* device = KZGraphicsDevice::GetHostDevice();
     if (!texture || !device ||

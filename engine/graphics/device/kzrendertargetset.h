@@ -1,14 +1,14 @@
 #pragma once
 
-// Up to four colour textures and a depth-stencil texture that a render pass draws into. Made on the render
-// thread; a texture may belong to several sets.
+// Up to four colour textures and a depth-stencil texture that a render pass draws into. Create sets on the
+// render thread. A texture may belong to several sets.
 
 #include "engine/graphics/device/kztexture.h"
 
 #include <span>
 
 constexpr u32 cMaxColorTargets = 4;
-// As the format of a depth target: the usual one, 24 bits of depth and 8 of stencil.
+// Selects the usual format for a depth target, which has 24 bits of depth and 8 of stencil.
 constexpr KZTextureFormat cDefaultDepthFormat = static_cast<KZTextureFormat>(0xFFFFFFFF);
 
 class KZRenderTargetSet : public KZRefCounted {
@@ -20,18 +20,18 @@ public:
     // Only textures of the type RenderTarget can be drawn into.
     void SetColorTarget(u32 index, KZTexture* texture);
     void SetDepthTarget(KZTexture* texture);
-    // The same with new textures of the set's size.
+    // These create a texture of the set's size and use it as the target.
     void CreateColorTarget(u32 index, KZTextureFormat format, u32 sRGBMode);
     void CreateDepthTarget(KZTextureFormat format, u32 sRGBMode);
 
-    // One more than the highest colour index set so far.
+    // Returns one more than the highest colour index that has been set.
     u32 GetColorTargetCount() const { return mColorTargetCount; }
     KZTexture* GetColorTarget(u32 index) const {
         return index < cMaxColorTargets ? mColorTargets[index] : nullptr;
     }
     KZTexture* GetDepthTarget() const { return mDepthTarget; }
 
-    // A set over the same memory, each colour target seen with the sRGB mode given for it.
+    // Creates a set that shares the same memory, but views each colour target with the given sRGB mode.
     KZRenderTargetSet* Clone(const u32 (&sRGBModes)[cMaxColorTargets]) const;
 
     std::span<const host::graphics::TextureViewRef> GetColorViews() const { return mColorViews; }

@@ -1,7 +1,7 @@
 #pragma once
 
-// One vertex, pixel or geometry shader of an effect. It is made from its compiled code or, when the device
-// refuses that, from its source text. Immutable once initialised.
+// One vertex, pixel or geometry shader of an effect. It is created from compiled code, or from its source
+// text if the device rejects that code. It is immutable once initialised.
 
 #include "engine/utilities/kztypes.h"
 #include "engine/graphics/device/kzrefcounted.h"
@@ -14,8 +14,8 @@ constexpr u32 cShaderUsesStructuredBuffers = 1;
 
 class KZShader : public KZRefCounted {
 public:
-    // The name is also the entry point in the source. Bit i of a mask: the shader uses the effect's texture
-    // parameter or constant buffer i. Code and source are read during the call only.
+    // The name is also the entry point in the source. Bit i of a mask is set if the shader uses the effect's
+    // texture parameter or constant buffer i. The code and source need to stay valid only during the call.
     bool Initialize(const KZString& name, const KZString& source, KZShaderType type, const void* code,
                     u32 byteCount, u32 featureFlags, u32 textureParameterMask, u32 constantBufferMask);
 

@@ -26,7 +26,7 @@ Format KZTexture::GetDeviceFormat(KZTextureFormat format) {
 }
 
 u32 KZTexture::GetBytesPerPixel(KZTextureFormat format) {
-    // As the data given to Create holds them.
+    // These are the sizes in the data that is passed to Create.
     static constexpr u32 cBytes[] = {4, 4, 8, 8, 4, 4, 4, 2, 4, 16, 4, 1, 4, 2, 4};
     const u32 index = static_cast<u32>(format);
     return KZ_ASSERT(index < std::size(cBytes), "Unknown format: %d", index) ? cBytes[index] : 1;
@@ -116,7 +116,7 @@ bool KZTexture::LoadFromData(KZStream* stream) {
         std::memcpy(mPixelDimensions, data, sizeof mPixelDimensions);
         data += sizeof mPixelDimensions;
         left -= sizeof mPixelDimensions;
-        // Both are 32 bits, and so the product of pixels fits, but not that of bytes.
+        // Both dimensions have 32 bits, so the pixel count fits into 64 bits, but the byte count might not.
         const u64 pixels = u64{mPixelDimensions[0]} * mPixelDimensions[1];
         if (KZ_ASSERT(
                 left / 4 > pixels || (left / 4 == pixels && left % 4),

@@ -1,9 +1,10 @@
 #pragma once
 
-// A texture and the view through which shaders sample it. It is made empty by the device, then created from
-// parameters, loaded from a texture file, or made as a second view of a render target.
+// A texture and the view through which shaders sample it. The device creates it empty. It is then initialised
+// from parameters, loaded from a texture file, or set up as a second view of a render target.
 //
-// Created plain textures can be mapped and rewritten; loaded ones are read-only.
+// Plain textures that were created from parameters can be mapped and rewritten. Loaded textures are
+// read-only.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/graphics/device/kzrefcounted.h"
@@ -16,7 +17,7 @@ class KZStream;
 enum class KZTextureType : u32 { Flat = 1, RenderTarget = 2, Cube = 3, Volume = 4 };
 
 enum class KZTextureFormat : u32 {
-    RGBA8 = 0, // 1 and 4 are the same
+    RGBA8 = 0, // the codes 1 and 4 mean the same format
     RGBA8_1 = 1,
     RGBA16 = 2,
     RGBA16Float = 3,
@@ -33,7 +34,8 @@ enum class KZTextureFormat : u32 {
     R32Uint = 14,
 };
 
-// The sRGB mode of a texture: how its bytes are read by shaders and written by render targets.
+// Flags for a texture's sRGB mode. They say whether shaders read it as sRGB and whether it is rendered to as
+// sRGB.
 constexpr u32 cSampleSRGB = 1;
 constexpr u32 cRenderSRGB = 2;
 
@@ -41,36 +43,37 @@ class KZTexture : public KZRefCounted {
 public:
     explicit KZTexture(KZTextureType type) : mType(type) {}
 
-    // Stands in for textures that are missing: a yellow and magenta board. Null before
+    // A yellow and magenta checkerboard that replaces missing textures. It is null before
     // InitializeInvalidTexture.
     static KZTexture* sInvalidTexture;
     static void InitializeInvalidTexture();
     static void ReleaseInvalidTexture();
 
-    // Any thread. The data, when given, fills the first level.
+    // These may be called on any thread. If `data` is given, it fills the first mip level.
     bool Create2D(u32 width, u32 height, KZTextureFormat format, u32 sRGBMode, u32 mipLevels,
                   const char* name = nullptr, const void* data = nullptr);
     bool Create(u32 width, u32 height, u32 depth, KZTextureFormat format, u32 sRGBMode, u32 mipLevels,
                 u32 arraySize, const void* data = nullptr);
 
-    // Reads a texture file: an optional copy of the pixels for the processor, then a DDS file.
+    // Reads a texture file, which holds an optional copy of the pixels for the CPU, followed by a DDS file.
     bool Load(const KZString& name, KZStream* stream);
     bool LoadFromData(KZStream* stream);
 
-    // One texture with the given ones as its layers. They must be alike.
+    // Creates a texture array whose layers are the given textures. They must match in size and format.
     static KZTexture* CreateTextureArray(const KZArray<KZTexture*>& textures,
                                          KZGraphicsDeviceContext* context);
 
-    // Another texture object over the same render target.
+    // Creates another texture object that views the same render target.
     KZTexture* CreateView(u32 sRGBMode) const;
 
-    // A pointer to the level's first byte, or null. The old content is gone. Every result may be null.
+    // Returns a pointer to the mip level's data, or null on failure. The old contents are discarded. Any
+    // output parameter may be null.
     u8* Map(KZGraphicsDeviceContext* context, u32 mipLevel = 0, u32* width = nullptr, u32* height = nullptr,
             u32* rowPitch = nullptr, u32* depthPitch = nullptr, u32 arraySlice = 0);
     void Unmap(KZGraphicsDeviceContext* context);
     void CopyTo(KZGraphicsDeviceContext* context, KZTexture* destination) const;
 
-    // False when there is nothing to measure. The depth is left alone unless it is a volume.
+    // Returns false if the texture has not been created. `depth` is written only for a volume texture.
     bool GetDimensions(u32* width, u32* height, u32* depth = nullptr) const;
     u32 GetMipLevelCount() const;
     u32 GetArraySize() const { return mArraySize; }
@@ -81,8 +84,8 @@ public:
     KZTextureFormat GetFormat() const { return mFormat; }
     u32 GetSRGBMode() const { return mSRGBMode; }
 
-    // The pixels that came with the file, 4 bytes each, and the two dimensions as the file gives them. Empty
-    // for most textures.
+    // These return the file's CPU copy of the pixels, at 4 bytes each, and its two dimensions. Most textures
+    // have no such copy.
     const KZArray<u8>& GetPixels() const { return mPixels; }
     u32 GetPixelDimension(u32 index) const { return mPixelDimensions[index]; }
 
@@ -90,7 +93,7 @@ public:
     const host::graphics::TextureViewRef& GetHostView() const { return mView; }
 
     static host::graphics::Format GetDeviceFormat(KZTextureFormat format);
-    // The format itself when it has no sRGB form.
+    // Returns the format unchanged if it has no sRGB variant.
     static host::graphics::Format GetSRGBFormat(host::graphics::Format format);
     static u32 GetBytesPerPixel(KZTextureFormat format);
 

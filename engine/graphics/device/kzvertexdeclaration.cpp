@@ -19,7 +19,7 @@ static constexpr struct {
 static constexpr struct {
     u32 mBytes;
     ElementType mType;
-    u32 mCounts; // bit n: a device reads n components of it
+    u32 mCounts; // bit n is set if devices support n components of this type
 } cTypes[] = {
     {4, ElementType::Float, 0b11110},        {2, ElementType::Half, 0b10100},
     {1, ElementType::UnsignedByte, 0b10000}, {1, ElementType::NormalizedByte, 0b10000},
@@ -78,7 +78,7 @@ void KZVertexDeclaration::CreateInputLayout(const host::graphics::ShaderRef& ver
         return;
     mLayout = device->CreateInputLayout(mElements, *vertexShader);
     if (!mLayout) {
-        // Shaders call the same value by either name.
+        // Shaders may use either name for the position.
         for (u32 i = 0; i < mElements.size(); ++i) {
             if (mElements[i].semantic != "SV_POSITION")
                 continue;

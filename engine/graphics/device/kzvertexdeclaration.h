@@ -1,7 +1,7 @@
 #pragma once
 
-// A named vertex layout. Stream 0 holds the data of vertices, stream 1 that of instances; each element
-// follows the one before it in its stream.
+// A named vertex layout. Stream 0 holds per-vertex data and stream 1 per-instance data. The elements of each
+// stream are packed in order.
 
 #include "engine/utilities/kztypes.h"
 #include "engine/graphics/device/kzrefcounted.h"
@@ -37,7 +37,7 @@ enum class KZVertexType : u32 {
     UnsignedByte,
     NormalizedByte,
     ColorByte, // blue, green, red, alpha
-    Other32,   // no graphics device reads it
+    Other32,   // not supported by any graphics device
     UnsignedInt,
 };
 
@@ -45,7 +45,7 @@ struct KZVertexElement {
     u32 mStream;
     KZVertexUsage mUsage;
     KZVertexType mType;
-    u32 mCount; // of components; 0 ends the list
+    u32 mCount; // the number of components; 0 ends the list
 };
 
 // The layouts that the renderer and effect files know, by index and by name.
@@ -60,12 +60,13 @@ class KZVertexDeclaration : public KZRefCounted {
 public:
     bool Create(const KZVertexElement* elements, const KZString& name);
 
-    // The bytes of all elements, both streams together.
+    // Returns the total size in bytes of the elements of both streams.
     u32 GetVertexSize() const { return mVertexSize; }
     const KZString& GetName() const { return mName; }
     const std::vector<host::graphics::InputElement>& GetElements() const { return mElements; }
 
-    // Once, for the first vertex shader that the declaration is used with. Any thread.
+    // Creates the layout for the first vertex shader that the declaration is used with. Later calls do
+    // nothing. It is thread-safe.
     void CreateInputLayout(const host::graphics::ShaderRef& vertexShader, const KZString& shaderName);
     const host::graphics::InputLayoutRef& GetInputLayout() const { return mLayout; }
 

@@ -7,12 +7,12 @@
 
 #include <algorithm>
 
-// Every distinct constant buffer and texture slot of the effects loaded so far, under
-// KZEffectConstantBuffer::sLock. Device contexts know their copies by the index here.
+// All distinct constant buffers and texture slots of the effects loaded so far. KZEffectConstantBuffer::sLock
+// guards them. Device contexts identify their copies by the index in these lists.
 static KZArray<KZRef<KZEffectConstantBuffer>, KZAllocationCategory::Default> sConstantBuffers;
 static KZArray<std::pair<KZString, KZSamplerKey>, KZAllocationCategory::Default> sTextureParameters;
 
-// Ids of shader parameters.
+// The bit fields of a shader parameter id.
 static constexpr u32 cTextureParameter = 0x08000000;
 static constexpr u32 cIndexMask = 0xFFFF;
 static constexpr u32 cBufferMask = 0x7FFF;

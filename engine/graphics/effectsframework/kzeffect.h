@@ -1,7 +1,8 @@
 #pragma once
 
-// Shaders with all that is needed to draw with them: techniques made of passes, each with its shaders, vertex
-// layout and render states; constants and textures found by name. Read from a compiled effect file.
+// An effect is a set of shaders with everything needed to draw with them. It is read from a compiled effect
+// file. Its techniques consist of passes, each with its shaders, vertex layout and render states. Constants
+// and textures are found by name.
 //     const i32 technique = effect->FindTechnique("RenderPostProcess", true);
 //     const u32 passes = effect->BeginTechnique(context, technique);
 //     for (u32 pass = 0; pass < passes; ++pass) {
@@ -31,7 +32,7 @@ public:
     void Apply(KZGraphicsDeviceContext* context);
     bool LinkShaders(KZGraphicsDeviceContext* context) const;
 
-    // -1 for a name that is none of the standard declarations.
+    // Returns -1 if the name is not that of a standard declaration.
     static i32 GetVertexDeclarationIndex(const KZString& name);
 
     const KZString& GetName() const { return mName; }
@@ -41,13 +42,14 @@ private:
 
     KZString mName;
     KZEffectTechnique* mpTechnique = nullptr;
-    KZRef<KZShader> mShaders[3]; // by KZShaderType
-    u32 mConstantBufferMask = 0; // what any of the shaders uses
+    KZRef<KZShader> mShaders[3]; // indexed by KZShaderType
+    u32 mConstantBufferMask = 0; // the buffers that any of the shaders uses
     u32 mTextureParameterMask = 0;
     i32 mVertexDeclarationIndex = -1;
     KZRef<KZRenderStateSet> mRenderStateSet;
-    // One for each layout that the pass was drawn with, matched to its vertex shader. Several contexts may
-    // record with the pass at once. Each is a reference.
+    // One declaration for each layout that the pass has been drawn with, matched to its vertex shader. The
+    // entries are atomic because several contexts may record with the pass at once. The pass holds a
+    // reference to each.
     std::atomic<KZVertexDeclaration*> mVertexDeclarations[cStandardVertexDeclarationCount] = {};
 };
 
@@ -58,11 +60,11 @@ public:
     bool Read(KZEffect* effect, KZStream* stream, bool swap);
 
     const KZString& GetName() const { return mName; }
-    // One letter for each value in the names of the technique's variants.
+    // Returns one format letter for each value in the names of the technique's variants.
     const KZString& GetVariantFormat() const { return mVariantFormat; }
     KZEffect* GetEffect() const { return mpEffect; }
     u32 GetPassCount() const { return static_cast<u32>(mPasses.size()); }
-    // Null for an index out of range.
+    // Returns null if the index is out of range.
     KZEffectPass* GetPass(u32 index) const { return index < mPasses.size() ? mPasses[index].get() : nullptr; }
 
 private:
@@ -72,14 +74,16 @@ private:
     KZArray<std::unique_ptr<KZEffectPass>> mPasses;
 };
 
-// A value in the name of a technique's variant, as its format letter asks for: b, i or s.
+// One value in the name of a technique variant. Its format letter is b for a bool, i for an integer or s for
+// a string.
 class KZVariantValue {
 public:
     KZVariantValue(bool value) : mNumber(value) {}
     KZVariantValue(i32 value) : mNumber(value) {}
     KZVariantValue(const char* text) : mpText(text) {}
 
-    // "_true", "_2" or "_text". False when the value is none for that letter.
+    // Appends a suffix such as "_true", "_2" or "_text". Returns false if the value does not match the
+    // letter.
     bool AppendTo(KZString* name, char letter) const;
 
 private:
@@ -91,37 +95,40 @@ class KZEffect : public KZRefCounted {
 public:
     ~KZEffect() override;
 
-    // Reads a compiled effect from the stream's position. After a failure the techniques that could be read
-    // still serve.
+    // Reads a compiled effect from the stream's position. After a failure, the techniques that were read can
+    // still be used.
     bool Read(const KZString& fileName, KZStream* stream);
 
     // Links the shaders of every pass, so that no first draw has to. Returns false if any do not link.
     bool LinkShaders(KZGraphicsDeviceContext* immediateContext) const;
 
-    // Drawing, on one context.
+    // Make all four of these drawing calls on the same context.
     u32 BeginTechnique(KZGraphicsDeviceContext* context, i32 index);
     void BeginPass(KZGraphicsDeviceContext* context, u32 index);
     void EndPass(KZGraphicsDeviceContext* context);
     void EndTechnique(KZGraphicsDeviceContext* context);
 
-    // -1 when there is none; then asserts, or only logs.
+    // Returns -1 if the technique is not found. That asserts with `assertFound`, and is only logged
+    // otherwise.
     i32 FindTechnique(const char* name, bool assertFound) const;
-    // The technique whose name is the base name followed by the values: FindTechniqueVariant("Final", {true,
-    // false}) finds "Final_true_false". -1, silently, when there is none.
+    // Finds the technique whose name is the base name followed by the values. For example,
+    // FindTechniqueVariant("Final", {true, false}) finds "Final_true_false". Returns -1 without asserting if
+    // there is none.
     i32 FindTechniqueVariant(const char* baseName, std::initializer_list<KZVariantValue> values) const;
 
-    // The id of a constant or a texture; cInvalidShaderParameter when there is none.
+    // Returns the id of a constant or a texture, or cInvalidShaderParameter if there is none.
     u32 FindShaderParameter(const char* name) const;
-    // The context's own object behind an id; null, after an assertion, for an id of the other kind.
+    // These return the context's own copy of the object with that id. They assert and return null if the id
+    // is of the other kind.
     KZEffectConstantBuffer* GetConstantBuffer(KZGraphicsDeviceContext* context, u32 parameterId) const;
     KZEffectTextureParameter* GetTextureParameter(KZGraphicsDeviceContext* context, u32 parameterId) const;
     void SetTexture(KZGraphicsDeviceContext* context, u32 parameterId, KZTexture* texture);
 
-    // The registries through which effects share constant buffers and contexts find their copies. Between the
-    // graphics manager's initialisation and its shutdown.
+    // The registries let effects share constant buffers and let contexts find their copies. They exist from
+    // the graphics manager's initialisation to its shutdown.
     static void InitializeRegistries();
     static void ShutdownRegistries();
-    // A buffer that effects share, with a reference for the caller; null when no effect names it.
+    // Returns a shared buffer with a reference for the caller, or null if no effect declares it.
     static KZEffectConstantBuffer* FindUniformBuffer(const KZString& name, u32* registryIndex,
                                                      bool assertFound);
 
@@ -129,7 +136,7 @@ public:
     const KZString& GetFileName() const { return mFileName; }
     u16 GetVersion() const { return mVersion; }
     u32 GetTechniqueCount() const { return static_cast<u32>(mTechniques.size()); }
-    // Null for one that could not be used.
+    // Returns null for a technique that could not be used.
     KZEffectTechnique* GetTechnique(u32 index) const { return mTechniques[index].get(); }
 
 private:
@@ -149,7 +156,8 @@ private:
     KZString mName;
     KZString mFileName;
     u16 mVersion = 0;
-    KZArray<KZRef<KZShader>> mShaders[3]; // by KZShaderType; null where the device could not use one
+    // Indexed by KZShaderType. An entry is null if the device rejected the shader.
+    KZArray<KZRef<KZShader>> mShaders[3];
     KZArray<std::unique_ptr<KZEffectTechnique>> mTechniques;
     KZArray<Shared<KZEffectTextureParameter>> mTextureParameters;
     KZArray<Shared<KZEffectConstantBuffer>> mConstantBuffers;

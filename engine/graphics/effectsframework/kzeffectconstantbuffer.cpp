@@ -40,7 +40,7 @@ bool KZEffectConstantBuffer::Read(const KZString& name, u16 slot, KZStream* stre
     if (!stream->ReadU16(&count, swap))
         return false;
     KZArray<KZEffectConstant> constants(count);
-    KZArray<u8> defaults; // of all constants, in a row
+    KZArray<u8> defaults; // the defaults of all constants, in order
     for (KZEffectConstant& constant : constants)
         if (!constant.Read(stream, swap, &defaults))
             return false;

@@ -1,8 +1,8 @@
 #pragma once
 
-// A block of named constants that shaders read. Values are written into memory here; a pass that uses the
-// buffer uploads it, and only when a byte has changed. Effects that name a buffer alike, on the same slot,
-// share it.
+// A block of named constants that shaders read. Values are first written to memory here. A pass that uses the
+// buffer uploads it, but only if it has changed. Effects share a buffer if they give it the same name and
+// slot.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/graphics/device/kzgraphicsbuffer.h"
@@ -15,38 +15,38 @@ struct KZEffectConstant {
     KZString mName;
     u16 mSize = 0; // in bytes
     u16 mOffset = 0;
-    u16 mThirdWord = 0xFFFF; // kept as the file gives it
-    u8 mType = 0xFF;         // 0 holds bools, stored in the file as bytes and in the buffer as 32 bits
+    u16 mThirdWord = 0xFFFF; // kept unchanged from the file
+    u8 mType = 0xFF;         // 0 means bools, which take one byte in the file and 32 bits in the buffer
 
     bool operator==(const KZEffectConstant&) const = default;
 
-    // Appends the default values, as the buffer holds them, to the block given.
+    // Reads the constant and appends its default values, in the buffer's format, to `defaults`.
     bool Read(KZStream* stream, bool swap, KZArray<u8>* defaults);
 };
 
 class KZEffectConstantBuffer : public KZRefCounted {
 public:
-    // Guards the registries of KZEffect and the layout of the buffers in them, which any effect that loads
-    // may change, and what passes make on first use. Copies belong to their device context and need none.
+    // Guards KZEffect's registries, the layouts of the buffers in them, which loading an effect may change,
+    // and the objects that passes create on first use. Copies belong to one device context and need no lock.
     static KZCriticalSection sLock;
 
-    // The record after its name and slot. The layout and all values become those of the file.
+    // Reads the part of the record that follows the name and slot. This replaces the layout and all values.
     bool Read(const KZString& name, u16 slot, KZStream* stream, bool swap);
 
-    // -1 when there is none of that name.
+    // Returns -1 if no constant has the name.
     i32 FindConstant(const char* name) const;
-    // Null, after an assertion, for an index out of range.
+    // Asserts and returns null if the index is out of range.
     const KZEffectConstant* GetConstant(u32 index) const;
     u32 GetConstantCount() const { return static_cast<u32>(mConstants.size()); }
 
     void SetConstant(u32 index, const void* data, u32 byteCount);
 
-    // Uploads what changed and binds the buffer.
+    // Uploads the buffer if it has changed, and binds it.
     void Apply(KZGraphicsDeviceContext* context);
-    // Uploads again at the next Apply, whatever the device holds.
+    // Forces an upload at the next Apply.
     void MarkDirty() { mIsDirty = true; }
 
-    // A buffer with the same layout and values, for a device context of its own.
+    // Creates a buffer with the same layout and values, for one device context to use.
     KZEffectConstantBuffer* Clone() const;
     bool IsCopyOf(const KZEffectConstantBuffer& original) const { return mVersion == original.mVersion; }
 
@@ -58,7 +58,7 @@ public:
 private:
     KZString mName;
     u16 mSlot = 0xFFFF;
-    std::atomic<u32> mVersion{0}; // raised when a later effect gives the buffer another layout or defaults
+    std::atomic<u32> mVersion{0}; // incremented when a later effect changes the layout or defaults
     KZArray<KZEffectConstant> mConstants;
     KZArray<u8, KZAllocationCategory::Graphics> mValues; // what the shaders will see
     bool mIsDirty = false;

@@ -18,7 +18,7 @@ bool KZEffectTechnique::Read(KZEffect* effect, KZStream* stream, bool swap) {
     bool isUsable = true;
     for (u32 i = 0; i < count; ++i) {
         auto pass = std::make_unique<KZEffectPass>();
-        // The next technique begins behind the last pass, usable or not.
+        // The next technique begins after the last pass, so every pass must be read even if one is unusable.
         isUsable &= pass->Read(this, stream, swap);
         mPasses.push_back(std::move(pass));
     }
@@ -38,7 +38,7 @@ i32 KZEffectPass::GetVertexDeclarationIndex(const KZString& name) {
 }
 
 bool KZEffectPass::Read(KZEffectTechnique* technique, KZStream* stream, bool swap) {
-    constexpr u16 cNoShader = 255; // from here on
+    constexpr u16 cNoShader = 255; // this index and all higher ones mean no shader
     mpTechnique = technique;
     const KZEffect* effect = technique->GetEffect();
     u16 shaders[3];

@@ -48,8 +48,8 @@ SamplerDescription KZEffectTextureParameter::GetSamplerDescription() const {
     SamplerDescription sampler;
     KZ_ASSERT(mag == cPoint || mag == cLinear, "Invalid mag filter value: %d", mag);
     if (KZ_ASSERT(min >= 1 && min <= 6, "Unsupported filter mode: min = %d, mag = %d!", min, mag)) {
-        // Odd codes take the nearest texel, the last two blend levels, and so does 2 with a linear mag
-        // filter.
+        // Odd codes use point sampling. The last two codes blend between mip levels, as does 2 with a linear
+        // magnification filter.
         sampler.minify = min % 2 ? Filter::Point : Filter::Linear;
         sampler.magnify = mag == cPoint ? Filter::Point : Filter::Linear;
         sampler.mip = min > 4 || (min == 2 && mag != cPoint) ? Filter::Linear : Filter::Point;

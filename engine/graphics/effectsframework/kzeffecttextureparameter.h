@@ -14,11 +14,11 @@ public:
     // Binds texture and sampler.
     void Apply(KZGraphicsDeviceContext* context);
 
-    // The same slot and sampler without a texture, for a device context of its own.
+    // Creates a copy with the same slot and sampler but no texture, for one device context to use.
     KZEffectTextureParameter* Clone() const;
     bool IsCopyOf(const KZEffectTextureParameter& original) const { return mSampler == original.mSampler; }
 
-    // What the sampler state must be; codes out of range are replaced.
+    // Decodes the sampler state. Invalid codes are replaced with defaults.
     host::graphics::SamplerDescription GetSamplerDescription() const;
     KZSamplerKey GetSamplerKey() const;
 
@@ -30,7 +30,8 @@ public:
 private:
     KZString mName;
     u16 mSlot = 0xFFFF;
-    // As the file stores them: minifying and magnifying filter, address modes of u, v and w, one not used.
+    // These are the file's bytes: the minification and magnification filters, the address modes for u, v and
+    // w, and one unused byte.
     std::array<u8, 6> mSamplerBytes = {};
     f32 mMipBias = 0;
     KZRef<KZTexture> mTexture;

@@ -1,9 +1,9 @@
 #pragma once
 
-// Sets values of an effect by name, at once, for the draws that follow on the context:
+// Sets an effect's values by name. They apply at once to the following draws on the context:
 //     const KZEffectValues values(context, effect);
 //     values.Set("gExposure", 1.5f);
-// For what is set a few times a frame. Drawables, of which there are many, use bundles
+// Use it for values that are set a few times per frame. Drawables are numerous, so they use bundles instead
 // (kzshaderparameterbundle.h).
 
 #include "engine/graphics/effectsframework/kzeffect.h"
@@ -19,7 +19,7 @@ public:
     void Set(const char* name, const KZVector2& value) const { Apply<KZShaderParameterVector2>(name, value); }
     void Set(const char* name, const KZVector3& value) const { Apply<KZShaderParameterVector3>(name, value); }
     void Set(const char* name, const KZVector4& value) const { Apply<KZShaderParameterVector4>(name, value); }
-    // Shaders see it linear.
+    // The colour is converted to linear space for the shader.
     void Set(const char* name, const KZColor& value) const { Apply<KZShaderParameterColor>(name, value); }
     void Set(const char* name, const KZMatrix44& value) const { Apply<KZShaderParameterMatrix>(name, value); }
     void Set(const char* name, KZTexture* texture) const {

@@ -1,7 +1,7 @@
 #pragma once
 
-// One value that an effect shall see when it draws: a matrix, a colour, a texture. Owners write it into these
-// objects at any time; Apply hands it to the effect just before the draw.
+// One value for an effect, such as a matrix, a colour or a texture. Its owner may change it at any time.
+// Apply passes it to the effect just before the draw.
 
 #include "engine/graphics/device/kztexture.h"
 #include "engine/math/kzcolor.h"
@@ -33,23 +33,23 @@ public:
 
     virtual KZShaderParameterType GetType() const = 0;
     virtual KZShaderParameter* Clone() const = 0;
-    // Takes over value and id of a parameter of the same class.
+    // Copies the value and id from a parameter of the same class.
     virtual void CopyFrom(const KZShaderParameter& other) = 0;
     virtual void Apply(KZGraphicsDeviceContext* context, KZEffect* effect) const = 0;
 
     void SetIndex(u32 parameterId) { mIndex = parameterId; }
 
-    u32 mIndex = 0; // the id that KZEffect::FindShaderParameter gave
+    u32 mIndex = 0; // the id from KZEffect::FindShaderParameter
 
 protected:
     void ApplyBytes(KZGraphicsDeviceContext* context, KZEffect* effect, const void* data,
                     u32 byteCount) const;
 };
 
-// A new parameter with its default value; null, after an assertion, for a type that is none.
+// Creates a parameter with its default value. Asserts and returns null for an invalid type.
 KZShaderParameter* KZShaderParameterFactory(KZShaderParameterType type);
 
-// What all parameter classes share: their type, cloning and copying.
+// Implements the type, cloning and copying for all parameter classes.
 template <class Class, KZShaderParameterType Type, class Base = KZShaderParameter>
 class KZShaderParameterOf : public Base {
 public:
@@ -86,7 +86,7 @@ public:
     bool mValue = false;
 };
 
-// Shaders see linear colours: red, green and blue to the power 2.2.
+// The colour is converted to linear space for the shader, by raising red, green and blue to the power 2.2.
 class KZShaderParameterColor
     : public KZShaderParameterOf<KZShaderParameterColor, KZShaderParameterType::Color> {
 public:
@@ -104,7 +104,7 @@ public:
     KZRef<KZTexture> mTexture;
 };
 
-// Values in a row, as the bytes that the shader shall see. Without data nothing is written.
+// An array of values, held as the raw bytes for the shader. If it has no data, nothing is written.
 class KZShaderParameterArray : public KZShaderParameter {
 public:
     void SetData(const void* data, u32 byteCount);

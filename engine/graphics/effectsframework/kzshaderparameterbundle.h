@@ -1,8 +1,8 @@
 #pragma once
 
-// The parameters that one owner sets in one effect. The owner asks for each once, keeps the pointer and
-// writes values through it; every frame the bundle is copied for the render thread, which allocates nothing
-// as long as the parameters are the same ones.
+// The parameters that one owner sets in one effect. The owner requests each parameter once, keeps the pointer
+// and writes values through it. The bundle is copied for the render thread every frame, which allocates
+// nothing as long as the set of parameters is unchanged.
 //     mWorldMatrix = bundle.GetOrAddParameter<KZShaderParameterMatrix>(effect, "gWorldMatrix");
 //     if (mWorldMatrix)
 //         mWorldMatrix->mValue = world;
@@ -19,15 +19,16 @@ public:
     KZShaderParameterBundle& operator=(const KZShaderParameterBundle& other);
     KZShaderParameterBundle& operator=(KZShaderParameterBundle&&) = default;
 
-    // Null when the effect has no such parameter, which it logs, or the bundle holds it as another type.
-    // Valid until the bundle is cleared, or assigned one with other parameters.
+    // Returns null if the effect has no such parameter, which is logged, or if the bundle holds it with
+    // another type. The pointer is valid until the bundle is cleared or assigned from one with different
+    // parameters.
     KZShaderParameter* GetOrAddParameter(KZEffect* effect, KZShaderParameterType type, const char* name);
     template <class Parameter>
     Parameter* GetOrAddParameter(KZEffect* effect, const char* name) {
         return static_cast<Parameter*>(GetOrAddParameter(effect, Parameter::cType, name));
     }
 
-    // Without keeping the pointer, for owners of which there are few.
+    // Looks the parameter up by name on every call, so use it only if there are few owners.
     template <class Parameter, class Value>
     void Set(KZEffect* effect, const char* name, const Value& value) {
         if (auto* parameter = GetOrAddParameter<Parameter>(effect, name))
@@ -35,7 +36,7 @@ public:
     }
 
     void Clear() { mParameters.clear(); }
-    // Hands every value to the effect, in the order added.
+    // Passes every value to the effect, in the order in which they were added.
     void Apply(KZGraphicsDeviceContext* context, KZEffect* effect) const;
 
     u32 GetParameterCount() const { return static_cast<u32>(mParameters.size()); }

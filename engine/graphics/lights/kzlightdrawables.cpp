@@ -11,7 +11,8 @@ constexpr u32 cSunSortKey = 0x60000000;
 constexpr u32 cPointLightSortKey = 0x70000000;
 constexpr u32 cSpotLightSortKey = 0x80000000;
 
-// The deferred render modes have techniques of their own: "RenderSpotLightGBuffer" has the materials at hand.
+// Deferred shading has its own techniques, such as "RenderSpotLightGBuffer", which can read the materials
+// from the G-buffer.
 KZString GetTechniqueName(const char* name) {
     return gpGraphicsManager->GetRenderMode() == KZRenderMode::DeferredShading ? KZString(name) + "GBuffer"
                                                                                : name;

@@ -1,17 +1,18 @@
 #pragma once
 
-// What draws lights onto the scene: each covers the pixels that it may reach with a simple shape, and adds
-// its light to them. All go to the pass GBufferAccumulation, so in forward shading there is only the sun,
-// whose light the things themselves reckon.
+// Drawables for lights. Each draws a simple shape over the pixels that it can reach and adds its light to
+// them. All of them use the GBufferAccumulation pass. Forward shading therefore has only the sun, which the
+// objects' own shaders apply.
 
 #include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzdrawable.h"
 
 class KZLightDrawable : public KZPositionedDrawable {
 protected:
-    // Files the drawable for the lights, and for the view of their shapes when it is on.
+    // Submits the light to the lighting pass, and to the debug view of light volumes if that is enabled.
     bool SubmitLight(u32 sortKey, const KZShaderParameterBundle* parameters);
-    // Begins the technique that draws the lights in the render mode, or their shapes.
+    // Begins the lighting technique for the current render mode, or the technique that shows the light's
+    // volume.
     static u32 BeginLightTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass, KZEffect* effect,
                                    const char* name, const char* shapeName);
 
@@ -21,17 +22,17 @@ protected:
 // One light of a KZPointLightDrawable, as the shader reads it.
 struct KZPointLightInstance {
     f32 mPosition[3] = {};
-    u32 mColor = 0;           // as KZColor::GetARGB gives it
+    u32 mColor = 0;           // packed by KZColor::GetARGB
     f32 mAttenuation[4] = {}; // see KZPointLightObject::ComputeAttenuation
     f32 mRadius = 0;
 
     bool operator==(const KZPointLightInstance&) const = default;
 };
 
-// Any number of point lights, drawn in one go, or one by one with the option noinstancing.
+// Draws any number of point lights with one instanced call, or one by one with the option `noinstancing`.
 class KZPointLightDrawable : public KZLightDrawable {
 public:
-    // In the Update; they shine until others are set.
+    // Call this in the Update. The lights stay until they are replaced.
     void SetInstances(const KZArray<KZPointLightInstance>& instances);
 
     bool Submit() override;
@@ -46,18 +47,18 @@ private:
 
     struct Lights {
         KZArray<KZPointLightInstance> mInstances;
-        u32 mVersion = 0; // tells lists from each other
+        u32 mVersion = 0; // incremented whenever the list changes
     };
 
     Lights mLights;
     KZFrameSides<Lights> mSubmitted;
-    KZRef<KZGraphicsBuffer> mBuffer; // holds the version uploaded last
+    KZRef<KZGraphicsBuffer> mBuffer; // holds the most recently uploaded list
     u32 mUploadedVersion = 0;
 
     KZ_CLASS(KZPointLightDrawable, KZLightDrawable)
 };
 
-// A cone of light; its tip is the placement, its axis the Y axis.
+// A cone of light with its tip at the placement, pointing along the Y axis.
 class KZSpotLightDrawable : public KZLightDrawable {
 public:
     KZColor mColor = KZColor::cWhite;
@@ -78,7 +79,7 @@ private:
     KZ_CLASS(KZSpotLightDrawable, KZLightDrawable)
 };
 
-// Sun and sky over the whole picture. What they are like is the light manager's.
+// Applies sunlight and sky light to the whole image, using the light manager's settings.
 class KZDirectionalLightDrawable : public KZLightDrawable {
 public:
     bool Submit() override;

@@ -81,7 +81,7 @@ void KZLightManager::GetShadowMatrix(KZMatrix44* out, KZGameCamera* camera, KZFr
         sun->ComputeShadowMatrix(camera, out, volume, extent);
         return;
     }
-    constexpr f32 cLeastSize = 1.0f; // of a scene that nobody has told the bounds of
+    constexpr f32 cLeastSize = 1.0f; // used if the scene's bounds were never set
     const f32 halfWidth = std::max({std::abs(mSceneMin.x), std::abs(mSceneMax.x), cLeastSize});
     const f32 halfHeight = std::max({std::abs(mSceneMin.z), std::abs(mSceneMax.z), cLeastSize});
     const f32 depth = std::max(mSceneMax.y - mSceneMin.y, cLeastSize);
@@ -108,7 +108,8 @@ KZMatrix44 KZComputeQuadToSquare(const KZVector2& p0, const KZVector2& p1, const
 }
 
 void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera) const {
-    constexpr u32 cFineEnough = 4; // as it is; and of a plain map only the part that is seen costs time
+    // This quality needs no warp, and an unwarped map is cheaper because only its visible part is processed.
+    constexpr u32 cFineEnough = 4;
     *out = KZMatrix44();
     if (!mSun || !gpGraphicsManager->GetShadowsSettings().mWarpedShadowsEnabled ||
         gpGraphicsManager->GetQuality().mShadows >= cFineEnough)
@@ -118,8 +119,8 @@ void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera
     KZMatrix44 shadow;
     GetShadowMatrix(&shadow, camera, &volume, &extent);
 
-    // Where the lower edge of a view 45 degrees high meets the plane that the camera looks at: its middle and
-    // its ends.
+    // Find the middle and the ends of the line where the lower edge of a 45-degree view meets the plane that
+    // the camera looks at.
     const f64 halfAngle = 0.39268749952316284;
     const f32 halfWidth = std::atan(static_cast<f32>(std::tan(halfAngle)) * camera->GetAspectRatio());
     KZPlacement placement;
@@ -145,7 +146,7 @@ void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera
 
     const KZVector2 corners[] = {left, farRight, away + across, away - across};
     KZMatrix44 toSquare = KZComputeQuadToSquare(corners[0], corners[1], corners[2], corners[3]);
-    // Depths are divided by w too, and must not grow beyond the map's by that.
+    // Depths are also divided by w, so scale the matrix to keep them within the map's range.
     f32 leastW = cMaxFloat;
     for (const KZVector2& corner : corners)
         leastW =
@@ -154,7 +155,7 @@ void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera
         for (f32& value : row)
             value /= leastW;
     toSquare.m[2][2] = 1;
-    // What is seen stays clear of the map's rim, where the shadows fade.
+    // Keep the visible area away from the edge of the map, where shadows fade out.
     constexpr f32 cReach = 0.75f;
     *out =
         toSquare * KZMatrix44(2 * cReach, 0, 0, 0, 0, 2 * cReach, 0, 0, 0, 0, 1, 0, -cReach, -cReach, 0, 1);

@@ -1,8 +1,7 @@
 #pragma once
 
-// The light of the scene as a whole: ambient light, the sun, fog, bloom, ambient occlusion and colour
-// grading. The game's world writes the members in its Update; the renderer draws with the copy that End Frame
-// makes.
+// The scene-wide lighting: ambient light, the sun, fog, bloom, ambient occlusion and colour grading. The
+// game's world writes the members in its Update. The renderer uses the copy that End Frame makes.
 
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/core/kzmanager.h"
@@ -15,7 +14,7 @@
 class KZDirectionalLightObject;
 class KZGameCamera;
 
-// What water takes away from the light that falls through it.
+// How water absorbs the light that passes through it.
 struct KZWaterLight {
     bool mIsEnabled = false;
     f32 mHeight = 0;
@@ -24,11 +23,11 @@ struct KZWaterLight {
     KZVector4 mRayleighScatterCoefficients{0.65f, 0.41f, 0.23f, 0.055f};
 };
 
-// Clouds that nobody sees, but for their shadows.
+// Invisible clouds that only cast shadows.
 struct KZCloudShadows {
-    KZRef<KZTexture> mTexture; // how much of the sun comes through, from above; null without clouds
+    KZRef<KZTexture> mTexture; // how much sunlight passes through; null without clouds
     f32 mIntensity = 1.0f;
-    // Where a place in the world lies on the texture: its x and y, multiplied, and moved by the offset.
+    // The texture coordinates of a world position are its x and y times the multiplier, plus the offset.
     KZVector2 mMultiplier;
     KZVector2 mOffset;
 };
@@ -39,13 +38,13 @@ struct KZLightEnvironment {
     KZGBufferFogSettings mGBufferFogSettings;
     KZBloomSettings mBloomSettings;
     KZAmbientOcclusionSettings mAmbientOcclusionSettings;
-    KZRef<KZTexture> mColorLUT;      // a volume that gives each colour another one; null leaves them
-    KZRef<KZTexture> mReflectionMap; // a cube, each level for a rougher surface
+    KZRef<KZTexture> mColorLUT;      // a volume texture for colour grading, or null
+    KZRef<KZTexture> mReflectionMap; // a cube map; each mip level is for a rougher surface
     KZWaterLight mWater;
     KZCloudShadows mCloudShadows;
     bool mBloomAllowed = true;
 
-    // A view of one part of the light instead of the whole: an index into cDebugRenderModeNames.
+    // Selects a debug view of one lighting component. It is an index into cDebugRenderModeNames.
     u32 mDebugRenderMode = 0;
     f32 mDebugRenderModeWeight = 1.0f;
     f32 mDebugRenderModeScale = 1.0f;
@@ -54,8 +53,8 @@ struct KZLightEnvironment {
     bool IsBloomEnabled() const {
         return mBloomAllowed && mBloomSettings.mBloomEnabled && !IsDebugRenderModeActive();
     }
-    // For the shader constant "gDebugLighting0" to "gDebugLighting3": how much of each part of the light to
-    // show.
+    // Returns one of the shader constants "gDebugLighting0" to "gDebugLighting3", which say how much of each
+    // lighting component to show.
     KZVector4 GetDebugLightingMask(u32 channel) const;
 };
 
@@ -68,35 +67,35 @@ class KZLightManager : public KZManager, public KZLightEnvironment {
 public:
     KZLightManager();
 
-    KZSafePtr<KZDirectionalLightObject> mSun; // belongs to whoever made it
-    bool mShowLights = false;                 // draws the volumes of point and spot lights over the picture
-    bool mPrePassLighting = true;             // for the models, in deferred lighting
+    KZSafePtr<KZDirectionalLightObject> mSun; // owned by the code that created it
+    bool mShowLights = false;                 // draws the volumes of point and spot lights over the image
+    bool mPrePassLighting = true;             // applies to models in deferred lighting
 
-    // What may stand in the light, for the shadow map to reach over.
+    // Sets the bounds of everything that can be lit, which the shadow map must cover.
     void SetSceneBounds(const KZVector3& min, const KZVector3& max);
     const KZVector3& GetSceneMin() const { return mSceneMin; }
     const KZVector3& GetSceneMax() const { return mSceneMax; }
 
-    // Where the shadow map lies for what the camera sees: from the world to x and y in -1 to 1, depth in 0 to
-    // 1. Volume and extent, half its width, are written only when there is a sun.
+    // Computes the shadow matrix for the camera's view. It maps world space to x and y from -1 to 1 and depth
+    // from 0 to 1. The volume and the extent, which is half its width, are written only if there is a sun.
     void GetShadowMatrix(KZMatrix44* out, KZGameCamera* camera, KZFrustum* volume, f32* extent) const;
-    // Follows that matrix and gives what is near more of the map, when settings ask for it and the map is not fine
-    // enough without; else the identity.
+    // Computes a warp to apply after the shadow matrix, which gives nearby objects more of the map. It is the
+    // identity if the settings disable warping or the map's resolution is high enough without it.
     void GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera) const;
 
-    // On the render thread.
+    // Use these on the render thread.
     void PreRender();
     const KZSimpleMesh& GetPointLightMesh() const { return mPointLightMesh; }
     const KZSimpleMesh& GetSpotLightMesh() const { return mSpotLightMesh; }
     const KZLightEnvironment& GetRenderedEnvironment() const { return mRendered; }
-    // Gives an effect the depths and materials of the picture so far.
+    // Sets the effect's depth and G-buffer textures from what has been drawn so far.
     void SetScreenTextures(KZGraphicsDeviceContext* context, KZEffect* effect) const;
-    // Gives an effect what the light of sky and sun depends on, for the pass that is being drawn.
+    // Sets the effect's values for sky light and sunlight in the current pass.
     void SetLightingValues(KZGraphicsDeviceContext* context, KZEffect* effect) const;
-    // Only for effects that sample the reflection map.
+    // Call this only for effects that sample the reflection map.
     void SetReflectionMapValues(KZGraphicsDeviceContext* context, KZEffect* effect) const;
 
-    // In the End Frame job.
+    // Copies the settings for the renderer. Call it in the End Frame job.
     void EndFrame() { mRendered = *this; }
 
     using KZManager::Initialize;
@@ -117,7 +116,7 @@ private:
 
 extern KZLightManager* gpLightManager;
 
-// The projective map that takes four corners to (0, 0), (1, 0), (1, 1) and (0, 1), for points (x, y, w); z
-// stays.
+// Returns the projective transform that maps four corners to (0, 0), (1, 0), (1, 1) and (0, 1). It works on
+// (x, y, w) and leaves z unchanged.
 KZMatrix44 KZComputeQuadToSquare(const KZVector2& p0, const KZVector2& p1, const KZVector2& p2,
                                  const KZVector2& p3);

@@ -98,7 +98,7 @@ void KZDirectionalLightObject::ComputeShadowMatrix(KZGameCamera* camera, KZMatri
     const KZVector3& max = gpLightManager->GetSceneMax();
     const f32 length = std::max((max - min).Length(), 1.0f);
 
-    // The middle of what is seen, and how far around it there shall be shadows.
+    // Find the centre of the view and the radius around it that needs shadows.
     KZPlacement view;
     camera->GetPlacement(view);
     f32 distance = 0.1f * length;
@@ -108,17 +108,17 @@ void KZDirectionalLightObject::ComputeShadowMatrix(KZGameCamera* camera, KZMatri
     const f32 radius =
         std::max(std::tan(camera->GetFieldOfView() * cDegreesToRadians) * distance, cLeastRadius);
 
-    // The map moves by whole texels of its blurred copy, or the shadows' edges would crawl.
+    // Move the map by whole texels of its blurred copy, or the edges of shadows would shimmer.
     const KZVector3& right = GetWorldPlacement().mRight;
-    const KZVector3 up = -GetWorldPlacement().mUp; // the sun's own points down
+    const KZVector3 up = -GetWorldPlacement().mUp; // the sun's own up axis points down
     const f32 texel = 2 * radius /
                       static_cast<f32>(std::min(gpGraphicsManager->GetShadowMapSize(),
                                                 KZRenderPassShadows::cLargestBlurredSize));
     const f32 x = focus.Dot(right) - std::fmod(focus.Dot(right), texel);
     const f32 y = focus.Dot(up) - std::fmod(focus.Dot(up), texel);
 
-    // Of two things in one ray of the sun the higher one is nearer to it, so that heights serve as depths. They
-    // take far less precision, and flat ground has only one.
+    // Along a ray of sunlight, a higher point is closer to the sun, so height can serve as depth. That needs
+    // far less precision, and flat ground has a single depth.
     const f32 scale = 1 / radius;
     const f32 depthScale = 1 / std::max(max.z - min.z, 1.0f);
     *out = KZMatrix44(right.x * scale, up.x * scale, 0, 0,           //

@@ -1,7 +1,7 @@
 #pragma once
 
-// Lights as things in the world. Each owns a drawable and hands it, every frame, where the light is and what
-// it is like; so the members may be changed at any time in the Update job.
+// Lights as objects in the world. Each owns a drawable and passes it the light's position and settings every
+// frame, so the members may be changed at any time in the Update job.
 
 #include "engine/core/kzgameobject3d.h"
 #include "engine/graphics/lights/kzlightdrawables.h"
@@ -27,15 +27,16 @@ protected:
     KZ_CLASS(KZLightObject, KZGameObject3D)
 };
 
-// Light around a point.
+// A light that shines in all directions from a point.
 class KZPointLightObject : public KZLightObject {
 public:
     KZPointLightObject();
 
-    f32 mRadius = 1.0f;           // where it ends
-    f32 mFalloffExponent = 16.0f; // the greater, the more of it stays near the middle
+    f32 mRadius = 1.0f;           // the distance at which the light ends
+    f32 mFalloffExponent = 16.0f; // higher values concentrate the light near the centre
 
-    // x to w: with d the distance, y / (1 + x d²) + z is the intensity w at 0 and nothing at the radius.
+    // Returns the coefficients (x, y, z, w) of the attenuation y / (1 + x d²) + z at distance d. It equals
+    // the intensity w at distance 0 and falls to 0 at the radius.
     KZVector4 ComputeAttenuation() const;
 
 protected:
@@ -49,7 +50,8 @@ class KZSpotLightObject : public KZLightObject {
 public:
     KZSpotLightObject();
 
-    // Half of the cone's, in radians: where the light ends, and up to where it is full.
+    // These are half-angles in radians. The light is at full strength within the inner angle and ends at the
+    // outer one.
     f32 mOuterAngle = 0.7853982f;
     f32 mInnerAngle = 0.3926991f;
     f32 mRange = 1000.0f;
@@ -60,16 +62,16 @@ protected:
     KZ_CLASS(KZSpotLightObject, KZLightObject)
 };
 
-// The sun, of which there is one (KZLightManager::mSun). Its light travels along the object's Y axis.
+// The sun. There is only one (KZLightManager::mSun). Its light travels along the object's Y axis.
 class KZDirectionalLightObject : public KZLightObject {
 public:
     void ApplySettings(const KZDirectionalLightSettings& settings);
     const KZDirectionalLightSettings& GetSettings() const { return mSettings; }
     KZVector3 GetDirection() const { return GetWorldPlacement().mForward; }
-    // Colour by intensity, as shaders reckon.
+    // Returns the linear colour multiplied by the intensity.
     KZVector3 GetLinearColor() const;
 
-    // KZLightManager::GetShadowMatrix, for this sun.
+    // Implements KZLightManager::GetShadowMatrix for this sun.
     void ComputeShadowMatrix(KZGameCamera* camera, KZMatrix44* out, KZFrustum* volume, f32* extent) const;
 
     void Initialize() override;

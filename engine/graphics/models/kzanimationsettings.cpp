@@ -23,7 +23,7 @@ u8 KZAnimationBucketSettings::ChooseRandomAnimation(const KZArray<u8>& excluded)
         if (rest <= 0.0f)
             return candidate;
     }
-    return candidates.back(); // rounding has left something over
+    return candidates.back(); // reached only through rounding error
 }
 
 u8 KZAnimationBucketSettings::ChooseAnimation() {

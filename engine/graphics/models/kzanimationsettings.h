@@ -7,11 +7,11 @@
 
 struct KZAnimationSettings : KZSerializable {
     f32 mAnimSpeed = 30.0f;
-    u16 mBlendFrames = 15; // from the animation before it
+    u16 mBlendFrames = 15; // the length of the blend from the previous animation
     KZString mFileName;
     bool mLoop = false;
     KZString mName;          // in lower case once read
-    f32 mProbability = 0.0f; // the weight of a random choice
+    f32 mProbability = 0.0f; // the weight in a random choice
     f32 mSpeed = 1.0f;
     u16 mStartFrame = 0;
 
@@ -32,7 +32,7 @@ struct KZAnimationBucketSettings : KZSerializable {
     KZString mName; // in lower case once read
     KZAnimationPlayBehavior mPlayBehavior{};
 
-    // What has been played.
+    // The playback history.
     static constexpr u8 cNone = 255;
     u8 mLastPlayed = cNone;
     KZArray<u8> mPlayed;

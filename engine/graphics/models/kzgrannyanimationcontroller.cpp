@@ -20,7 +20,7 @@ constexpr u32 cMaxCyclesPerAdvance = 100; // bounds the events of an absurdly sh
 using LocalPose =
     std::unique_ptr<GrannyLocalPose, decltype([](GrannyLocalPose* pose) { GrannyFreeLocalPose(pose); })>;
 
-// All controllers of a thread share its local pose. One that is in use is taken out of here.
+// All controllers on a thread share one local pose. It is moved out of this variable while it is in use.
 thread_local LocalPose tLocalPose;
 
 // Spreads the evaluations of many models over the frames, without drawing from the game's random stream.
@@ -368,7 +368,7 @@ void KZGrannyAnimationController::SetLocalQuatForBone(i32 bone, const KZQuaterni
     std::ranges::copy(std::array{rotation.x, rotation.y, rotation.z, rotation.w}, transform->orientation);
 }
 
-// The stored form.
+// Serialisation.
 
 bool KZGrannyAnimationController::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     auto count = static_cast<u32>(mSlots.size());

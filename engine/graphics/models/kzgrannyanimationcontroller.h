@@ -19,7 +19,7 @@
 class KZGameObject;
 class KZGrannyDrawable;
 
-// Times are in seconds.
+// All times are in seconds.
 struct KZAnimationPlaySettings {
     bool mLoop = false;
     f32 mStartTime = 0.0f;
@@ -36,7 +36,7 @@ struct KZAnimationPlayRequest {
     f32 mStartTime = 0.0f;
     f32 mSpeed = 1.0f;
     bool mLoop = false;
-    bool mSynchronized = false; // such animations pass through their cycles in step, whatever their lengths
+    bool mSynchronized = false; // synchronised animations stay in phase whatever their lengths
 };
 
 class KZGrannyAnimationController : public KZTypedClass {
@@ -59,7 +59,7 @@ public:
     void StopAnimation(i32 handle);
     void StopAllAnimations();
     void SetLooping(i32 handle, bool loop);
-    // Lets a looping animation play its present cycle to the end.
+    // Stops a looping animation at the end of its current cycle.
     void SetAnimationEndAfterCycle(i32 handle);
     void SetSpeed(i32 handle, f32 speed);
 
@@ -72,12 +72,13 @@ public:
     // Replaces the bone's orientation relative to its parent. It has an effect only within OverridePose.
     void SetLocalQuatForBone(i32 bone, const KZQuaternion& rotation);
 
-    // Moves clocks and blends on by the time multiplied by gTimeScale.
+    // Advances the clocks and blends by the time multiplied by gTimeScale.
     void Advance(f32 deltaTime);
     // Builds the pose. Unless forced, it does so once in each update interval, and only for a visible model.
     void Evaluate(f32 deltaTime, bool force);
 
-    // Forces every evaluation. Set it when the game depends on the bones, or the camera would change the game.
+    // Forces every evaluation. Set it if the game depends on the bones, because otherwise the camera's view
+    // would affect the game.
     void SetAlwaysEvaluate(bool always) { mAlwaysEvaluate = always; }
     void SetVisible(bool visible) { mIsVisible = visible; }
     void SetUpdateInterval(f32 seconds) { mUpdateInterval = seconds; }
@@ -96,7 +97,7 @@ private:
         f32 mBlendTimeLeft = 0.0f;
         bool mIsActive = false, mLoop = false, mIsSynchronized = false;
         u32 mNextEvent = 0;
-        f32 mLastEventTime = -0.1f; // within the present cycle
+        f32 mLastEventTime = -0.1f; // within the current cycle
         f32 mPreviousClock = 0.0f;
 
         void Start(const KZAnimationPlayRequest& request, f32 clock);

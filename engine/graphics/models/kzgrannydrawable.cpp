@@ -158,7 +158,7 @@ void KZGrannyDrawable::AttachDrawable(KZGrannyDrawable* child, i32 parentBone, i
     child->mParentBone = parentBone;
     child->mAttachmentBone = attachmentBone;
     mAttachedDrawables.push_back(child);
-    // Only a pose tells where a bone is.
+    // Bone positions are only available from a pose.
     if (!mController)
         CreateModelInstance(true);
     if (child->mController)
@@ -174,7 +174,7 @@ void KZGrannyDrawable::DetachDrawable(KZGrannyDrawable* child) {
     child->mParentBone = child->mAttachmentBone = -1;
 }
 
-// Place and bounds.
+// Placement and bounds.
 
 // An attached drawable has the placement of its parent, which it reaches through the parent's bone.
 KZMatrix44 KZGrannyDrawable::GetModelToWorld() const {

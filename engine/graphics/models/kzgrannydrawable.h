@@ -1,14 +1,15 @@
 #pragma once
 
-// One placed model: it draws a model instance description, animates it and answers for its bones.
+// One placed instance of a model. It draws a model instance description, animates it and answers queries
+// about its bones.
 //     auto* drawable = KZCreate<KZGrannyDrawable>();
 //     drawable->SetModelInstanceDescription(description, this);
 //     AddComponent<KZSimpleVisualComponent>()->SetModel(drawable); // places, updates and submits it
-// It is ready as soon as it has its description. Only Submit needs a graphics device, and does nothing without
-// one. One job at a time may change, update or submit a drawable; bone queries only read.
+// It is ready as soon as it has its description. Only Submit needs a graphics device, and does nothing
+// without one. One job at a time may change, update or submit a drawable. Bone queries are read-only.
 //
-// A drawable may be submitted many times in a frame, with another placement each time. It notices by itself
-// when its assets are reloaded or the render mode changes.
+// A drawable may be submitted many times in a frame, each time with a different placement. It adapts
+// automatically when its assets are reloaded or the render mode changes.
 
 #include "engine/graphics/models/kzgrannyanimationcontroller.h"
 #include "engine/graphics/models/kzgrannydrawablebase.h"
@@ -39,11 +40,11 @@ public:
     i32 FindBone(const KZString& name) const;
     // Returns the bone's matrix in model space, as last evaluated. Without a controller it is the identity.
     KZMatrix44 GetLocalTransformForBone(i32 bone) const;
-    // For the owner's OverridePose.
+    // Call this from the owner's OverridePose.
     void SetLocalQuatForBone(i32 bone, const KZQuaternion& rotation);
 
-    // Hangs another drawable from a bone of this one, with the child's own bone (or its origin) on that bone.
-    // From then on this drawable places, updates, submits and deletes the child.
+    // Attaches another drawable to a bone of this one, aligning the child's attachment bone (or its origin)
+    // with that bone. This drawable then places, updates, submits and deletes the child.
     void AttachDrawable(KZGrannyDrawable* child, i32 parentBone, i32 attachmentBone = -1);
     void DetachDrawable(KZGrannyDrawable* child);
 
@@ -58,7 +59,7 @@ public:
     // Lets the distance from the camera decide how often the pose is evaluated.
     void SetAnimationDetail(bool enabled) { mHasAnimationDetail = enabled; }
 
-    // The bounds of the rest pose in model space, scaled by the placement.
+    // These return the bounds of the rest pose in model space, scaled by the placement.
     KZSphere GetBoundingSphere() const;
     KZBoundingBox GetBoundingBox() const;
     f32 GetHeight() const;
@@ -66,7 +67,7 @@ public:
     bool HitTest(KZRayPickResult& ray, bool precise = true) const;
 
     void OnAssetReloaded(u32 assetId);
-    // Such a model is never culled.
+    // A model that returns true is never culled.
     virtual bool IsAlwaysVisible() const { return false; }
 
     void Update(f32 deltaTime) override;
@@ -76,7 +77,7 @@ protected:
     // Chooses the passes and techniques of a triangle group. All drawables of one class share the result.
     virtual void SetupMaterials(KZGrannyMeshRenderData* group, KZTechniqueAttributes attributes);
 
-    // Hands a mesh of the chosen level of detail to the render passes.
+    // Submits one mesh of the chosen level of detail to the render passes.
     virtual void SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& world, u32 segmentMask, f32 distance);
 
     std::shared_ptr<KZModelRenderData> mRenderData;
@@ -90,7 +91,7 @@ private:
     void FollowReloads();
     KZMatrix44 GetModelToWorld() const;
 
-    // kzgrannydrawablerendering.cpp
+    // These are defined in kzgrannydrawablerendering.cpp.
     bool UpdateRenderData();
     void SetupEffect(KZModelRenderData* data);
     void UpdateAnimationDetail(f32 squaredDistance);

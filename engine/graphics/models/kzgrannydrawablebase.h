@@ -6,7 +6,7 @@
 #include "engine/fileio/kzenum.h"
 #include "engine/graphics/kzdrawable.h"
 
-// Higher bits weigh more when no technique fits exactly.
+// When no technique matches exactly, higher bits count for more.
 KZ_FLAGS(KZTechniqueAttributes, u32, None = 0, GBuffer = 0x80000000, DepthNormal = 0x40000000,
          LightPrepassFinal = 0x20000000, ForwardRender = 0x10000000, Translucent = 0x08000000,
          ObjectShadows = 0x04000000, Debug = 0x02000000, Glass = 0x01000000, Distortion = 0x00800000,
@@ -22,17 +22,17 @@ struct KZModelLight {
 
 class KZGrannyDrawableBase : public KZPositionedDrawable {
 public:
-    // Lists the effect's techniques. Of the forward techniques, only those of the present quality are taken.
+    // Lists the effect's techniques. Forward techniques are included only if they match the current quality.
     virtual void BuildTechniqueTable(KZEffect* effect, bool rebuild);
-    // Returns the technique with the fewest attributes that are not wanted, and among those the one that lacks
-    // the fewest. Returns -1 when the table is empty.
+    // Returns the technique with the fewest unwanted attributes, and among those the one with the fewest
+    // missing. Returns -1 if the table is empty.
     virtual i32 FindTechnique(KZTechniqueAttributes wanted) const;
-    // Takes this frame's sun.
+    // Copies the current frame's sun.
     virtual void UpdateShaderConstants();
     const KZModelLight& GetLight() const { return mLight; }
 
 protected:
-    // The variant of the forward techniques that the graphics quality asks for.
+    // Returns the variant of the forward techniques that matches the graphics quality.
     static const char* GetLightingVariant();
 
 private:

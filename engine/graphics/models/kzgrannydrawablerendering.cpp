@@ -1,4 +1,5 @@
-// How a KZGrannyDrawable reaches the screen: its techniques, culling and levels of detail. KZModelBatch draws it.
+// The rendering part of KZGrannyDrawable, which chooses techniques and levels of detail and culls the model.
+// KZModelBatch does the drawing.
 
 #include "engine/threads/kzframeclock.h"
 #include "engine/graphics/lights/kzlightmanager.h"

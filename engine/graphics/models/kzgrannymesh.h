@@ -17,7 +17,7 @@ public:
     KZGrannyMesh(const KZGrannyMesh&) = delete;
     ~KZGrannyMesh() override;
 
-    // Takes over the binding. The buffers stay null in a program without a graphics device.
+    // Takes ownership of the binding. The buffers stay null in a program without a graphics device.
     using KZMeshBase::Initialize;
     void Initialize(const host::models::GrannyMesh* mesh, host::models::GrannyMeshBinding* binding,
                     const char* fileName);

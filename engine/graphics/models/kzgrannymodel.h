@@ -3,8 +3,8 @@
 // One model file: its models, skeletons and animations, their bounds, and its meshes. It needs no graphics
 // device.
 //
-// A reload changes it in the End Frame job; at all other times any thread may read it. What a reload replaces
-// lives as long as the model does, so pointers into the file and to meshes stay valid.
+// A reload changes it in the End Frame job. At all other times, any thread may read it. Data that a reload
+// replaces is kept as long as the model lives, so pointers into the file and to meshes stay valid.
 
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/graphics/models/kzgrannymesh.h"
@@ -24,11 +24,11 @@ public:
     KZGrannyModel(const KZGrannyModel&) = delete;
     ~KZGrannyModel();
 
-    // Reads a file, whose name serves for log lines. A damaged file is logged and changes nothing.
+    // Reads a file from memory. The name is used in log lines. A damaged file is logged and changes nothing.
     bool Initialize(const void* bytes, u64 byteCount, const char* fileName);
-    // Makes the meshes of the file that was read last.
+    // Creates the meshes of the most recently read file.
     bool CreateMeshes(const char* fileName);
-    // Counts the files that were read.
+    // Returns the number of files that have been read.
     u32 GetVersion() const { return static_cast<u32>(mFiles.size()); }
 
     // Only models that have meshes are listed.
@@ -48,7 +48,8 @@ public:
 
     // Returns the bone's index in its skeleton, or -1.
     i32 FindBone(const char* name, const host::models::GrannySkeleton** skeleton = nullptr) const;
-    // Returns the animation of that name, in any case of letters. A file's only animation serves for every name.
+    // Finds an animation by its case-insensitive name. If the file has only one animation, it matches every
+    // name.
     const host::models::GrannyAnimation* FindAnimation(const char* name) const;
     void AppendBoneNames(KZArray<KZString>* names) const;
 
@@ -66,7 +67,7 @@ private:
     std::size_t mFirstMesh = 0;
     KZMatrix44 mInitialMatrix;
     KZGrannyBounds mBounds;
-    KZArray<KZArray<KZGrannyBounds>> mMeshBounds; // by model and mesh
+    KZArray<KZArray<KZGrannyBounds>> mMeshBounds; // indexed by model and mesh
 };
 
 // A model or an animation. Unlike other graphics assets, it finishes loading on the job that parses it.
@@ -74,7 +75,7 @@ class KZGrannyModelAsset : public KZGraphicsAsset {
 public:
     void Load(bool* loadComplete) override;
 
-    // Stays usable during a reload, and after one that failed.
+    // The model stays usable during a reload and after a failed one.
     const KZGrannyModel& GetGrannyModel() const { return mGrannyModel; }
 
 protected:
@@ -86,6 +87,6 @@ private:
     KZ_CLASS(KZGrannyModelAsset, KZGraphicsAsset)
 };
 
-// Grows whenever a model, a material list or a model instance description is read. Whoever keeps data derived
-// from those compares this number first, and looks closer only when it has changed.
+// This is incremented whenever a model, a material list or a model instance description is read. Code that
+// caches derived data compares this number first, and checks further only if it has changed.
 inline std::atomic<u32> gModelDataVersion = 0;

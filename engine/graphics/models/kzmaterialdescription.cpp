@@ -60,6 +60,6 @@ bool KZMaterialListDescription::OnSerializeComplete(KZSerializeContext*, bool is
     ++gModelDataVersion;
     mPlacesByName.clear();
     for (u32 i = 0; i < mMaterials.size(); ++i)
-        mPlacesByName.emplace(mMaterials[i].mMaterialName, i); // the first of a name stays
+        mPlacesByName.emplace(mMaterials[i].mMaterialName, i); // the first of duplicate names wins
     return true;
 }

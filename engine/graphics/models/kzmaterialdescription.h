@@ -1,6 +1,6 @@
 #pragma once
 
-// Materials by name, each a set of textures, one a channel.
+// Named materials. Each has one texture for each of its channels.
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/fileio/kzrecord.h"
@@ -12,7 +12,7 @@ struct KZMaterialChannelDescription : KZSerializable {
     u16 mChannel = 0; // below KZMaterialDescription::cNumChannels
     KZString mTextureName;
 
-    // Null when it was not loaded before the material.
+    // This is null if the texture was not loaded before the material.
     KZAssetReference<KZTextureAsset> mTexture;
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
@@ -27,9 +27,9 @@ struct KZMaterialDescription : KZSerializable {
     KZArray<KZMaterialChannelDescription> mChannels;
     KZString mMaterialName; // in lower case once read
 
-    // Null for a channel that the material lacks.
+    // Returns null if the material does not have the channel.
     const KZMaterialChannelDescription* GetChannel(u32 channel) const;
-    // Null for such a channel too, and for a texture that is not loaded.
+    // Returns null if the channel is missing or its texture is not loaded.
     KZTexture* GetChannelTexture(u32 channel) const;
 
     bool PostSerialize(KZSerializeContext* context, bool isWriting) override;
@@ -38,15 +38,15 @@ struct KZMaterialDescription : KZSerializable {
     KZ_RECORD(KZMaterialDescription, KZSerializable, 0, 0x5DBF9E20, mChannels, mMaterialName)
 
 private:
-    u8 mChannelPlaces[cNumChannels] = {}; // in mChannels, from 1
+    u8 mChannelPlaces[cNumChannels] = {}; // indices into mChannels plus 1; 0 means none
 };
 
 struct KZMaterialListDescription : KZSerializable {
     KZArray<KZMaterialDescription> mMaterials;
 
-    // In any case of letters. Null for an unknown name.
+    // The name is case-insensitive. Returns null if it is unknown.
     const KZMaterialDescription* Find(const KZString& name) const;
-    // The same, but an unknown name is logged.
+    // Works like Find, but logs an unknown name.
     const KZMaterialDescription* FindMaterial(const KZString& name) const;
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;

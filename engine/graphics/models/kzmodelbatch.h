@@ -20,8 +20,8 @@ public:
 
     KZModelBatch(KZModelRenderMesh* mesh, KZEffect* effect) : mpMesh(mesh), mpEffect(effect) {}
 
-    // Returns room for the copy's matrices, one for each bone of the mesh. The distance sorts glass, and the drawable
-    // is asked for its light.
+    // Returns space for the copy's matrices, one for each bone of the mesh. The distance is used to sort
+    // glass, and the drawable supplies the light.
     std::span<KZMatrix44> AddCopy(const Copy& copy, f32 distance, KZGrannyDrawableBase* drawable);
 
     u32 BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
@@ -34,14 +34,14 @@ private:
     struct Item {
         u32 mGroup;
         u32 mFirstCopy;
-        bool
-            mIsGlass; // glass is sorted, so it is drawn one copy at a time; otherwise all later solid copies follow
+        // Glass is sorted and drawn one copy at a time. A solid item draws all later solid copies too.
+        bool mIsGlass;
     };
     struct alignas(64) Frame {
         u32 mNumber = ~0u;
         bool mHasSolidCopies = false;
         KZArray<Copy> mCopies;
-        KZArray<KZMatrix44> mMatrices; // it only grows
+        KZArray<KZMatrix44> mMatrices; // never shrinks
         KZArray<Item> mItems;
         KZModelLight mLight;
     };

@@ -69,7 +69,7 @@ bool KZModelInstanceDescription::OnSerializeComplete(KZSerializeContext* context
     mLevelOrder.resize(mModels.size());
     std::iota(mLevelOrder.begin(), mLevelOrder.end(), 0);
     std::ranges::stable_sort(mLevelOrder, {}, [&](u32 level) { return mModels[level].mMinViewingDistance; });
-    if (!gpAssetManager) // tools have none
+    if (!gpAssetManager) // tools have no asset manager
         return true;
 
     if (mModels.empty())

@@ -18,7 +18,7 @@ struct KZModelRenderCache;
 struct KZRayPickResult;
 class KZSerializedDataAsset;
 
-// Animation handles count a description's animations through all its buckets, from 0.
+// An animation handle is an index that runs through all buckets of a description, starting at 0.
 using KZAnimationHandle = i8;
 constexpr KZAnimationHandle cNoAnimation = -1;
 
@@ -64,7 +64,8 @@ struct KZModelInstanceDescription : KZSerializable {
     KZArray<KZModelInstanceLOD> mModels;
     KZArray<KZString> mAnimationSettingsFileNames;
     KZArray<KZModelInstanceAttachedEffect> mAttachedEffects;
-    // Empty for the standard shaders. The text "granny_shaders" in a name stands for that of the render mode.
+    // This is empty for the standard shaders. The text "granny_shaders" in the name stands for the current
+    // render mode's version.
     KZString mEffectFileName;
     u8 mAlphaRef = 0, mAlphaRefShadows = 0;
     u8 mAlphaRefDepth = 254;
@@ -77,11 +78,11 @@ struct KZModelInstanceDescription : KZSerializable {
     f32 mFadeOutDistance = 0.0f;
     f32 mAnimationLODDistanceMin = 0.0f, mAnimationLODDistanceMax = 0.0f;
 
-    // Levels of detail, nearest first. A level out of range asserts and returns null.
+    // The levels of detail are ordered nearest first. GetLOD asserts and returns null for an invalid level.
     u32 GetLODCount() const { return static_cast<u32>(mLevelOrder.size()); }
     const KZModelInstanceLOD* GetLOD(u32 level) const;
 
-    // These ask the nearest level's model. Without one they return null, empty bounds, no names and no hit.
+    // These query the nearest level's model. Without one they return null, empty bounds, no names and no hit.
     const KZGrannyModel* GetFirstModel() const;
     KZSphere GetBoundingSphere() const;
     KZBoundingBox GetBoundingBox() const;
@@ -98,12 +99,12 @@ struct KZModelInstanceDescription : KZSerializable {
     }
     // Despite its name, returns the handle of the first animation of that name, or cNoAnimation.
     KZAnimationHandle GetAnimationBucketIndex(const KZString& animationName) const;
-    // Draws from the game's random stream, so it belongs to the Update job. Asserts for an unknown bucket.
+    // Uses the game's random stream, so call it only in the Update job. Asserts if the bucket is unknown.
     KZAnimationHandle ChooseAnimationFromBucket(const KZString& bucketName) const;
 
-    // Changes whenever the description, or a model or animation of it, is read again.
+    // The version changes whenever the description or one of its models or animations is read again.
     u32 GetVersion() const;
-    // What all drawables of this description share.
+    // Returns the render data that all drawables of this description share.
     KZModelRenderCache* GetRenderCache() const { return mRenderCache.get(); }
     void ReleaseAssets();
 
@@ -120,7 +121,7 @@ private:
     void BindAnimations();
 
     KZArray<u32> mLevelOrder; // indices into mModels
-    // The buckets remember what they have played, also for callers that hold a constant description.
+    // This is mutable because the buckets keep a playback history even when the description is const.
     mutable KZArray<KZAnimationBucketSettings> mAnimationBuckets;
     KZArray<KZAssetReference<KZGrannyModelAsset>> mAnimations; // by handle
     std::shared_ptr<KZModelRenderCache> mRenderCache;

@@ -140,7 +140,7 @@ void KZGrannyMeshRenderData::ApplyLight(KZGraphicsDeviceContext* context, KZEffe
 }
 
 void KZGrannyMeshRenderData::Bind(KZGraphicsDeviceContext* context, KZEffect* effect) {
-    // An asset that has been reloaded has another texture.
+    // Fetch the textures each time, because reloading an asset replaces its texture.
     for (const Texture& texture : mTextures) {
         if (texture.mAsset && texture.mpParameter)
             texture.mpParameter->SetTexture(texture.mAsset->GetTexture());
@@ -160,7 +160,7 @@ void KZGrannyMeshRenderData::Draw(KZGraphicsDeviceContext* context, KZEffect* ef
     if (mpBoneMatrices)
         mpBoneMatrices->SetData(matrices.data(), static_cast<u32>(matrices.size_bytes()));
     mCopyParameters.Apply(context, effect);
-    // The instanced form of a layout follows it in the table.
+    // In the table, each layout is followed by its instanced form.
     context->SetVertexDeclarationOverride(static_cast<i32>(mpMesh->GetVertexLayoutId()) +
                                           (instanceCount > 0));
     for (u32 pass = 0; pass < passCount; ++pass) {

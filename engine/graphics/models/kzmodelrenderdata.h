@@ -1,7 +1,8 @@
 #pragma once
 
-// What it takes to draw a model instance description with one effect and one material list: techniques, textures
-// and shader parameters. It is built once, and all drawables of the description share it. After that the render thread writes the values of its parameters, and each submitting thread its own batches.
+// The data for drawing a model instance description with one effect and one material list: techniques,
+// textures and shader parameters. It is built once and shared by all drawables of the description. After
+// that, the render thread writes the parameter values, and each submitting thread writes its own batches.
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -12,7 +13,7 @@
 struct KZMaterialDescription;
 struct KZModelInstanceDescription;
 
-// The most bones that can move one mesh.
+// The maximum number of bones that can move one mesh.
 constexpr u32 cMaxMeshBones = 40;
 
 // One triangle group of a mesh.
@@ -27,18 +28,18 @@ public:
     KZGrannyMeshRenderData(const KZGrannyMesh* mesh, u32 group, KZEffect* effect,
                            const KZMaterialDescription* material,
                            const KZModelInstanceDescription& description);
-    // A copy would point to the parameters of the original.
+    // The class is move-only, because a copy would point to the original's parameters.
     KZGrannyMeshRenderData(KZGrannyMeshRenderData&&) noexcept = default;
 
-    // What the mesh and its material ask of a technique.
+    // Returns the technique attributes that the mesh and its material need.
     KZTechniqueAttributes GetAttributes(bool isInstanced) const;
-    // A technique of -1 is left out.
+    // A technique index of -1 is ignored.
     void SetTechnique(KZPass pass, i32 technique, bool isForGlass = false);
-    // Adds the item to each pass of the group. A group that cannot be glass stays solid.
+    // Adds the item to each of the group's passes. A group without a glass technique is drawn solid.
     void Submit(KZBucketRenderableInfo info, bool isGlass, f32 distance) const;
     bool IsSkinned() const { return mpMesh->IsSkinned(); }
 
-    // On the render thread.
+    // Call these on the render thread.
     void ApplyLight(KZGraphicsDeviceContext* context, KZEffect* effect, const KZModelLight& light);
     // Binds the material and the mesh for the draws that follow.
     void Bind(KZGraphicsDeviceContext* context, KZEffect* effect);
@@ -58,7 +59,7 @@ private:
     Texture mTextures[4]; // diffuse, normal and roughness, control mask, glow lookup
 
     KZShaderParameterBundle mMaterialParameters;
-    KZShaderParameterBundle mCopyParameters; // the three below
+    KZShaderParameterBundle mCopyParameters; // holds the three parameters below
     KZShaderParameterFloat* mpGlobalTime;
     KZShaderParameterMatrix* mpWorldMatrix = nullptr;
     KZShaderParameterMatrixArray* mpBoneMatrices = nullptr;
@@ -71,10 +72,10 @@ private:
 
 struct KZModelRenderMesh {
     KZArray<KZGrannyMeshRenderData> mGroups;
-    KZArray<i32> mBones; // those that move the mesh, in the skeleton of the nearest level
+    KZArray<i32> mBones; // the mesh's bones, as indices into the nearest level's skeleton
     bool mFollowsPose = true;
     std::unique_ptr<KZModelBatch>
-        mBatches[cMaxJobThreads + 1]; // the first is for a thread that is no job thread
+        mBatches[cMaxJobThreads + 1]; // the first is for callers outside the job threads
 
     // Returns the batch of the calling thread.
     KZModelBatch& GetBatch(KZEffect* effect);
@@ -100,8 +101,8 @@ struct KZModelRenderData {
         KZArray<KZModelRenderMesh> mMeshes;
     };
 
-    // Builds everything but the techniques, which the drawable chooses. When its last owner has gone, the data lives
-    // on until the end of the frame, because the render thread may still be drawing it.
+    // Builds everything except the techniques, which the drawable chooses. After its last owner releases it,
+    // the data lives until the end of the frame, because the render thread may still be using it.
     static std::shared_ptr<KZModelRenderData> Create(const Key& key,
                                                      const KZModelInstanceDescription& description,
                                                      const KZAssetReference<KZEffectAsset>& effectAsset);
@@ -122,7 +123,8 @@ struct KZModelRenderData {
 };
 
 struct KZModelRenderCache {
-    // Starts to load the description's effect for the render mode if need be, and returns whether it is loaded.
+    // Starts loading the description's effect for the render mode if necessary, and returns true if it is
+    // loaded.
     bool LoadEffect(const KZModelInstanceDescription& description, KZRenderMode mode);
 
     KZCriticalSection mLock{"KZModelRenderCache"}; // guards the rest

@@ -12,7 +12,7 @@ public:
     void Set(const KZParticleValue& x, const KZParticleValue& y, const KZParticleValue& z,
              const KZParticleValue& w);
 
-    // The time is between 0 and 1.
+    // The time must be between 0 and 1.
     KZVector4 Evaluate(f32 time) const {
         const Segment* segment = mSegments.data();
         while (time >= segment->mEnd)

@@ -14,7 +14,7 @@ void KZParticleEmitterData::OnLoadComplete(const KZParticleEffectData& effect) {
     mForcesOverLife.Set(mWeightOverLife, mEnergyOverLife, mWindOverLife, mDragOverLife);
     mLookOverLife.Set(mSizeOverLife, mSizeYOverLife, mSpinOverLife, mLightIntensityOverLife);
     mColorOverLife.Set(mColorGradientR, mColorGradientG, mColorGradientB, mAlphaGradient);
-    if (!gpAssetManager) // tools have none, and write the record as they were given it
+    if (!gpAssetManager) // tools have none, and must write the record back unchanged
         return;
 
     mAlignKeepAligned = mAlignKeepAligned && mAngleAlign;
@@ -31,7 +31,7 @@ void KZParticleEmitterData::OnLoadComplete(const KZParticleEffectData& effect) {
            "Object Shadows Particles are not currently supported");
 }
 
-// Running instances must let go of the emitters even when the read fails half way.
+// Running instances must drop their emitters even if the read fails half way.
 bool KZParticleEffectData::PreSerialize(KZSerializeContext*, bool isWriting) {
     mVersion += !isWriting;
     return true;

@@ -31,7 +31,7 @@ struct KZParticleEmitterData : KZSerializable {
     // How many there are, and for how long.
     KZParticleValue mNumber, mNumberVariation;
     KZParticleValue mLife, mLifeVariation;
-    u32 mMaxParticleCount = 0; // 0: as many as life and number ask for
+    u32 mMaxParticleCount = 0; // 0 derives it from the life and the number
 
     // Where they appear.
     KZParticleShape mShape{};
@@ -52,11 +52,11 @@ struct KZParticleEmitterData : KZSerializable {
     KZParticleValue mSpin, mSpinVariation, mSpinOverLife;
     KZParticleValue mEnergy, mEnergyVariation, mEnergyOverLife;
 
-    // How they lie.
+    // How they are oriented.
     KZParticleFacing mParticleFacing{};
     f32 mAngle = 0.0f, mAngleOffset = 0.0f;
     bool mAngleRandom = false;
-    bool mAngleAlign = false; // to the motion
+    bool mAngleAlign = false; // aligns the particle with its motion
     bool mAlignKeepAligned = false;
     bool mFlipX = false, mFlipY = false;
     bool mIsRibbon = false;
@@ -79,22 +79,22 @@ struct KZParticleEmitterData : KZSerializable {
     f32 mDepthBlend = 0.0f;
     bool mDisableZTesting = false;
 
-    // The light that they give.
+    // The light that they emit.
     KZParticleValue mLightIntensity, mLightIntensityVariation, mLightIntensityOverLife;
     f32 mLightScale = 0.0f;
 
     // The frames of the texture.
     f32 mTextureWidth = 0.0f, mTextureHeight = 0.0f;
-    i32 mNumFrames = 0; // of the animated texture
+    i32 mNumFrames = 0; // the number of frames in the animated texture
     i32 mFrameDelay = 0;
     bool mRandomStartFrame = false;
     bool mRandomNextFrame = false;
     f32 mRandomOffset = 0.0f, mRandomRange = 0.0f;
 
-    f32 mMaxVisibleDistance = 0.0f; // 0: visible from everywhere
-    f32 mFadeOutRange = 0.0f;       // the fade ends at the greatest visible distance
+    f32 mMaxVisibleDistance = 0.0f; // 0 means no limit
+    f32 mFadeOutRange = 0.0f;       // the fade ends at mMaxVisibleDistance
 
-    // OnLoadComplete derives these from the rest.
+    // OnLoadComplete derives these from the other members.
     KZAssetReference<KZTextureAsset> mTexture;
     u32 mParticleCount = 1;
     KZParticleCurves mForcesOverLife; // weight, energy, wind, drag
@@ -103,7 +103,7 @@ struct KZParticleEmitterData : KZSerializable {
 
     void OnLoadComplete(const KZParticleEffectData& effect);
     bool HasGradientColor() const { return !mRandomColor && !mNextKeyColor; }
-    // The width of one frame in texture coordinates.
+    // Returns the width of one frame in texture coordinates.
     f32 GetFrameStep() const { return mNumFrames > 0 ? 1.0f / static_cast<f32>(mNumFrames) : 1.0f; }
 
     KZ_RECORD(KZParticleEmitterData, KZSerializable, 0, 0x292794B8, mAlignKeepAligned, mAlphaGradient,
@@ -130,15 +130,15 @@ inline constexpr bool KZKeepsSurplus<KZParticleEmitterData> = true;
 struct KZParticleEffectData : KZSerializable {
     KZString mName;
     KZArray<KZParticleEmitterData> mEmitterData;
-    bool mHidden = false;      // instances neither move nor show
-    f64 mLifeTime = cMaxFloat; // seconds; 0 or less lasts for ever
+    bool mHidden = false;      // instances are neither updated nor drawn
+    f64 mLifeTime = cMaxFloat; // in seconds; 0 or less means for ever
     f32 mStartTime = 0.0f;     // seconds that a warm start simulates at once
     f64 mStopTime = 1.0;
     KZParticleShape mShape{};
     KZColor mTintColor;
     KZParticleValue mTintStrength;
 
-    // Each multiplies the curves of that name in all emitters.
+    // Each of these multiplies the curve of the same name in every emitter.
     KZParticleValue mNumber, mNumberTimeOfDay, mLife;
     KZParticleValue mRadiusX, mRadiusY, mRadiusZ, mEmissionAngle, mEmissionRange;
     KZParticleValue mInitialSpeed, mVelocity, mWeight, mDrag, mWind, mMotionRand, mSpin, mEnergy;

@@ -1,6 +1,6 @@
 #pragma once
 
-// Draws one effect instance, which owns it. In each frame the instance hands it the emitters that can be seen. It
+// Draws the effect instance that owns it. In each frame, the instance passes it the visible emitters. It
 // copies their vertices, so the render thread never reads an instance or its effect data.
 
 #include "engine/graphics/particleeffects/kzparticlerenderer.h"

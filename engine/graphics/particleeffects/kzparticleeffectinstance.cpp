@@ -9,7 +9,7 @@
 
 namespace {
 
-// Of a longer warm-up only the end is simulated.
+// If a warm-up is longer than this, only its end is simulated.
 constexpr f32 cLongestWarmUp = 30.0f;
 
 } // namespace
@@ -17,7 +17,7 @@ constexpr f32 cLongestWarmUp = 30.0f;
 KZParticleEffectInstance::KZParticleEffectInstance() = default;
 KZParticleEffectInstance::~KZParticleEffectInstance() = default;
 
-// Effects are too many to be reported in a program without a log, where every line goes to standard error.
+// Without a log, every line goes to standard error, and effects are too numerous for that.
 void KZParticleEffectInstance::Log(const char* format, f64 number) const {
     if (!gpLog || !gpLog->ShouldLog(KZLogCategory::Particle, KZLogLevel::Verbose))
         return;
@@ -54,7 +54,7 @@ void KZParticleEffectInstance::CreateEmitters() {
     mCapacity = capacity;
 }
 
-// The effect keeps its place, its orientation and its scale.
+// The effect keeps its position, orientation and scale.
 void KZParticleEffectInstance::SetInitialValues() {
     Log("SetInitialValues()");
     mState.mAge = mTimeWithoutParticles = mFadeRate = 0.0;
@@ -179,7 +179,7 @@ void KZParticleEffectInstance::SetPosition(const KZVector3& position) {
     mState.mPosition = position;
 }
 
-// A forward vector that is parallel to the up vector gives way to another one.
+// A forward vector that is parallel to the up vector is replaced.
 void KZParticleEffectInstance::SetOrientation(const KZVector3& up, const KZVector3& forward) {
     const KZScopedLock lock(mLock);
     mState.mUp = up.LengthSquared() > 0.0f ? up.GetNormalized() : KZVector3::cUnitZ;
@@ -259,7 +259,7 @@ void KZParticleEffectInstance::Update(f64 deltaTime) {
     if (!mIsActive || !FollowReload())
         return;
     if (mEffect->mHidden || mIsFrozen) {
-        if (mIsReleased) // it would never run out
+        if (mIsReleased) // it would never finish
             Deactivate();
         return;
     }
@@ -327,7 +327,8 @@ u32 KZParticleEffectInstance::Submit() {
     if (segmentMask == 0)
         return 0;
 
-    // The object manager does not know the drawable, or the camera would decide which handles objects get.
+    // The drawable is not registered with the object manager, because otherwise the camera's view would
+    // affect which handles objects get.
     if (!mDrawable)
         mDrawable = std::make_unique<KZParticleEffectDrawable>();
     mDrawable->BeginFrame(*mState.mpSystem, mState.mPosition, segmentMask);

@@ -1,9 +1,9 @@
 #pragma once
 
-// One running copy of a particle effect. It comes from KZParticleSystem::CreateInstance, idles until Start, and
-// is deleted by the system at the end of the frame in which it is both released and no longer active.
+// One running copy of a particle effect. KZParticleSystem::CreateInstance creates it, and it is idle until
+// Start. The system deletes it at the end of the frame in which it is both released and no longer active.
 //
-// Any job may call its operations. An instance whose effect is reloaded starts again in the same place.
+// Any job may call its functions. An instance whose effect is reloaded restarts in the same place.
 
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/utilities/kzcriticalsection.h"
@@ -15,11 +15,12 @@ class KZParticleEffectDrawable;
 class KZParticleEmitterInstance;
 class KZParticleSystem;
 
-// What the emitters of an instance have in common.
+// The state that all emitters of an instance share.
 struct KZParticleEffectState {
     KZParticleSystem* mpSystem = nullptr;
     KZVector3 mPosition, mPreviousPosition;
-    // The axes x, y and z of attached emitters. Particles leave along the first unless an emission angle turns them.
+    // The x, y and z axes of attached emitters. Particles are emitted along the first, unless an emission
+    // angle rotates them.
     KZVector3 mUp = KZVector3::cUnitZ, mForward = KZVector3::cUnitY, mSide = KZVector3::cUnitX;
     f64 mAge = 0.0;
     f64 mFadeLevel = 1.0;
@@ -28,7 +29,8 @@ struct KZParticleEffectState {
     bool mSpawnsParticles = true;
     bool mUsesInstancing = true;
 
-    // Replaces the emitters' shapes: moves the position, given the effect's age. False ends this update's spawning.
+    // A callback that replaces the emitters' shapes. It adjusts the spawn position, given the effect's age.
+    // Returning false ends the spawning for this update.
     std::function<bool(KZVector3& position, f32 time)> mEmissionShape;
     // Decides for each update whether particles may spawn.
     std::function<bool(f64 deltaTime)> mMaySpawn;
@@ -51,15 +53,16 @@ public:
 
     // Warming up simulates the effect's mStartTime at once.
     void Start(bool warmUp);
-    // Ends the effect as soon as it has no particles. It goes on emitting unless that is switched off too.
+    // Ends the effect as soon as it has no particles. It keeps emitting unless spawning is switched off too.
     void Stop();
     void SetSpawnNewParticles(bool spawn);
-    // New particles grow fainter over the time, and then the effect stops.
+    // Fades new particles out over the given time, and then stops the effect.
     void FadeOut(f32 seconds);
     void Deactivate();
     // Clears the effect at its next update, and with restart starts it again.
     void Reset(bool restart);
-    // After either of these the caller must forget the instance. Unless immediate, it runs out first.
+    // The caller must not use the instance after either of these. Unless `immediate` is set, the effect
+    // finishes first.
     void Release(bool immediate);
     void StopAndRelease();
 
@@ -74,7 +77,7 @@ public:
     void SetTimeScale(f64 scale);
     // Runs only the emitter of this name; an empty name runs all of them again.
     void SetSingleEmitter(const KZString& name);
-    // See KZParticleEffectState. They are called on a particle job.
+    // These set the callbacks that KZParticleEffectState describes. They are called from a particle job.
     void SetEmissionShapeCallback(std::function<bool(KZVector3& position, f32 time)> callback);
     void SetSpawnPermissionCallback(std::function<bool(f64 deltaTime)> callback);
 
@@ -87,12 +90,12 @@ public:
     u32 GetLiveParticleCount() const;
     u32 GetPeakParticleCount() const;
 
-    // For the particle system. Submit returns the number of particles that will be drawn.
+    // The particle system calls these. Submit returns the number of particles that will be drawn.
     void Update(f64 deltaTime);
     u32 Submit();
-    // The number of particles that the emitters have room for.
+    // Returns the number of particles that the emitters have room for.
     u32 GetCapacity() const { return mCapacity; }
-    // Only for use while no particle job runs.
+    // Use this only while no particle job is running.
     const KZArray<KZParticleEmitterInstance>& GetEmitters() const { return mEmitters; }
 
 private:
@@ -109,7 +112,7 @@ private:
     u32 mEffectVersion = 0;
     KZParticleEffectState mState;
     KZArray<KZParticleEmitterInstance> mEmitters;
-    std::unique_ptr<KZParticleEffectDrawable> mDrawable; // made when the effect is first seen
+    std::unique_ptr<KZParticleEffectDrawable> mDrawable; // created when the effect is first visible
     KZString mSingleEmitter;
 
     std::atomic<bool> mIsActive = true;

@@ -11,14 +11,14 @@ namespace {
 constexpr f32 cLeastRate = 0.00001f;
 constexpr f32 cLeastLife = 0.00001f;
 
-// A value without points is 1, except as the base of an attribute.
+// A value without points normally evaluates to 1, but the base of an attribute must be 0.
 f32 EvaluateOrZero(const KZParticleValue& value, f32 time) {
     return value.GetNumPoints() > 0 ? value.Evaluate(time) : 0.0f;
 }
 
 } // namespace
 
-// Particles leave in a cone around the axis.
+// Particles are emitted in a cone around the axis.
 struct KZParticleEmitterInstance::Cone {
     KZVector3 mAxis, mAcross, mNormal;
     f32 mRange;
@@ -74,7 +74,7 @@ u32 KZParticleEmitterInstance::Update(f64 deltaTime) {
                mpEffect->mNumber.Evaluate(time);
     if (!(rate >= cLeastRate)) {
         rate = cLeastRate;
-        mHasSpawned = true; // so not even a first particle comes
+        mHasSpawned = true; // suppresses the first particle too
     }
     mSpawnInterval = 1.0 / std::min(rate, cMaxFloat);
     if (mpState->mSpawnsParticles)
@@ -83,7 +83,7 @@ u32 KZParticleEmitterInstance::Update(f64 deltaTime) {
     return mVisibleCount;
 }
 
-// The first particle comes at once, and the others at the spawn interval.
+// The first particle spawns at once, and the others at the spawn interval.
 void KZParticleEmitterInstance::SpawnParticles(f64 deltaTime) {
     if (mpState->mMaySpawn && !mpState->mMaySpawn(deltaTime))
         return;
@@ -101,7 +101,7 @@ void KZParticleEmitterInstance::SpawnParticles(f64 deltaTime) {
                           data.mEmissionRadiusZ.Evaluate(time));
     const Cone cone = GetCone(time);
 
-    // More than the ring holds would only replace each other.
+    // Spawning more particles than the ring holds would only replace them again.
     for (u32 left = data.mIsRibbon ? 1 : mParticles.GetCapacity(); left > 0 && isDue(); --left) {
         f32 delay = 0.0f;
         if (std::exchange(mHasSpawned, true)) {
@@ -199,7 +199,7 @@ u32 KZParticleEmitterInstance::ChooseColor() {
         mKeyColorUses = 1;
         mKeyColor = (mKeyColor + 1) % keyCount;
     }
-    // A gradient with fewer keys than the red one repeats its last.
+    // A gradient with fewer keys than the red one repeats its last key.
     const auto getKey = [this](const KZParticleValue& gradient) {
         const u32 count = gradient.GetNumPoints();
         return count > 0 ? gradient.GetValueAtPoint(std::min(mKeyColor, count - 1)) : 1.0f;

@@ -3,7 +3,7 @@
 // The running state of one emitter: its particles, the clock that spawns them, and the vertices that show them.
 // Particles spawn in every update, but move in fixed steps of 1/30 s, and the vertices change only then.
 //
-// It belongs to an effect instance, whose lock guards it, and it never touches the graphics device.
+// It belongs to an effect instance, whose lock guards it. It never uses the graphics device.
 
 #include "engine/graphics/lights/kzlightdrawables.h"
 #include "engine/graphics/particleeffects/kzparticlering.h"
@@ -40,21 +40,22 @@ struct KZParticleInstanceRecord {
 
 class KZParticleEmitterInstance : public KZMeshBase {
 public:
-    // All three must outlive the emitter.
+    // The three arguments must outlive the emitter.
     using KZMeshBase::Initialize;
     void Initialize(const KZParticleEffectState* state, const KZParticleEffectData* effect,
                     const KZParticleEmitterData* data);
     void Reset();
-    // Spawns, takes one step at most, and returns the visible count.
+    // Spawns particles, runs at most one step, and returns the number of visible particles.
     u32 Update(f64 deltaTime);
 
     const KZParticleEmitterData& GetData() const { return *mpData; }
     const KZParticleRing& GetParticles() const { return mParticles; }
     f32 GetTintStrength() const;
-    // Whether it lies within the maximum visible distance of all cameras.
+    // Returns true if the emitter is within the maximum visible distance of every camera.
     bool IsInRange() const;
 
-    // The results of the last step. For a ribbon the visible count is that of its pairs of vertices.
+    // These return the results of the last step. For a ribbon, the visible count is the number of vertex
+    // pairs.
     u32 GetVisibleCount() const { return mVisibleCount; }
     const KZSphere& GetBounds() const { return mBounds; }
     KZParticleForm GetForm() const { return mForm; }
@@ -65,14 +66,14 @@ public:
 private:
     struct Cone;
 
-    // kzparticleemitterinstance.cpp
+    // These are defined in kzparticleemitterinstance.cpp.
     void UpdateCapacity();
     void SpawnParticles(f64 deltaTime);
     Cone GetCone(f32 time) const;
     KZParticle CreateParticle(const Cone& cone, f32 life, f32 time);
     u32 ChooseColor();
 
-    // kzparticleemitterstep.cpp
+    // These are defined in kzparticleemitterstep.cpp.
     void StepParticles(f64 deltaTime);
     void AnimateTexture(KZParticle& particle);
     KZVector3 GetWorldPosition(const KZParticle& particle) const;
@@ -88,9 +89,9 @@ private:
     KZParticleRandom mRandom;
     KZParticleRing mParticles;
 
-    f64 mSpawnTime = 0.0; // since the last spawn
+    f64 mSpawnTime = 0.0; // the time since the last spawn
     f64 mSpawnInterval = 0.0;
-    f64 mStepTime = 0.0; // not yet simulated
+    f64 mStepTime = 0.0; // time that has not been simulated yet
     bool mHasSpawned = false;
     u32 mSpawnCount = 0;
     i32 mKeyColorUses = 0;

@@ -1,4 +1,4 @@
-// An emitter's fixed step: it ages, moves and colours the particles, and writes their vertices and lights.
+// An emitter's fixed step, which ages, moves and colours the particles and writes their vertices and lights.
 
 #include "engine/graphics/particleeffects/kzparticleemitterinstance.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
@@ -21,7 +21,7 @@ using Floats [[gnu::vector_size(16)]] = f32;
 
 // Returns the cosine and the sine in the first two lanes, to within 0.0002, at a fraction of the library's cost.
 Floats GetCosineAndSine(f32 angle) {
-    constexpr f32 cRounder = 0x1.8p23f; // adding it leaves no fraction
+    constexpr f32 cRounder = 0x1.8p23f; // adding this rounds off the fraction
     const Floats turns = angle * (1.0f / cFullTurn) + Floats{0.25f};
     const Floats x = turns - ((turns + cRounder) - cRounder); // from -0.5 to 0.5
     const Floats square = x * x;
@@ -210,7 +210,7 @@ void KZParticleEmitterInstance::WriteRibbon() {
         if (particle.mIsAlive)
             sorted[count++] = &particle;
     }
-    // Ages would not do, because all particles that are born in one step have the same.
+    // Sort by spawn number, because all particles born in one step have the same age.
     std::ranges::sort(sorted, sorted + count, std::greater(), &KZParticle::mNumber);
 
     const KZVector3& viewDirection = mpState->mpSystem->GetView(0).mDirection;

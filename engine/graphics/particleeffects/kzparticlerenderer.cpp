@@ -40,7 +40,7 @@ KZString GetTechniqueName(KZPass pass, const KZParticleBatch& batch, bool isDebu
         return name + "Distortion";
     if (isDebugRendering)
         return name + "Debug";
-    // Forward shading keeps no depth of the scene for particles to fade into.
+    // Forward shading has no scene depth texture, which soft particles need.
     const bool isSimple = gpGraphicsManager->GetRenderMode() == KZRenderMode::ForwardShading;
     return name + "Color" + (batch.mIsIntense ? "_Intense" : "") +
            (batch.mIgnoresDepth ? "_NoDepthTest" : "") + (isSimple ? "_Simple" : "");
@@ -57,7 +57,7 @@ void KZParticleRenderer::CreateRenderResources() {
     mIndexBuffer = CreateBuffer(Index, 6 * cMaxEmitterParticles, sizeof(u16), indices.data(), "ParticleIB");
 
     for (u32 flips = 0; flips < 4; ++flips) {
-        KZVector4 corners[4]; // texture coordinates, then the place in the square
+        KZVector4 corners[4]; // texture coordinates, then the position in the square
         for (u32 i = 0; i < 4; ++i) {
             const bool isRight = i & 1, isTop = i & 2;
             corners[i] = KZVector4(isRight != (flips >= 2), isTop == (flips % 2 == 1), isRight ? 1.0f : -1.0f,

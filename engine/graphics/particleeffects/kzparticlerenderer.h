@@ -1,7 +1,7 @@
 #pragma once
 
-// The buffers, techniques and shader parameters that all particles are drawn with. The particle system owns it,
-// and only the render thread uses it. It makes its buffers at the first draw.
+// The buffers, techniques and shader parameters that all particles are drawn with. The particle system owns
+// it, and only the render thread uses it. It creates its buffers at the first draw.
 
 #include "engine/graphics/particleeffects/kzparticleemitterinstance.h"
 
@@ -11,10 +11,10 @@ struct KZParticleBatch {
     KZColor mTint;
     f32 mTintStrength;
     f32 mFrameStep;
-    f32 mFadeStart, mInverseFadeRange; // with the distance from the camera
+    f32 mFadeStart, mInverseFadeRange; // for fading with distance from the camera
     f32 mDepthBlend;
     KZParticleRenderFlags mRenderFlags;
-    u32 mCount; // of particles, or of a ribbon's pairs of vertices
+    u32 mCount; // the number of particles, or of a ribbon's vertex pairs
     u32 mFirstByte, mByteCount;
     KZParticleForm mForm;
     u8 mSortLayer;
@@ -46,7 +46,7 @@ private:
     void SetShaderParameters(KZGraphicsDeviceContext* context, const KZParticleBatch& batch);
 
     KZRef<KZGraphicsBuffer> mIndexBuffer;
-    KZRef<KZGraphicsBuffer> mCornerBuffers[4];              // by flip Y + 2 * flip X
+    KZRef<KZGraphicsBuffer> mCornerBuffers[4];              // indexed by flip Y + 2 * flip X
     KZRef<KZGraphicsBuffer> mVertexBuffer, mInstanceBuffer; // refilled for each batch
 
     KZRef<KZEffect> mEffect;

@@ -8,10 +8,10 @@
 #include <algorithm>
 
 struct KZParticle {
-    // In the world, or in the effect's own axes when the emitter is attached.
+    // These are in world space, or in the effect's own axes if the emitter is attached.
     KZVector3 mPosition, mVelocity;
-    KZVector3 mDirection; // of emission
-    // As drawn at birth. The curves over life multiply them.
+    KZVector3 mDirection; // the direction of emission
+    // These are chosen at birth and multiplied by the over-life curves.
     KZVector4 mForces; // weight, energy, response to wind, drag
     KZVector4 mLook;   // half width, half height, spin, light intensity
 
@@ -21,7 +21,7 @@ struct KZParticle {
     f32 mAngle = 0.0f;
     f32 mSize = 0.0f; // the half width in this step
     u32 mColor = 0;   // 0xAARRGGBB
-    u32 mNumber = 0;  // counts the emitter's particles in the order of spawning
+    u32 mNumber = 0;  // numbers the emitter's particles in order of spawning
     u16 mFrame = 0;
     i16 mFrameTimer = 0; // steps until the next frame
     bool mIsAlive = false;
@@ -49,7 +49,7 @@ public:
     }
     void Clear() { mParticles.assign(mParticles.size(), KZParticle()); }
 
-    // Takes the first slot after the one used last that holds no living particle. In a full ring it replaces the
+    // Uses the first free slot after the most recently used one. If the ring is full, it replaces the
     // particle with the least life left.
     void AddParticle(const KZParticle& particle) {
         const u32 capacity = GetCapacity();

@@ -1,6 +1,6 @@
 #pragma once
 
-// Where particles appear.
+// Sampling of the shapes in which particles are spawned.
 
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 

@@ -239,7 +239,7 @@ void KZParticleSystem::UpdateEffectList() {
     UpdateViews();
 }
 
-// Ends the oldest of the effects that nobody holds.
+// Ends the oldest released effects when the budget is exceeded.
 void KZParticleSystem::EnforceBudget() {
     u64 used = 0;
     for (auto instance = mActive.rbegin(); instance != mActive.rend(); ++instance) {

@@ -5,8 +5,9 @@
 //         gpParticleSystem->PlayEffect(effect, position);
 // For effects that follow something, see KZGameObject3D::PlayEffectOnBone and kzpositionedparticleinstance.h.
 //
-// The Update job and its parallel-fors may find, create and play effects. The instances are updated and submitted in a parallel-for at the end
-// of the Update job. They need no graphics device, and never draw from the game's random stream.
+// The Update job and its parallel-fors may find, create and play effects. The instances are updated and
+// submitted in a parallel-for at the end of the Update job. They need no graphics device and never use the
+// game's random stream.
 
 #include "engine/assets/kzassetloader.h"
 #include "engine/graphics/particleeffects/kzparticleeffectinstance.h"
@@ -32,12 +33,12 @@ public:
     void StartUp();
     void ReleaseAssets();
 
-    // Finds an effect by its mName, whose case counts. Returns null for an unknown name.
+    // Finds an effect by its case-sensitive mName. Returns null for an unknown name.
     KZParticleEffectData* FindEffectData(const KZString& name) const;
     // Appends the names of the loaded effects, and returns false while some are still loading.
     bool GetEffectNames(KZArray<KZString>* names) const;
 
-    // Plays an effect that removes itself when it has run out.
+    // Plays an effect that removes itself when it has finished.
     void PlayEffect(KZParticleEffectData* effect, const KZVector3& position, f32 scale = 1.0f,
                     const KZVector3& up = KZVector3::cUnitZ);
     // The caller must release the instance. Returns null for a null effect and for one without emitters.
@@ -45,24 +46,24 @@ public:
     // Ignores the case of the name.
     void FindInstancesByEffectName(const KZString& name, KZArray<KZParticleEffectInstance*>* instances) const;
 
-    // In the Update job.
+    // Call these in the Update job.
     void SetPaused(bool paused) { mIsPaused = paused; }
     bool IsPaused() const { return mIsPaused; }
     void SetVisible(bool visible) { mIsVisible = visible; }
     bool IsVisible() const { return mIsVisible; }
     void SetDebugRendering(bool enabled) { mIsDebugRendering = enabled; }
     bool IsDebugRendering() const { return mIsDebugRendering; }
-    // Runs a command of the editing tool, given its parameter and all words of its line. Returns an error text,
-    // or nothing.
+    // Runs a command from the editing tool, given its parameter and all words of its line. Returns an error
+    // text, or an empty string on success.
     KZString HandleRemoteCommand(const KZString& command, const KZString& parameter,
                                  const KZArray<KZString>& words);
 
-    // The counts are those of the last update.
+    // The particle counts are from the last update.
     u32 GetLiveParticleCount() const { return mLiveCount; }
     u32 GetDrawnParticleCount() const { return mDrawnCount; }
     u32 GetInstanceCount() const;
 
-    // What emitters ask for. The quality falls from 1 to 0.15 while the frame rate is low.
+    // Emitters call these. The quality falls from 1 to 0.15 while the frame rate is low.
     f32 GetQuality() const { return mQuality; }
     KZVector3 SampleWind(const KZVector3& position) const;
     const KZParticleView& GetView(u32 segment) const { return mViews[segment]; }
@@ -74,9 +75,10 @@ public:
     KZVector3 mWind;
     f32 mWindStep = 0.0f;
 
-    // Moves the instances and submits them. It is the last step of the Update job. The two switches are the cheats'.
+    // Updates the instances and submits them, as the last step of the Update job. The two flags come from
+    // cheats.
     void Update(f32 deltaTime, bool mayUpdate = true, bool mayDraw = true);
-    // In the End Frame job: deletes finished instances and admits new ones.
+    // Deletes finished instances and activates new ones. Call it in the End Frame job.
     void UpdateEffectList();
 
     void HandleMessage(KZMessage* message) override;
@@ -92,7 +94,7 @@ private:
     void ApplyEditorSelection(const KZString& effectName, const KZString& emitterName);
 
     mutable KZCriticalSection mLock{"KZParticleSystem"}; // guards the pending instances
-    KZArray<KZAsset*> mEffectAssets;                     // each with a reference
+    KZArray<KZAsset*> mEffectAssets;                     // the system holds a reference to each
     Instances mPending;                                  // created since the last End Frame
     Instances mActive;
 

@@ -1,25 +1,26 @@
 #pragma once
 
-// Game objects that carry a particle effect: in one place, on a bone of another object, or flying. The effect
-// starts at the object's first update. KZGameObject3D::PlayEffectOnBone and its siblings make these objects, which
-// then delete themselves when their effects have ended. They are updated in a parallel-for, after all other objects.
+// Game objects that carry a particle effect, either at a fixed position, on a bone of another object, or
+// moving. The effect starts at the object's first update. KZGameObject3D::PlayEffectOnBone and the related
+// functions create these objects, which delete themselves when their effects have ended. They are updated in
+// a parallel-for, after all other objects.
 
 #include "engine/core/kzgameobject3d.h"
 #include "engine/graphics/particleeffects/kzparticleeffectinstance.h"
 
 class KZPositionedParticleInstance : public KZGameObject3D {
 public:
-    // The particles that are left run out.
+    // Any remaining particles live out their lives.
     ~KZPositionedParticleInstance() override;
 
     void CreateEffect(KZParticleEffectData* effect, const KZVector3& position, bool warmUp);
     // Returns null once the effect has ended.
     KZParticleEffectInstance* GetEffectInstance() const { return mEffect; }
 
-    // Lets go of the effect, at once or when it has run out.
+    // Releases the effect, either at once or when it has finished.
     void Release(bool immediate);
     void DeleteWhenEnded();
-    // Ends the emission; the particles live on.
+    // Stops emitting. The existing particles live on.
     void StopEffect();
     void FadeOut(f32 seconds);
     // Makes the effect invisible and freezes it.
@@ -39,8 +40,8 @@ protected:
 private:
     KZSafePtr<KZParticleEffectInstance> mEffect;
     std::atomic<bool> mIsStopping = false;
-    // It was stopped before it had its effect. That happens to one that was made in a parallel-for, which gets
-    // its effect in the next update.
+    // This is set if the object was stopped before it had its effect. That can happen if it was created in a
+    // parallel-for, because it then gets its effect in the next update.
     std::atomic<bool> mIsCancelled = false;
     bool mIsStarted = false;
     bool mWarmUp = false;
@@ -49,7 +50,7 @@ private:
     KZ_CLASS(KZPositionedParticleInstance, KZGameObject3D)
 };
 
-// The effect stands on the bone, and emits along the bone's Y axis, which is where barrels and mobs point.
+// The effect sits on the bone and emits along the bone's Y axis, which is where barrels and mobs point.
 class KZAttachedParticleInstance : public KZPositionedParticleInstance {
 public:
     void Create(KZParticleEffectData* effect, KZGameObject3D* parent, i32 boneIndex, bool warmUp);
@@ -68,7 +69,7 @@ private:
     KZ_CLASS(KZAttachedParticleInstance, KZPositionedParticleInstance)
 };
 
-// The effect flies with the object's velocity.
+// The effect moves with the object's velocity.
 class KZMovingParticleInstance : public KZPositionedParticleInstance {
 public:
     void Create(KZParticleEffectData* effect, const KZVector3& position, const KZVector3& velocity,

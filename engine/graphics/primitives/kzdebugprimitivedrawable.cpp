@@ -145,7 +145,8 @@ void KZDebugPrimitiveDrawable::AddLayeredBar(const KZVector3& from, const KZVect
 
 void KZDebugPrimitiveDrawable::AddCharacter(const KZVector3& up, const KZVector3& right,
                                             const KZVector3& origin, char character, const KZColor& color) {
-    // Corners by column and row from the upper left. The digits' masks name the segments by their bits.
+    // Each segment joins two corners, given by column and row from the top left. A digit's mask has one bit
+    // for each segment.
     static constexpr struct {
         u8 mFrom[2], mTo[2];
     } cSegments[] = {{{0, 0}, {1, 0}}, {{1, 0}, {1, 1}}, {{1, 1}, {1, 2}}, {{1, 2}, {0, 2}},

@@ -1,11 +1,12 @@
 #pragma once
 
-// Lines, boxes, spheres and digits for developers, over the picture or in it. They last for one frame:
+// Draws lines, boxes, spheres and digits for debugging, in the scene or on top of it. They last for one
+// frame:
 //     drawable->BeginLines(0);
 //     drawable->AddLine(from, to, KZColor::cWhite);
 //     drawable->EndLines();
 //     drawable->AddSphere(center, 5, color, cFillWireframe);
-// Used by one thread of the Update at a time; the drawable's owner submits it each frame.
+// Only one thread of the Update may use it at a time. Its owner submits it each frame.
 
 #include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzdrawable.h"
@@ -14,25 +15,26 @@
 constexpr u32 cFillWireframe = 1;
 constexpr u32 cFillSolid = 2;
 
-// What the coordinates of lines and quads mean: the drawable's own world, or the screen from -1 to 1 with y
-// up.
+// The coordinate space of lines and quads. It is either the drawable's world space, or the screen from -1 to
+// 1 with y up.
 constexpr u32 cWorldSpace = 0;
 constexpr u32 cScreenSpace = 1;
 
 class KZDebugPrimitiveDrawable : public KZPositionedDrawable {
 public:
-    // With the depth test, which is on at first, things in front hide what is drawn, as a part of the scene;
-    // without, it lies over the player's picture.
+    // With the depth test, which is on by default, the scene hides primitives behind it. Without it, they are
+    // drawn on top of the player's view.
     void SetDepthTest(bool depthTest);
-    // One of the debug passes. SetDepthTest chooses one too.
+    // The pass must be one of the debug passes. SetDepthTest also selects a pass.
     void SetRenderPass(KZPass pass);
 
-    // Between the two. False, and nothing begins, when lines have begun already.
+    // Add lines between BeginLines and EndLines. BeginLines returns false if a batch of lines is already
+    // open.
     bool BeginLines(u32 space) { return BeginLines(KZMatrix44::GetIdentity(), space); }
     bool BeginLines(const KZMatrix44& transform, u32 space);
     void EndLines();
     void AddLine(const KZVector3& from, const KZVector3& to, const KZColor& color);
-    // In the plane of x and y; a diagonal one is turned by 45 degrees.
+    // Adds a cross in the x-y plane. A diagonal cross is rotated by 45 degrees.
     void AddCross(const KZVector3& center, f32 size, bool diagonal, const KZColor& color);
 
     bool BeginQuads(u32 space, u32 fill) { return BeginQuads(KZMatrix44::GetIdentity(), space, fill); }
@@ -40,26 +42,26 @@ public:
     void EndQuads();
     void AddQuad(const KZVector3& a, const KZVector3& b, const KZVector3& c, const KZVector3& d,
                  const KZColor& color);
-    // Opposite corners, at the height of the first.
+    // Takes two opposite corners. The rectangle lies at the height of the first.
     void AddRect(const KZVector3& first, const KZVector3& second, const KZColor& color);
     void AddRect(const KZVector2& first, const KZVector2& second, const KZColor& color) {
         AddRect({first.x, first.y, 0}, {second.x, second.y, 0}, color);
     }
 
-    // Anywhere.
+    // These need no open batch.
     void AddBox(const KZMatrix44& transform, const KZVector3& halfExtents, const KZColor& color, u32 fill);
     void AddSphere(const KZVector3& center, f32 radius, const KZColor& color, u32 fill);
-    // Boxes within each other around a segment. From the innermost, with the first colour and half width, to
-    // the outermost; a taper above 1 keeps the inner ones close together.
+    // Adds nested boxes around a line segment. The first colour and half width are for the innermost box, and
+    // the second for the outermost. A taper above 1 keeps the inner boxes close together.
     void AddLayeredBar(const KZVector3& from, const KZVector3& to, const KZColor& colorFrom,
                        const KZColor& colorTo, f32 sizeFrom, f32 sizeTo, f32 taper, i32 count);
-    // Digits, full stop and slash, of seven segments: two of the vector right wide and four of up high,
-    // hanging down from the upper left corner. Other characters are blanks. Lines that have begun take them
-    // in.
+    // Draws a digit, full stop or slash in seven-segment style, and leaves other characters blank. The
+    // character is 2 * `right` wide and 4 * `up` high, and `origin` is its top left corner. It is added to
+    // the open batch of lines if there is one.
     void AddCharacter(const KZVector3& up, const KZVector3& right, const KZVector3& origin, char character,
                       const KZColor& color);
-    // A row of such characters on the screen, from its upper left corner and in a height given as parts of the
-    // screen's half.
+    // Draws a row of such characters on the screen. `origin` is the top left corner, and `height` is a
+    // fraction of half the screen's height.
     void AddScreenText(const KZVector2& origin, f32 height, const KZString& text, const KZColor& color);
 
     void Initialize() override;
@@ -75,7 +77,7 @@ private:
         KZColor mColor;
     };
     enum class Shape : u8 { Lines, Quads, Box, Sphere };
-    // What is drawn at once: a range of the frame's vertices, or a solid.
+    // One draw call, which is either a range of the frame's vertices or a solid.
     struct Batch {
         Shape mShape;
         u32 mSpace;
@@ -87,7 +89,7 @@ private:
     };
     struct Frame {
         KZArray<Batch> mBatches;
-        KZArray<Vertex> mVertices[2]; // of lines and of quads, whose batches may be open at the same time
+        KZArray<Vertex> mVertices[2]; // for lines and for quads, which may both have an open batch
         i32 mOpenBatches[2] = {-1, -1};
         KZMatrix44 mWorldMatrix;
         bool mDepthTest = true;
@@ -103,7 +105,7 @@ private:
     bool mDepthTest = true;
     KZFrameSides<Frame> mFrames;
 
-    // The render thread's.
+    // Only the render thread uses these.
     KZRef<KZGraphicsBuffer> mBuffers[2];
     KZSimpleMesh mSolids[2]; // a box and a sphere of size 1
 

@@ -72,11 +72,11 @@ void KZDrawableLineList::Render(KZGraphicsDeviceContext* context, KZRenderPass* 
     }
 }
 
-// Two vertices a point, one for each side of the ribbon.
+// Each point gets two vertices, one for each side of the ribbon.
 KZArray<KZDrawableLineList::Vertex> KZDrawableLineList::MakeVertices(const Line& line) {
     const std::size_t count = line.mPoints.size();
-    KZArray<KZVector3> directions; // of each segment
-    KZArray<f32> distances = {0};  // of each point from the first, along the line
+    KZArray<KZVector3> directions; // one for each segment
+    KZArray<f32> distances = {0};  // each point's distance along the line
     for (std::size_t i = 0; i + 1 < count; ++i) {
         const KZVector3 segment = (line.mPoints[i + 1] - line.mPoints[i]).GetXYZ();
         directions.push_back(segment.GetNormalized());

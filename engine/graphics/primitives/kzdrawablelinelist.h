@@ -5,17 +5,17 @@
 
 // How a line list's texture runs along the line.
 enum class KZLineTextureMode : u32 {
-    Constant,      // its first row everywhere
-    Stretched,     // once from end to end
-    Repeated,      // once every so many units (SetTextureLength)
-    RepeatedWhole, // the same, in such a length that it ends with the line
+    Constant,      // the texture's first row is used everywhere
+    Stretched,     // stretched once from end to end
+    Repeated,      // repeated at the length given to SetTextureLength
+    RepeatedWhole, // repeated, with the length adjusted to end with the line
 };
 
-// A ribbon along a line of points that turns its face to the camera: beams, paths. The owner sets what it is
-// like at any time in the Update, and submits it every frame.
+// A camera-facing ribbon along a line of points, used for beams and paths. The owner may change it at any
+// time in the Update, and submits it every frame.
 class KZDrawableLineList : public KZDrawable {
 public:
-    // One line through all points.
+    // Sets the points that the line runs through.
     void SetPoints(const KZArray<KZVector4>& points);
     void SetTexture(KZTexture* texture) { mTexture = texture; }
     void SetTextureMode(KZLineTextureMode mode);
@@ -42,7 +42,7 @@ private:
         KZArray<KZVector4> mPoints;
         KZLineTextureMode mTextureMode = KZLineTextureMode::Stretched;
         f32 mTextureLength = 1.0f;
-        u32 mVersion = 0; // tells lines from each other
+        u32 mVersion = 0; // incremented whenever the line changes
     };
 
     static KZArray<Vertex> MakeVertices(const Line& line);
@@ -52,7 +52,7 @@ private:
     KZShaderParameterBundle mParameters;
 
     KZFrameSides<Line> mSubmitted;
-    KZRef<KZGraphicsBuffer> mVertices; // the render thread's, of the version below
+    KZRef<KZGraphicsBuffer> mVertices; // used by the render thread; holds the version below
     u32 mDrawnVersion = 0;
 
     KZ_CLASS(KZDrawableLineList, KZDrawable)

@@ -6,7 +6,7 @@
 KZPrimitive KZPrimitives::CreateBox(const KZVector3& e) {
     KZPrimitive box;
     for (const f32 side : {-1.0f, 1.0f}) {
-        // The face across each axis: two edges whose cross product points out of the box.
+        // Each face is spanned by two edges whose cross product points out of the box.
         const KZVector3 axes[] = {{e.x, 0, 0}, {0, e.y, 0}, {0, 0, e.z}};
         for (u32 axis = 0; axis < 3; ++axis) {
             const KZVector3 center = axes[axis] * side;
@@ -42,7 +42,7 @@ KZPrimitive KZPrimitives::CreateSphere(u32 triangles) {
                                               {2, 4, 10}, {10, 4, 8}, {4, 0, 8},  {1, 7, 5},  {3, 5, 7},
                                               {1, 0, 9},  {0, 6, 9},  {9, 6, 11}, {6, 2, 11}, {2, 3, 11},
                                               {3, 7, 11}, {11, 7, 9}, {7, 1, 9},  {2, 6, 4},  {0, 4, 6}};
-    u32 parts = 1; // of each side
+    u32 parts = 1; // subdivisions of each edge
     while (parts * parts * std::size(cTriangles) < triangles)
         ++parts;
 

@@ -3,15 +3,16 @@
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/primitives/kzquadmesh.h"
 
-// One quad with a texture or a colour, on the screen or in the world. Its owner sets what it is like at any
-// time in the Update, and submits it every frame.
+// One textured or coloured quad, on the screen or in the world. The owner may change it at any time in the
+// Update, and submits it every frame.
 class KZQuadDrawable : public KZDrawable {
 public:
-    // From the lower left corner on, clockwise. At first a quad of no size, white, with the whole texture.
+    // The corners run clockwise from the bottom left. By default the quad has no size, is white and shows the
+    // whole texture.
     void SetCorners(const KZVector3& a, const KZVector3& b, const KZVector3& c, const KZVector3& d) {
         mMesh.SetCorners(a, b, c, d);
     }
-    // Two opposite corners.
+    // Takes two opposite corners.
     void SetRect(const KZVector2& first, const KZVector2& second, f32 depth);
     void SetUVs(const KZVector2& a, const KZVector2& b, const KZVector2& c, const KZVector2& d) {
         mMesh.SetUVs(a, b, c, d);
@@ -22,9 +23,9 @@ public:
     void SetSpace(KZQuadSpace space) { mMesh.SetSpace(space); }
     void SetBlendMode(KZQuadBlendMode mode) { mMesh.SetBlendMode(mode); }
     void SetDepthTest(bool depthTest) { mMesh.SetDepthTest(depthTest); }
-    // Where it lies among others in a pass that sorts by depth.
+    // Sets the quad's depth for passes that sort by depth.
     void SetSortDepth(f32 depth) { mSortDepth = depth; }
-    // The user interface's at first.
+    // The default is the user interface pass.
     void SetRenderPass(KZPass pass) { mRenderPass = pass; }
 
     bool Submit() override;

@@ -40,7 +40,7 @@ void KZQuadMesh::Render(KZGraphicsDeviceContext* context, KZEffect* effect, u32 
     const Quad& quad = mSubmitted.Render();
     if (quad.mTexture)
         effect->SetTexture(context, effect->FindShaderParameter("gSamplerBase"), quad.mTexture);
-    // A strip takes the last two corners the other way round.
+    // A triangle strip needs the last two corners swapped.
     const Vertex strip[] = {quad.mVertices[0], quad.mVertices[1], quad.mVertices[3], quad.mVertices[2]};
     if (!mBuffer) {
         mBuffer = KZRef<KZGraphicsBuffer>::Adopt(gpGraphicsDevice->CreateGraphicsBuffer());

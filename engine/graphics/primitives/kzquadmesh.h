@@ -16,7 +16,8 @@ enum class KZQuadBlendMode : u8 { Opaque, AlphaBlended, AdditiveNoAlpha };
 
 class KZQuadMesh : public KZMeshBase {
 public:
-    // From the lower left corner on, clockwise. At first it has no size, is white and shows the whole texture.
+    // The corners run clockwise from the bottom left. By default the quad has no size, is white and shows the
+    // whole texture.
     void SetCorners(const KZVector3& a, const KZVector3& b, const KZVector3& c, const KZVector3& d);
     void SetUVs(const KZVector2& a, const KZVector2& b, const KZVector2& c, const KZVector2& d);
     void SetColor(const KZColor& color);
@@ -28,7 +29,7 @@ public:
     // Returns the sort key, which quads with the same technique share.
     u32 Submit();
 
-    // On the render thread. Begins the technique and returns the number of its passes.
+    // Begins the technique and returns its number of passes. Call it on the render thread.
     u32 BeginRender(KZGraphicsDeviceContext* context, KZEffect* effect) const;
     void Render(KZGraphicsDeviceContext* context, KZEffect* effect, u32 passCount);
 
@@ -48,7 +49,7 @@ private:
 
     Quad mQuad;
     KZFrameSides<Quad> mSubmitted;
-    KZRef<KZGraphicsBuffer> mBuffer; // the render thread's
+    KZRef<KZGraphicsBuffer> mBuffer; // used by the render thread
 
     KZ_CLASS(KZQuadMesh, KZMeshBase)
 };

@@ -96,7 +96,7 @@ void KZRenderPass::AddBucketRenderable(const KZBucketRenderableInfo& info, u32 s
         item->mBucket = &bucket;
         item->mOrder = mItemCounts.Update()++;
     }
-    // The item is this call's alone until the frame ends.
+    // No other call uses this item until the frame ends.
     item->mSortKey = info.mSortKey;
     item->mSortValue = info.mSortValues[segment];
     item->mSegment = segment;
@@ -118,7 +118,7 @@ void KZRenderPass::ResetBuckets() {
     KZScopedLock lock(mLock);
     for (const auto& bucket : mBuckets) {
         KZRenderBucket::Contents& contents = bucket->mContents.Render();
-        contents.mItems.resize(contents.mCount); // what was not needed this time holds on to textures
+        contents.mItems.resize(contents.mCount); // unused items would keep textures alive
         contents.mCount = 0;
         contents.mHasParameters = false;
         contents.mEffect = nullptr;

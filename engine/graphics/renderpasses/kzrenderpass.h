@@ -1,10 +1,10 @@
 #pragma once
 
-// One step in drawing a screen segment: binds its targets, clears them, draws what drawables have submitted
-// to it, and ends. What a pass draws into and how is a matter of its settings, which its owner gives it
-// before CreateRenderTargets; a subclass adds work of its own before or after the submitted things.
+// One step in drawing a screen segment. A pass binds and clears its targets and draws the items that
+// drawables have submitted to it. Its owner configures it through the settings below before calling
+// CreateRenderTargets. A subclass can add its own work before or after the items.
 //
-// Made, drawn and deleted on the render thread. AddBucketRenderable takes any number of jobs at once.
+// A pass is created, drawn and deleted on the render thread. AddBucketRenderable is thread-safe.
 
 #include "engine/threads/kzframesides.h"
 #include "engine/graphics/device/kzgraphicsdevicecontext.h"
@@ -16,14 +16,14 @@
 class KZScreenSegment;
 
 enum class KZSortMode : u32 {
-    ByBucket,  // the buckets in the order in which each was first used; within one, by ascending value
-    Ascending, // by sort value, whatever bucket that takes
+    ByBucket,  // buckets in order of first use, and their items by ascending sort value
+    Ascending, // by sort value, regardless of bucket
     Descending,
-    Custom, // as the subclass has it, in RenderCustom
+    Custom, // the subclass decides in RenderCustom
 };
 
-// All things of one pass with the same effect and sort key. They stay from frame to frame, so that nothing is
-// allocated as long as there are not more things than before.
+// All items of one pass that have the same effect and sort key. The item objects are reused from frame to
+// frame, so nothing is allocated unless their number grows.
 struct KZRenderBucket {
     KZ_MEMORY(Graphics);
 
@@ -31,11 +31,11 @@ struct KZRenderBucket {
         KZRef<KZEffect> mEffect;
         KZShaderParameterBundle mParameters;
         bool mHasParameters = false;
-        KZArray<std::unique_ptr<KZBucketRenderable>> mItems; // the first mCount are this frame's
+        KZArray<std::unique_ptr<KZBucketRenderable>> mItems; // the first mCount belong to this frame
         u32 mCount = 0;
     };
 
-    const KZEffect* mpEffect; // tells the bucket from others; it may be dead
+    const KZEffect* mpEffect; // only identifies the bucket; the effect may have been deleted
     u32 mSortKey;
     KZFrameSides<Contents> mContents;
 };
@@ -51,12 +51,12 @@ public:
 
     bool mIsEnabled = true;
     KZSortMode mSortMode = KZSortMode::ByBucket;
-    // Draws what the eye carries with it: it is at the origin and looks along Y, through a lens of its own
-    // (KZGraphicsSettings::mFirstPersonCameraHFOV).
+    // Draws objects that move with the camera. The camera is then at the origin, looks along Y and has its
+    // own field of view (KZGraphicsSettings::mFirstPersonCameraHFOV).
     bool mIsFirstPerson = false;
 
-    // Draws into the screen segment's part of the back buffer; else into the parent's targets; else into
-    // targets of its own.
+    // If this is set, the pass draws into the screen segment's part of the back buffer. Otherwise it uses its
+    // parent's targets if it has a parent, and its own if not.
     bool mRendersToBackBuffer = false;
     KZRenderPass* mpParent = nullptr;
     struct ColorTarget {
@@ -67,44 +67,45 @@ public:
     enum class Depth { None, Own, RenderContext } mDepth = Depth::RenderContext;
 
     u32 mClearFlags = 0;
-    std::optional<KZColor> mClearColor; // without one, the colour of the graphics settings
-    // Leaves a copy of the depths for those who read them (KZGraphicsDeviceContext::GetDepthNormalTexture).
+    std::optional<KZColor> mClearColor; // defaults to the colour in the graphics settings
+    // Makes the pass copy the depth target for later passes to read
+    // (KZGraphicsDeviceContext::GetDepthNormalTexture).
     bool mCopiesDepth = false;
 
     // Drawing.
 
-    // As large as the picture. Large screenshots draw the scene, which is what has the scene's depth, in
-    // twice that size.
+    // The targets have the size of the render context. For large screenshots, the passes that use the scene's
+    // depth target get twice that size.
     virtual void CreateRenderTargets(KZRenderContext* renderContext);
-    // Null for the back buffer.
+    // Returns null if the pass draws into the back buffer.
     KZRenderTargetSet* GetRenderTargetSet() const;
-    // What the pass leaves for others. Null when there is no such target.
+    // Returns a colour target for later passes to read, or null if there is no such target.
     virtual KZTexture* GetColorTexture(u32 index = 0) const;
 
     void AddBucketRenderable(const KZBucketRenderableInfo& info, u32 segment);
-    // The number of things drawn.
+    // Returns the number of items drawn.
     u32 Render(KZGraphicsDeviceContext* context, KZScreenSegment* segment);
-    // The segment being drawn.
+    // Returns the segment that is being drawn.
     const KZScreenSegment& GetScreenSegment() const { return *mpSegment; }
-    // Forgets what has been drawn.
+    // Clears the items that have been drawn.
     virtual void ResetBuckets();
-    // Draws what was submitted to another pass: for pictures of the same frame.
+    // Makes this pass draw the items that were submitted to another, to render the same frame again.
     void SetBucketSource(KZRenderPass* source) { mpBucketSource = source; }
 
 protected:
     void CreateRenderTargets(u32 width, u32 height, KZTexture* sceneDepth);
-    // The part of the target that is drawn.
+    // Returns the part of the target to draw into.
     virtual KZViewport GetViewport() const;
     virtual void BeginRender(KZGraphicsDeviceContext* context);
     virtual u32 RenderBuckets(KZGraphicsDeviceContext* context);
     virtual void EndRender(KZGraphicsDeviceContext* context);
 
-    // For KZSortMode::Custom. The pass receives each thing as it is submitted, one at a time, keeps it in
-    // KZFrameSides until ResetBuckets, and draws it there by RenderItem. Large screenshots draw through the pass
-    // whose things they show.
+    // These implement KZSortMode::Custom. The pass receives the items one at a time as they are submitted,
+    // keeps them in a KZFrameSides until ResetBuckets, and draws each with RenderItem. Large screenshots call
+    // the pass to which the items were submitted.
     virtual void AddBucketRenderableCustom(KZBucketRenderable* /*item*/) {}
     virtual u32 RenderCustom(KZGraphicsDeviceContext* /*context*/) { return 0; }
-    // False when there was nothing to draw. Things of one bucket in a row share its technique.
+    // Returns false if nothing was drawn. Consecutive items of one bucket share its technique.
     bool RenderItem(KZGraphicsDeviceContext* context, KZBucketRenderable* item);
 
 private:
@@ -122,13 +123,13 @@ private:
     KZRef<KZRenderTargetSet> mTargets;
     KZScreenSegment* mpSegment = nullptr;
 
-    KZCriticalSection mLock{"RenderPass"};             // guards the list of buckets, and their update side
+    KZCriticalSection mLock{"RenderPass"};             // guards the list of buckets and their update side
     KZArray<std::unique_ptr<KZRenderBucket>> mBuckets; // in the order of their first use
     KZFrameSides<u32> mItemCounts;
     KZRenderPass* mpBucketSource = this;
     KZRenderBucket* mpCurrentBucket = nullptr;
-    u32 mTechniquePassCount = 0;               // of the current bucket
-    KZArray<KZRenderBucket*> mRenderedBuckets; // these two only save allocations
+    u32 mTechniquePassCount = 0;               // the pass count of the current bucket's technique
+    KZArray<KZRenderBucket*> mRenderedBuckets; // these two are members only to avoid allocations
     KZArray<DrawOrder> mDrawOrder;
 
     KZ_CLASS(KZRenderPass, KZTypedClass)

@@ -2,8 +2,8 @@
 
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 
-// Models and terrain in their final colours: lit by what this pass tells their effects about sun and sky or, in
-// deferred lighting, by the light that the lights have added up.
+// Draws models and terrain in their final colours. They are lit by the sun and sky values that this pass sets
+// or, in deferred lighting, by the accumulated light.
 class KZRenderPassForwardShading : public KZRenderPass {
 public:
     using KZRenderPass::KZRenderPass;

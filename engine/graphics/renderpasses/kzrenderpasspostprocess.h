@@ -3,16 +3,16 @@
 #include "engine/graphics/kzpostprocess.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 
-// Works on the picture that an earlier pass has left. With a parent it draws over the parent's picture; else
-// it makes a new one, which is a plain copy when its step declines.
+// Post-processes the image of an earlier pass. With a parent, it draws over the parent's image. Otherwise it
+// produces a new image, which is a plain copy if its step draws nothing.
 class KZRenderPassPostProcess : public KZRenderPass {
 public:
     KZRenderPassPostProcess(KZPass id, std::unique_ptr<KZPostProcess> postProcess, const KZRenderPass* source)
         : KZRenderPass(id), mPostProcess(std::move(postProcess)), mpSource(source) {}
 
     void CreateRenderTargets(KZRenderContext* renderContext) override;
-    // The pass that reads this one's picture. While it would only copy that to the whole back buffer, this pass draws
-    // there itself.
+    // Sets the pass that reads this one's image. While that pass would only copy the image to the whole back
+    // buffer, this pass draws there directly.
     void SetReader(const KZRenderPassPostProcess* reader) { mpReader = reader; }
 
 protected:

@@ -2,11 +2,11 @@
 
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 
-// The shadow map: how far from the sun things are, and the square of that, blurred. One serves all screen
-// segments, each in its turn.
+// Draws the shadow map, which holds the blurred depth from the sun and its square. All screen segments use
+// the same map in turn.
 class KZRenderPassShadows : public KZRenderPass {
 public:
-    // Once blurred, a larger map has nothing to show that this size could not hold.
+    // After blurring, a larger map has no detail that this size could not hold.
     static constexpr u32 cLargestBlurredSize = 2048;
 
     explicit KZRenderPassShadows(u32 size);

@@ -21,8 +21,8 @@ void KZRenderPassSSAO::CreateRenderTargets(KZRenderContext* renderContext) {
     mBlurTargets->CreateColorTarget(0, KZTextureFormat::R8, 0);
 }
 
-// Where to look for things in the way: 16 groups for 4 x 4 neighbouring pixels, each of four points in four
-// directions, at a quarter, half, three quarters and the whole of the radius.
+// Returns the sample offsets. There are 16 groups, one for each pixel of a 4 x 4 block. Each group has four
+// points in four directions, at 1/4, 1/2, 3/4 and all of the radius.
 static const std::array<KZVector4, 64>& GetSampleOffsets() {
     static const std::array<KZVector4, 64> cOffsets = [] {
         constexpr u32 cTurns[16] = {0, 12, 8, 4, 10, 6, 2, 14, 3, 15, 11, 7, 9, 5, 1, 13};
@@ -43,7 +43,7 @@ static const std::array<KZVector4, 64>& GetSampleOffsets() {
 
 void KZRenderPassSSAO::EndRender(KZGraphicsDeviceContext* context) {
     KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::Lighting);
-    // A tile would lack what lies beyond its edge: the tiles take theirs from the whole picture.
+    // A tile cannot sample beyond its edges, so tiles reuse the result for the whole image.
     if (!effect || gpGraphicsManager->IsDrawingTiles())
         return;
     const KZAmbientOcclusionSettings& settings =

@@ -2,7 +2,8 @@
 
 #include "engine/graphics/renderpasses/kzrenderpass.h"
 
-// How much of the sky each point of the picture sees past what is near it: dark corners and contact shadows.
+// Screen-space ambient occlusion. It estimates how much of the sky nearby geometry hides from each pixel,
+// which darkens corners and adds contact shadows.
 class KZRenderPassSSAO : public KZRenderPass {
 public:
     KZRenderPassSSAO();

@@ -8,7 +8,7 @@ class KZRenderPassVideoPlayers : public KZRenderPass {
 public:
     KZRenderPassVideoPlayers() : KZRenderPass(KZPass::VideoPlayers) { mRendersToBackBuffer = true; }
 
-    // From any thread. The player renders in the next frame that is drawn, and in that one only.
+    // The player is drawn in the next rendered frame only. This is thread-safe.
     void AddVideoPlayer(KZVideoPlayer* player);
     void ResetBuckets() override;
 

@@ -13,16 +13,16 @@
 
 class TerrainMesh;
 
-// The weights of channels 1 to 4 as the four bytes of each texel, with the terrain's near edge first. Channel 0
-// has the rest.
+// The blend weights of channels 1 to 4, as the four bytes of each texel, starting at the terrain's near edge.
+// Channel 0 gets the remaining weight.
 struct TerrainBlend {
     struct Channel {
         bool mIsPresent = false;
-        MaskImage mMask; // a channel without one shares what the masks leave
+        MaskImage mMask; // channels without a mask share the remaining weight
         KZString mMaskName;
     };
 
-    // A mask of another size than the first is logged, and its channel is left out.
+    // A mask whose size differs from the first one's is logged, and its channel is left out.
     explicit TerrainBlend(std::span<const Channel, BiomeDescription::cMaxChannels> channels);
 
     u32 mWidth = 1;
@@ -38,7 +38,7 @@ public:
     // Call it once. Returns false, with a log line, when the biome's heightfield cannot be used.
     bool SetBiome(BiomeDescription* biome);
     const Heightmap& GetHeightmap() const { return mHeightmap; }
-    // Where the middle of the terrain lies.
+    // Places the centre of the terrain.
     void SetTransform(const KZMatrix44& transform) { mTransform = transform; }
     // Makes the next Submit read the masks again.
     void InvalidateBlendTexture() { mBlendTexture = nullptr; }
@@ -62,7 +62,7 @@ private:
     KZArray<std::unique_ptr<TerrainMesh>> mPatches; // row by row; null until seen
     KZRef<KZTexture> mBlendTexture;
     KZRef<KZTexture> mFlatNormalMap;      // for channels that have none
-    KZRef<KZGraphicsBuffer> mIndexBuffer; // the render thread's
+    KZRef<KZGraphicsBuffer> mIndexBuffer; // used by the render thread
 
     KZ_CLASS(TerrainDrawable, KZDrawable)
 };

@@ -15,7 +15,7 @@ bool HasRisingDiagonal(i32 x, i32 y, i32 step) {
     return ((x ^ y) & step) == 0;
 }
 
-// The value at a sample on the triangles of the level whose cells have this step.
+// Interpolates a sample's value on the triangles of the level whose cells have this step.
 template <class Sample>
 auto InterpolateCoarse(i32 x, i32 y, i32 step, Sample&& sample) {
     const i32 left = x & -step, front = y & -step;
@@ -40,7 +40,8 @@ KZVector3 GetCoarseNormal(const Heightmap& heightmap, i32 x, i32 y, i32 step) {
     return InterpolateCoarse(x, y, step, sample).GetNormalized();
 }
 
-// A colour with the whole part and the fraction of x in red and green, and those of y in blue and alpha.
+// Packs a normal as a colour. Red and green hold the integer and fractional parts of x, and blue and alpha
+// those of y.
 u32 PackNormal(const KZVector3& normal) {
     const auto split = [](f32 component) {
         const f32 scaled = (component + 1) * 0.5f * 255;

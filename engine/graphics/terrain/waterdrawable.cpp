@@ -10,7 +10,7 @@ namespace {
 
 constexpr f32 cExtent = 10000.0f;
 
-// The angle is in degrees, the speed in units a second, and the scale in repeats a unit.
+// The angle is in degrees, the speed in units per second, and the scale in repeats per unit.
 void Scroll(KZVector4* scroll, f32 angle, f32 speed, f32 scale, f32 deltaTime) {
     const f32 distance = speed * deltaTime * scale;
     *scroll = {std::fmod(scroll->x - std::cos(angle * cDegreesToRadians) * distance, 1.0f),

@@ -1,7 +1,7 @@
 #pragma once
 
-// The level's water: one flat sheet with two scrolling normal maps. It mirrors the sky, and hides more of the
-// ground the deeper it is. The owner sets its values at any time in the Update.
+// The level's water, drawn as one flat sheet with two scrolling normal maps. It reflects the sky and hides
+// more of the ground the deeper it is. The owner may set its values at any time in the Update.
 
 #include "engine/graphics/kztechniquedrawable.h"
 

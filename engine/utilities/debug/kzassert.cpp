@@ -15,7 +15,8 @@ constexpr u32 cTextSize = 2048;
 std::atomic<KZAssertObserver> sObserver = nullptr;
 thread_local bool tIsHandling = false;
 
-// Whether the user asks for the debugger. Also settles that this place is not to be heard of again.
+// Returns true if the user wants to break into the debugger. Sets the flag if the user chooses to ignore this
+// assertion from now on.
 bool AskUser(const char* text, const char* sourceFile, u32 line, u32 hits, bool* ignoreFlag) {
     char question[cTextSize + 512];
     std::snprintf(question, sizeof question,

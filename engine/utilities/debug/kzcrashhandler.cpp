@@ -18,12 +18,13 @@
 #include <ucontext.h>
 #include <unistd.h>
 
-#define HAVE_DECL_BASENAME 1 // its own declaration contradicts the C library's
+#define HAVE_DECL_BASENAME 1 // the header's own declaration conflicts with the C library's
 #include <libiberty/demangle.h>
 
 namespace {
 
-// Long enough for the symbols of a large program; whatever hangs longer ends the program.
+// This is enough time to read the symbols of a large program. If the handler hangs for longer, the program is
+// ended.
 constexpr u32 cMostSeconds = 30;
 constexpr std::size_t cSignalStackSize = 512 * 1024;
 constexpr int cFaults[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
@@ -32,8 +33,8 @@ constexpr int cFaults[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
 class KZCallStack {
 public:
     void Capture();
-    // One line a frame: module and offset, functions, source files and lines. Begins at the address, if it is
-    // there.
+    // Writes one line for each frame, with the module, offset, functions, source files and lines. It starts
+    // at `fromAddress` if that is on the stack.
     void Write(int file, u64 fromAddress) const;
 
 private:
@@ -59,7 +60,7 @@ void Print(int file, const char* format, ...) {
     const int length = std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     if (write(file, text, std::min<std::size_t>(static_cast<std::size_t>(length), sizeof text - 1)) < 0)
-        return; // nobody is left to hear of it
+        return; // there is nowhere left to report the error
 }
 
 // A stack for the handler, since the thread's own may be what overflowed.
@@ -137,8 +138,8 @@ void WriteFrame(int file, u64 address) {
         Print(file, "0x%llx", static_cast<unsigned long long>(address));
     }
 
-    // The compiler may have merged several functions here. They come innermost first; the last is the one
-    // that the symbol table knows, and by its full name.
+    // The compiler may have inlined several functions at this address. They are reported innermost first. The
+    // last one is in the symbol table, which has its full name.
     struct Line {
         int mFile;
         const char* mFunction = nullptr;
@@ -171,7 +172,7 @@ void KZCallStack::Capture() {
     mCount = 0;
     const auto add = [](void* data, uintptr_t address) -> int {
         KZCallStack* stack = static_cast<KZCallStack*>(data);
-        if (address + 1 != 0) // the unwinder's mark of the end
+        if (address + 1 != 0) // the unwinder's end marker
             stack->mFrames[stack->mCount++] = address;
         return stack->mCount == cMostFrames;
     };
@@ -185,12 +186,12 @@ void KZCallStack::Write(int file, u64 fromAddress) const {
         WriteFrame(file, *frame);
 }
 
-// Runs with all faults blocked, so that one in here ends the program at once.
+// Runs with all fault signals blocked, so that a fault inside the handler ends the program at once.
 void OnFault(int signal, siginfo_t* info, void* context) {
     alarm(cMostSeconds);
     if (sHasFault.exchange(true)) {
         for (;;)
-            pause(); // another thread was first, and ends the program
+            pause(); // another thread crashed first and will end the program
     }
     std::signal(SIGPIPE, SIG_IGN);
 

@@ -1,25 +1,26 @@
 #pragma once
 
-// Leaves a readable text file when the program dies: what happened and where, the registers, the call stack.
-// None of it allocates or waits for a lock of the engine, since the fault may have come while one was held.
+// Writes a readable text file when the program crashes, with the cause, the registers and the call stack. The
+// handler neither allocates nor takes an engine lock, because the crash may have happened while one was held.
 
 #include "engine/utilities/kzstring.h"
 
 class KZCrashHandler {
 public:
-    // Handles signals and exceptions that nobody catches, from now on. The dump goes into the working folder.
+    // Installs the handlers for signals and uncaught exceptions. The dump is written to the working
+    // directory.
     static void Install(const KZString& dumpName, i32 dumpSize, u32 flag);
 
-    // The dump says which build it is of.
+    // Sets the build string that the dump includes.
     static void SetBuild(const KZString& build);
 
-    // Threads call this first, so that a fault by their overflowing stack is handled too.
+    // Each thread calls this first, so that an overflow of its stack can be handled too.
     static void PrepareThread();
 
-    // 0 gives the short dump; all others add the memory map.
+    // A size of 0 gives a short dump. Any other size adds the memory map.
     static void SetMinidumpType(i32 dumpSize);
     static void SetDumpFolder(const KZString& name, u32 flag);
 
-    // Ends the program as a fault does, for this reason.
+    // Ends the program like a crash, and records the reason in the dump.
     [[noreturn]] static void Crash(const char* reason);
 };

@@ -10,7 +10,7 @@ bool KZFont::Load(KZStream* stream) {
     u32 version;
     if (!stream->ReadU32(&version))
         return false;
-    // A number this high is one of the other byte order.
+    // Such a high version means that the file has the other byte order.
     const bool swap = version > 0xFFFF;
     if (swap)
         KZEndianSwap(sizeof version, &version);

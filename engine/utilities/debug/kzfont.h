@@ -1,6 +1,6 @@
 #pragma once
 
-// The glyphs of a bitmap font: where each lies in the font's texture and how it joins its neighbours.
+// The glyphs of a bitmap font, with the position of each in the font's texture and its spacing.
 
 #include "engine/allocator/kzcontainers.h"
 
@@ -17,13 +17,13 @@ public:
         f32 mAdvance;
     };
 
-    KZTextureAsset* mTexture = nullptr; // set by the font's asset, which holds it
+    KZTextureAsset* mTexture = nullptr; // set and kept loaded by the font's asset
 
     // Replaces the glyphs. On failure the font stays as it was.
     bool Load(KZStream* stream);
 
     f32 GetLineHeight() const { return mLineHeight; }
-    // Null for a character that the font does not have.
+    // Returns null if the font does not have the character.
     const Glyph* FindGlyph(u32 character) const;
 
 private:

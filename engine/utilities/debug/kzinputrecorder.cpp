@@ -51,7 +51,7 @@ void KZInputRecorder::Update() {
     if (mState == State::Recording) {
         mGameTime = gGameTime;
         mFrameDeltaTime = gFrameDeltaTime;
-        // Flushed, so that a crash leaves the recording up to it.
+        // Flush every frame, so that the recording is complete up to a crash.
         if (!SerializeFrame() || !mStream.Flush())
             End("could not be written");
     } else if (mState == State::PlayingBack) {
@@ -73,7 +73,7 @@ bool KZInputRecorder::SerializeHeader() {
     return true;
 }
 
-// Time and bytes of one frame.
+// Serialises the time and the input bytes of one frame.
 bool KZInputRecorder::SerializeFrame() {
     const bool isWriting = IsRecording();
     if (!mStream.SerializeBytes(&mGameTime, sizeof mGameTime, isWriting) ||
@@ -87,7 +87,7 @@ bool KZInputRecorder::SerializeFrame() {
         if (isWriting)
             buffer.mCount = 0;
     }
-    // A frame lasts one second at most; with any other time the game would step for ever.
+    // A frame lasts at most one second. An invalid time could make the game run fixed steps for ever.
     return std::isfinite(mGameTime) && mFrameDeltaTime >= 0.0f && mFrameDeltaTime <= 1.0f;
 }
 

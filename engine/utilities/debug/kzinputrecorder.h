@@ -1,7 +1,7 @@
 #pragma once
 
-// Records what the input devices report, frame by frame with the frame's time, and plays it back in their
-// place, as the options `record` and `playback` ask. With one job thread a playback repeats the whole run.
+// Records the input and the duration of each frame, or plays a recording back instead of the real input. The
+// options `record` and `playback` select this. With one job thread, playback repeats the whole run.
 
 #include "engine/fileio/kzstream.h"
 
@@ -9,7 +9,7 @@ class KZInputRecorder {
 public:
     enum class Channel : u32 { Keyboard, Mouse, Gamepads };
 
-    // The seed is kept, or taken from the recording.
+    // During playback, the recorded seed replaces the given one.
     explicit KZInputRecorder(f32 seed);
     ~KZInputRecorder();
 
@@ -17,15 +17,15 @@ public:
     bool IsPlayingBack() const { return mState == State::PlayingBack; }
     f32 GetSeed() const { return mSeed; }
 
-    // The recorded time of the frame that is played back.
+    // These return the recorded times of the frame that is being played back.
     f64 GetGameTime() const { return mGameTime; }
     f32 GetFrameDeltaTime() const { return mFrameDeltaTime; }
 
-    // From the devices, once a frame: keeps the bytes, or replaces them by the recorded ones. Leaves them
-    // alone while there is no recording.
+    // The devices call this once per frame. It records the bytes, or replaces them with the recorded ones
+    // during playback. Otherwise it does nothing.
     void Serialize(Channel channel, u8* bytes, u8 count);
 
-    // From End Frame, once the frame's time is known.
+    // Call this from End Frame, once the frame's time is known.
     void Update();
 
 private:
@@ -33,7 +33,7 @@ private:
     struct Buffer {
         u8 mBytes[255];
         u8 mCount = 0;
-        u8 mPosition = 0; // of the next byte to play back
+        u8 mPosition = 0; // the index of the next byte to play back
     };
     static constexpr u32 cNumChannels = 3;
 

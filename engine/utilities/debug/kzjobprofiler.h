@@ -10,17 +10,17 @@
 
 class KZJobProfiler : public KZTypedClass {
 public:
-    // Names a job function. A known one only gets the new name.
+    // Sets or replaces the name of a job function.
     void RegisterJob(KZJobFunction function, const char* name);
 
-    // From the job queue after each job, on its thread; times as KZTimer counts.
+    // The job queue calls this after each job, on the job's thread. The times are KZTimer ticks.
     void AddRun(u32 threadIndex, KZJobFunction function, i64 begin, i64 end);
 
     bool IsShown() const { return mIsShown; }
-    // Showing it also logs the runs and the time of each function in that frame.
+    // Showing the profiler also logs that frame's runs and the time spent in each function.
     void Show(bool isShown);
 
-    // Once a frame, from End Frame, where no job runs. It forgets the frame's runs.
+    // Clears the frame's runs. Call it once per frame from End Frame, while no other job is running.
     void EndFrame();
 
     struct Run {

@@ -80,7 +80,7 @@ void WriteToDebugger(const char* text) {
     std::fprintf(stderr, "%s\n", text);
 }
 
-// "warning" or "2"; anything else leaves the level alone.
+// Accepts a name or a number, such as "warning" or "2". Any other text leaves the level unchanged.
 void ReadLevel(const KZString& text, KZLogLevel* level) {
     for (u32 i = 1; i < std::size(cLevelNames); ++i) {
         if (text == KZFormat("%u", i) || KZStrCmp(text.GetUtf8Ptr(), cLevelNames[i], true) == 0)

@@ -1,9 +1,10 @@
 #pragma once
 
-// The program's log. Any thread may write lines; a line above its category's level costs a few nanoseconds.
+// The program's log. It is thread-safe, and a line that is filtered out by its level costs a few nanoseconds.
 //     KZLogPrintf(KZLogCategory::Jobs, KZLogLevel::Warning, "%u jobs were dropped", count);
-// Lines go to listeners: the latest 1000 for the screen, standard error, a file in logs/, and whoever adds
-// itself. Each has a level of its own. "loglevels.xml" in the working folder sets them all.
+// Lines go to listeners: a queue of the latest 1000 for the screen, standard error, a file in logs/, and any
+// added with AddListener. Each listener has its own level. The file "loglevels.xml" in the working directory
+// sets all levels.
 
 #include "engine/utilities/kzcriticalsection.h"
 #include "engine/utilities/kzstring.h"
@@ -84,11 +85,11 @@ class KZLog {
 public:
     using Listener = std::function<void(KZLogCategory category, KZLogLevel level, const char* text)>;
 
-    // Makes gpLog and its listeners, and removes them.
+    // These create and destroy gpLog and its listeners.
     static void InitializeGlobalLog();
     static void ShutdownGlobalLog();
 
-    // True while the calling thread is inside the log, listeners included.
+    // Returns true while the calling thread is inside the log or one of its listeners.
     static bool IsLogging();
 
     bool ShouldLog(KZLogCategory category, KZLogLevel level) const {
@@ -96,23 +97,23 @@ public:
     }
     bool ShouldLogMessage(MessageType type, KZLogLevel level) const;
 
-    // Hands a finished line to every listener whose level admits it.
+    // Passes a formatted line to every listener whose level allows it.
     void Output(KZLogCategory category, KZLogLevel level, const char* text);
 
-    // Listeners run with the log's lock held, on any thread: never log while holding a lock that one of them
-    // takes. A line that a listener itself logs does not come back to it. Once removed it is not called
-    // again.
+    // Listeners run on any thread with the log's lock held, so never log while holding a lock that a listener
+    // takes. A listener does not receive the lines that it logs itself, and is never called after its
+    // removal.
     void AddListener(const char* name, Listener function, KZLogLevel level = KZLogLevel::Info);
     void RemoveListener(const char* name);
 
-    // Moves out the lines kept for the screen.
+    // Takes the lines that are queued for the screen.
     void TakeQueuedLines(KZArray<KZLogLine>* out);
 
-    // Since the log was made.
+    // Returns the seconds since the log was created.
     f64 GetSeconds() const;
-    // The number of this line, for its prefix.
+    // Returns the next line number, for the line's prefix.
     u32 CountLine() { return ++mLineCount; }
-    // The number in the log file's name, 0 without a file.
+    // Returns the number in the log file's name, or 0 if there is no file.
     u32 GetLogFileNumber() const { return mFileNumber; }
 
 private:
@@ -132,7 +133,7 @@ private:
     KZLogLevel mLevel = KZLogLevel::Info;
     KZLogLevel mCategoryLevels[cLogCategoryCount];
     KZArray<KZLogLevel> mMessageLevels;
-    KZMap<KZString, KZLogLevel> mListenerLevels; // as loglevels.xml has them
+    KZMap<KZString, KZLogLevel> mListenerLevels; // as read from loglevels.xml
     std::atomic<u32> mLineCount = 0;
     std::FILE* mpFile = nullptr;
     u32 mFileNumber = 0;
@@ -143,5 +144,5 @@ private:
     KZDeque<KZLogLine> mQueue;
 };
 
-// Null before InitializeGlobalLog and after ShutdownGlobalLog.
+// This is null before InitializeGlobalLog and after ShutdownGlobalLog.
 extern KZLog* gpLog;

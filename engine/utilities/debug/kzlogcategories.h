@@ -2,5 +2,5 @@
 
 #include "engine/utilities/debug/kzlog.h"
 
-// The name by which loglevels.xml and the log's overlay know the category.
+// Returns the category's name as used by loglevels.xml and the log overlay.
 const char* KZGetLogCategoryName(KZLogCategory category);

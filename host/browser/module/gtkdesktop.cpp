@@ -1,4 +1,4 @@
-// The desktop's windows through GTK and WebKitGTK.
+// Implements the desktop's windows with GTK and WebKitGTK.
 
 #include "host/browser/desktop.h"
 
@@ -39,7 +39,7 @@ public:
         mWidget = webkit_web_view_new_with_context(context);
         g_object_unref(context);
         WebKitSettings* settings = webkit_web_view_get_settings(WEBKIT_WEB_VIEW(mWidget));
-        // Acceleration would cost 75 MiB and seconds of start-up for a page that stands still.
+        // Acceleration would cost 75 MiB and seconds of start-up time for a static page.
         webkit_settings_set_hardware_acceleration_policy(settings, WEBKIT_HARDWARE_ACCELERATION_POLICY_NEVER);
         const GdkRGBA slate = {16 / 255.0, 22 / 255.0, 28 / 255.0, 1};
         webkit_web_view_set_background_color(WEBKIT_WEB_VIEW(mWidget), &slate);
@@ -55,7 +55,7 @@ public:
     }
 
 private:
-    void SuppressMenu() {} // a signal that is handled shows no menu
+    void SuppressMenu() {} // handling the signal suppresses the menu
 
     static gboolean DecidePolicy(WebKitWebView*, WebKitPolicyDecision* decision,
                                  WebKitPolicyDecisionType type, WebView* self) {

@@ -1,4 +1,4 @@
-// Films through FFmpeg.
+// Decodes video files with FFmpeg.
 
 #include "host/video/film.h"
 
@@ -19,7 +19,7 @@ constexpr f64 cUsualPictureSeconds = 1.0 / 30;
 struct Track {
     const AVStream* stream = nullptr;
     AVCodecContext* decoder = nullptr;
-    f64 end = 0; // of the last piece
+    f64 end = 0; // the end time of the last piece
 
     ~Track() { avcodec_free_context(&decoder); }
 
@@ -49,7 +49,7 @@ public:
     }
 
     bool Open(const char* path, std::string* error) {
-        // Without these lists, a text file that poses as a film could make FFmpeg open other files.
+        // Without these lists, a text file that poses as a video could make FFmpeg open other files.
         AVDictionary* options = nullptr;
         av_dict_set(&options, "format_whitelist", "asf,matroska,ogg,mov", 0);
         av_dict_set(&options, "protocol_whitelist", "file", 0);
@@ -98,7 +98,7 @@ public:
     }
 
 private:
-    // At the end of the file, an empty packet makes the decoders give up what they still hold.
+    // At the end of the file, an empty packet flushes the decoders.
     void SendPacket() {
         mIsAtEnd = av_read_frame(mFile, mPacket) < 0;
         for (Track* track : {&mPictures, &mSound}) {
