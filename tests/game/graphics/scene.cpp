@@ -17,6 +17,7 @@
 #include "game/vorlune.h"
 #include "host/models/models.h"
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
 #include <sstream>

@@ -2,6 +2,8 @@
 
 #include "tests/game/graphics/picture.h"
 
+#include <algorithm>
+
 // Counts the pixels that are clearly brighter, and clearly darker, than in the other picture.
 struct Difference {
     Difference(const Picture& picture, const Picture& other) {
