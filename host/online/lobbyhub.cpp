@@ -186,12 +186,14 @@ void LobbyHub::HandleOwner(Player* player, Room* room, const LobbyMessage& messa
 
 void LobbyHub::AnswerSearch(Player* player, const LobbyMessage& search) {
     const auto now = Clock::now();
-    player->searchStart = search.id;
+    // The order of arrival counts. A player who began earlier but was slow to connect has kept nobody waiting.
+    if (std::exchange(player->searchId, search.id) != search.id)
+        player->searchStart = now;
     player->lastSearch = now;
     const bool isSecond = std::ranges::any_of(mPlayers, [&](const auto& entry) {
         const Player& other = entry.second;
         return now - other.lastSearch < cMemory &&
-               std::pair(other.searchStart, other.user.id) < std::pair(search.id, player->user.id);
+               std::pair(other.searchStart, other.user.id) < std::pair(player->searchStart, player->user.id);
     });
     player->channel.Send(
         {.kind = Kind::Found, .flag = isSecond, .lobbies = FindLobbies(search.GetLobby().data)});

@@ -37,7 +37,8 @@ private:
         User user;
         LobbyId lobby = 0;
         std::string ticket;
-        u64 searchStart = 0;
+        u64 searchId = 0;
+        Clock::time_point searchStart;
         Clock::time_point connected = Clock::now(), lastMessage = connected, lastSearch, lastPresent;
         f64 debt = 0.0; // the bytes that still count against the rate limit
     };
