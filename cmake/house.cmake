@@ -188,7 +188,8 @@ function(house_add_plays)
     file(GLOB scripts CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/play/*.sh)
     foreach(script ${scripts})
         get_filename_component(name ${script} NAME_WE)
-        add_custom_target(play_${name} DEPENDS vorlune2 playthrough randomplay kzassets kzdebug) # so that test.sh can build what it chose
+        # The target lets test.sh build what it chose.
+        add_custom_target(play_${name} DEPENDS vorlune2 playthrough randomplay kzassets kzdebug kzserver)
         add_test(NAME play_${name} COMMAND ${script} $<TARGET_FILE:vorlune2>)
         set_tests_properties(play_${name} PROPERTIES FIXTURES_REQUIRED content TIMEOUT ${HOUSE_TEST_TIMEOUT} SKIP_RETURN_CODE 77)
     endforeach()
