@@ -23,7 +23,7 @@ for name in "$@"; do
     Landfall) still landfall_gold 241.4 "" 896 content/Beta/Landfall.jpg ;;
     TwoRoads) still tworoads_gold 319.5 "" 896 content/Beta/TwoRoads.jpg ;;
     SaltGate) still saltgate_gold 273.9 "" 896 content/Beta/SaltGate.jpg ;;
-    NightWatch) still nightwatch_gold 285.1 "0 -640 900 0 20 0" 896 content/Beta/NightWatch.jpg ;;
+    NightWatch) still nightwatch_gold 278.5 "0 -640 900 0 20 0" 896 content/Beta/NightWatch.jpg ;;
     Rivals) still network/rivals 88 "" 896 content/Beta/Rivals.jpg ;;
     launcher) still landfall_gold 241.4 "-640 -420 250 -215 -90 0" 1280 content/launcher/station.page.jpg ;;
     scene)
