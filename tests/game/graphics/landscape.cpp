@@ -134,7 +134,7 @@ TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
 }
 
 TEST(Landscapes, ShowReticlesBeamsAndLightningInEveryMode) {
-    constexpr KZVector3 cReticle = {-90, 0, -3}, cRim = {22, 0, 0};
+    constexpr KZVector3 cReticle = {-90, 0, -3}, cRim = {25.4f, 0, 0};
     for (const auto& [name, arguments] : cRenderModes) {
         SCOPED_TRACE(name);
         Landscape landscape;
