@@ -57,7 +57,8 @@ KZVector2 GetScreenDrag(const KZVector2& from, const KZVector2& to) {
 
 // A turn about the world's axis that is nearest to the direction of view.
 KZMatrix44 BuildViewAxisRotation(const KZVector3& view, f32 degrees) {
-    const u32 axis = std::ranges::max({2u, 0u, 1u}, {}, [&](u32 i) { return std::abs(view[i]); });
+    const u32 axis =
+        std::max({2u, 0u, 1u}, [&](u32 a, u32 b) { return std::abs(view[a]) < std::abs(view[b]); });
     return GetRotation(cAxes[axis], std::copysign(degrees, view[axis]));
 }
 

@@ -119,6 +119,13 @@ void ScoreSystem::SetUpOnce(u32 /*changedMembers*/) {
         gpGameSession->SetScoreSystem(this);
     if (IsAuthority())
         return;
+    // The host may send any number, and the screens convert these to integers.
+    for (const PublishedStat& published : cPublishedStats) {
+        for (const auto member : published.mMembers) {
+            if (!(std::abs(mNetworkObject.*member) <= 2e9f))
+                mNetworkObject.*member = 0.0f;
+        }
+    }
     for (const PublishedStat& published : std::span(cPublishedStats).first(2)) {
         for (u32 id = 1; id <= 2; ++id)
             gpStatsManager->SetStatValue(MapPlayerIdToLocal(id), published.mStat,

@@ -79,6 +79,8 @@ public:
             isAccepted = !mWasDropped;
             if (isAccepted)
                 co_await Frames(cFramesPerInput);
+            Require(std::abs(gpStatsManager->GetStatValue(1, KZStat::Resources)) <= 2e9f,
+                    "The resources fit into an integer.");
             mPeer.mPackets.clear();
             if (gFrameCounter < mLastFrame && IsPlaying() && KZGetNetworkGame()->GetNumConnections() > 0)
                 co_return;
