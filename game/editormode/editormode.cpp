@@ -82,15 +82,18 @@ MultiBlockEditorProperties* CreateSharedProperties(const BlockList& blocks) {
 
 // The life cycle.
 
-EditorMode::EditorMode() {
+EditorMode::EditorMode() = default;
+
+EditorMode::~EditorMode() = default;
+
+void EditorMode::Initialize() {
+    GameWorldMode::Initialize();
     SetName("EditorMode");
     gpDebugChannel->AddCommandHandler(std::bind_front(&EditorMode::HandleDebugChannelCommand, this));
     // Assets that come from the tool are commands too, and the editor would wait for them for ever.
     if (!gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp))
         gpDebugChannel->SetHoldCondition([this] { return IsBusy(); });
 }
-
-EditorMode::~EditorMode() = default;
 
 bool EditorMode::IsBusy() {
     if (IsActive() != IsEditorModeSelected()) // The modes change at the end of this frame.

@@ -148,6 +148,7 @@ public:
     // Also returns to the root.
     void SendKeyframeList();
 
+    void Initialize() override;
     void Activate() override;
     void Deactivate() override;
     void OnLoadComplete() override;
