@@ -10,9 +10,9 @@ if [[ ${1:--} != -* ]]; then
 fi
 use_temporary_player_folder
 warnings_are_errors=ON
+export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS:-}" # the system's libraries hide their locks
 build_house "$preset" build.ninja >/dev/null # so that ctest knows the tests
 chosen=()
 [ $# -eq 0 ] || mapfile -t chosen < <(ctest --test-dir "$folder" -N "$@" | sed -n 's/^ *Test *#[0-9]*: //p')
 build_house "$preset" "${chosen[@]}"
-export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS:-}" # the system's libraries hide their locks
 ctest --test-dir "$folder" --output-on-failure --no-tests=error -j "$(nproc)" "$@"

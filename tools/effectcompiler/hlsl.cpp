@@ -16,6 +16,9 @@ using host::graphics::ShaderStage;
 
 namespace {
 
+// Shaders are compiled on several threads, and constructing a regular expression is not thread-safe.
+const std::regex cShadowSampler(R"(uniform sampler\w+Shadow (\w+))");
+
 constexpr EShLanguage cLanguages[] = {EShLangVertex, EShLangFragment, EShLangGeometry};
 
 struct Semantic {
@@ -111,8 +114,7 @@ public:
         // Passes that draw the same mesh with different shaders must get the same depths.
         if (const size_t main = code.text.rfind("void main()"); mShader->writesPosition)
             code.text.insert(std::min(main, code.text.find("\nlayout(")), "\ninvariant gl_Position;\n");
-        if (std::smatch found;
-            std::regex_search(code.text, found, std::regex(R"(uniform sampler\w+Shadow (\w+))")))
+        if (std::smatch found; std::regex_search(code.text, found, cShadowSampler))
             throw spirv_cross::CompilerError(found.str(1) + ": samplers do not compare; do it in the shader");
         CheckText(code.text);
         mShader->code = WriteShaderCode(code);

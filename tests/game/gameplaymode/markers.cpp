@@ -21,6 +21,11 @@
 #include "tests/host/window/virtualpad.h"
 #include "tests/game/graphics/view.h"
 
+// The leak checker calls this. One test opens a window, whose libraries keep some memory to the end.
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libSDL2\nleak:libdbus";
+}
+
 namespace {
 
 GameScript TakePicture(std::string name, Picture* picture) {
