@@ -36,15 +36,15 @@ struct Measurement {
 
 // Mobs that still wait in their gate do not count.
 bool IsOnItsWay(const Mob* mob) {
-    return mob && !mob->IsDespawned() && (mob->GetState() == MobState::Walk || mob->GetState() == MobState::Run);
+    return mob && !mob->IsDespawned() &&
+           (mob->GetState() == MobState::Walk || mob->GetState() == MobState::Run);
 }
 
 GameScript FindBusiestStep(const Plan& plan, Measurement* measurement) {
     PlayResult result;
     for (GameScript play = PlayPlan(plan, {}, &result); !play.Step();) {
         if (IsPlaying()) {
-            const u32 mobs = std::ranges::count_if(gMobSystem->GetMobs(),
-                                                   IsOnItsWay);
+            const u32 mobs = std::ranges::count_if(gMobSystem->GetMobs(), IsOnItsWay);
             const u32 towers = gTowerSystem->GetTowers().size();
             if (mobs + towers > measurement->mMobs + measurement->mTowers)
                 *measurement = {result.mSteps, mobs, towers};
