@@ -21,6 +21,7 @@ GameScript Copies::BuildAndCompare() {
     if (!gpCheatManager->IsCheatOn(KZCheat::UncapturableCores))
         gpCheatManager->ToggleCheat(KZCheat::UncapturableCores);
     EXPECT_TRUE(gTowerSystem->GetTowers().empty());
+    co_await UntilGone("MissionLoad"); // The loading screen takes all keys while it fades out.
     co_await mMachines.Meet();
     const u32 playerId = GetLocalPlayerId();
     const PlanAction build = {
