@@ -91,8 +91,8 @@ GameScript MeasureLevel(i32 columns, i32 rows, Times* times) {
         Editor().Undo();
         co_await Settled();
     }
-    std::printf("%zu blocks: hover %.1f us, stamp %.1f ms, deleting all %.1f ms\n", count,
-                times->mHover / 400 * 1e6, times->mStamp * 1e3, times->mDelete * 1e3);
+    std::printf("%zu blocks: hover %.1f us, stamp %.0f us, deleting all %.1f ms\n", count,
+                times->mHover / 400 * 1e6, times->mStamp * 1e6, times->mDelete * 1e3);
 }
 
 GameScript Measure() {

@@ -152,6 +152,27 @@ BlockList CopyBlocks(const BlockList& originals) {
     return copies;
 }
 
+KZArray<u32> GetEditorIndices(const BlockList& blocks) {
+    KZArray<u32> indices;
+    for (const Block* block : blocks)
+        indices.push_back(block->mEditorIndex);
+    return indices;
+}
+
+bool SerializeRolls(KZSerializeContext* context, KZStream* stream, bool isWriting, const BlockList& blocks) {
+    for (Block* block : blocks) {
+        KZPlacement& placement = block->GetWorldPlacement();
+        KZVector3 up = placement.mUp;
+        if (!up.Serialize(stream, isWriting, context->mSwapBytes))
+            return false;
+        if (!isWriting && up != placement.mUp) {
+            placement.SetOrientation(placement.mForward, up);
+            block->UpdateLocalPlacementFromWorldPlacement();
+        }
+    }
+    return true;
+}
+
 void SetBlockVisible(Block* block, bool visible) {
     block->SetVisible(visible);
     if (const auto* road = dynamic_cast<RoadBlock*>(block)) {

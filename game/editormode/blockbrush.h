@@ -10,6 +10,8 @@
 #include "engine/utilities/kzsafeptr.h"
 
 class Block;
+class KZSerializeContext;
+class KZStream;
 
 using BlockList = KZArray<KZSafePtr<Block>>;
 
@@ -52,6 +54,9 @@ private:
 Block* CopyBlock(const Block& original, u32 blockId);
 // Returns new blocks in the order of the originals. Roads between the originals are copied as well.
 BlockList CopyBlocks(const BlockList& originals);
+KZArray<u32> GetEditorIndices(const BlockList& blocks);
+// A block's own record has its forward axis but not its roll about that axis, so the undo history adds this.
+bool SerializeRolls(KZSerializeContext* context, KZStream* stream, bool isWriting, const BlockList& blocks);
 // A road block takes its edges along.
 void SetBlockVisible(Block* block, bool visible);
 // Quarter turns are exact, so that a block stays on the grid however often it is turned.

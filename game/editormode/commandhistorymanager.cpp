@@ -1,23 +1,67 @@
 #include "game/editormode/commandhistorymanager.h"
 
-#include "engine/fileio/kzserializecontext.h"
+#include "engine/fileio/kzserialize.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "game/core/blocks/block.h"
 #include "game/editormode/editormode.h"
+
+namespace {
+
+constexpr const char* cStreamName = "an undo checkpoint";
+
+bool SerializeStamp(KZSerializeContext* context, KZStream* stream, bool isWriting,
+                    CommandHistoryManager::Stamp* stamp) {
+    return KZSerialize(context, stream, isWriting, &stamp->mBlocks) &&
+           KZSerialize(context, stream, isWriting, &stamp->mJoinedRoad) &&
+           SerializeRolls(context, stream, isWriting, stamp->mBlocks) && context->PostSerialize(isWriting);
+}
+
+bool ReadStamp(const CommandHistoryManager::Bytes& bytes, CommandHistoryManager::Stamp* stamp) {
+    KZSerializeContext context(cStreamName);
+    KZStream stream;
+    stream.AttachBuffer(bytes.data(), bytes.size());
+    return SerializeStamp(&context, &stream, false, stamp);
+}
+
+} // namespace
 
 void CommandHistoryManager::Clear() {
     mCheckpoints.clear();
     mBuffer.reset();
     mIndex = -1;
+    RequireWholeCopy();
+}
+
+void CommandHistoryManager::AddStamp(Stamp stamp) {
+    if (mNeedsWholeCopy)
+        return;
+    mNewStamps.push_back(WriteWith([&](KZSerializeContext* context, KZStream* stream) {
+        return SerializeStamp(context, stream, true, &stamp);
+    }));
+    if (mNewStamps.back().empty())
+        RequireWholeCopy();
+}
+
+void CommandHistoryManager::RequireWholeCopy() {
+    mNeedsWholeCopy = true;
+    mNewStamps.clear();
 }
 
 bool CommandHistoryManager::SaveCheckpoint() {
     KZLogPrintf(KZLogCategory::World, KZLogLevel::Info, "Saving undo/redo checkpoint.");
-    Checkpoint checkpoint = Write();
-    if (checkpoint.empty())
-        return false;
+    Checkpoint checkpoint;
+    if (mNeedsWholeCopy) {
+        checkpoint.mWholeCopy = Write();
+        if (checkpoint.mWholeCopy.empty())
+            return false;
+    } else {
+        checkpoint.mStamps = std::exchange(mNewStamps, {});
+        checkpoint.mSelection = GetEditorIndices(mOwner->GetSelection());
+    }
     TruncateAfterCurrent();
     mCheckpoints.push_back(std::move(checkpoint));
     ++mIndex;
+    mNeedsWholeCopy = false;
     return true;
 }
 
@@ -28,35 +72,61 @@ void CommandHistoryManager::TruncateAfterCurrent() {
 void CommandHistoryManager::DropNewest() {
     mIndex = std::max(mIndex - 1, -1);
     TruncateAfterCurrent();
+    RequireWholeCopy();
 }
 
 bool CommandHistoryManager::Step(i32 direction) {
     if (mIndex + direction < 0 || mIndex + direction >= GetCount())
         return false;
     mIndex += direction;
-    LoadCurrent();
+    mNewStamps.clear();
+    mNeedsWholeCopy = !LoadCurrent();
+    KZ_ASSERT(!mNeedsWholeCopy, "The editor cannot read its own checkpoint.");
     return true;
 }
 
-void CommandHistoryManager::LoadCurrent() {
-    KZ_ASSERT(Read(mCheckpoints[mIndex]), "The editor cannot read its own checkpoint.");
+bool CommandHistoryManager::LoadCurrent() {
+    i32 index = mIndex;
+    while (mCheckpoints[index].mWholeCopy.empty()) // The first checkpoint is always whole.
+        --index;
+    if (!Read(mCheckpoints[index].mWholeCopy))
+        return false;
+    if (index == mIndex)
+        return true;
+
+    KZArray<Stamp> stamps;
+    bool ok = true;
+    while (++index <= mIndex) {
+        for (const Bytes& bytes : mCheckpoints[index].mStamps)
+            ok = ok && ReadStamp(bytes, &stamps.emplace_back());
+    }
+    if (ok)
+        mOwner->RepeatStamps(stamps, mCheckpoints[mIndex].mSelection);
+    return ok;
 }
 
-CommandHistoryManager::Checkpoint CommandHistoryManager::Write() const {
-    KZSerializeContext context("an undo checkpoint");
+CommandHistoryManager::Bytes CommandHistoryManager::WriteWith(
+    const std::function<bool(KZSerializeContext*, KZStream*)>& write) const {
+    KZSerializeContext context(cStreamName);
     if (!mBuffer) {
         mBuffer = std::make_unique<KZStream>();
         mBuffer->OpenGrowingBuffer();
     }
     mBuffer->SetPosition(0);
-    if (!mOwner->SerializeCheckpoint(&context, mBuffer.get(), true))
+    if (!write(&context, mBuffer.get()))
         return {};
     return {mBuffer->GetBuffer(), mBuffer->GetBuffer() + mBuffer->GetPosition()};
 }
 
-bool CommandHistoryManager::Read(const Checkpoint& checkpoint) const {
-    KZSerializeContext context("an undo checkpoint");
+CommandHistoryManager::Bytes CommandHistoryManager::Write() const {
+    return WriteWith([this](KZSerializeContext* context, KZStream* stream) {
+        return mOwner->SerializeCheckpoint(context, stream, true);
+    });
+}
+
+bool CommandHistoryManager::Read(const Bytes& bytes) const {
+    KZSerializeContext context(cStreamName);
     KZStream stream;
-    stream.AttachBuffer(checkpoint.data(), checkpoint.size());
+    stream.AttachBuffer(bytes.data(), bytes.size());
     return mOwner->SerializeCheckpoint(&context, &stream, false);
 }

@@ -1,11 +1,17 @@
 #pragma once
 
-// The editor's undo history: a list of checkpoints, each a whole copy of the level and the selection, and the place
-// of the current one. A checkpoint takes as much memory as it needs, and their number has no limit.
+// The editor's undo history: a list of checkpoints of the level and the selection, and the place of the current one.
+// A checkpoint takes as much memory as it needs, and their number has no limit.
+//
+// A checkpoint is a copy of the whole level, unless the level has only been stamped since the previous one. Then it
+// holds just those stamps, and loading it repeats them on the last whole copy. The editor must therefore report
+// every change of the level, with AddStamp or with RequireWholeCopy.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/fileio/kzstream.h"
+#include "game/editormode/blockbrush.h"
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -13,11 +19,19 @@ class EditorMode;
 
 class CommandHistoryManager {
 public:
-    using Checkpoint = std::vector<u8>;
+    using Bytes = std::vector<u8>;
+
+    // Blocks that were appended to the world. No road may lead from them to other blocks yet.
+    struct Stamp {
+        BlockList mBlocks;
+        i32 mJoinedRoad = -1; // the index of the road block that the first block is then joined to
+    };
 
     explicit CommandHistoryManager(EditorMode* owner) : mOwner(owner) {}
 
     void Clear();
+    void AddStamp(Stamp stamp);
+    void RequireWholeCopy();
     // Drops the checkpoints that could be redone, and makes a new one the current one. Returns false, and keeps
     // the history as it is, when the level cannot be written.
     bool SaveCheckpoint();
@@ -29,16 +43,26 @@ public:
     i32 GetIndex() const { return mIndex; } // -1 without checkpoints
     i32 GetCount() const { return static_cast<i32>(mCheckpoints.size()); }
 
-    // These two leave the history alone. A checkpoint that could not be written is empty.
-    Checkpoint Write() const;
-    bool Read(const Checkpoint& checkpoint) const;
+    // These two copy the whole level, and leave the history alone. A copy that could not be written is empty.
+    Bytes Write() const;
+    bool Read(const Bytes& bytes) const;
 
 private:
+    struct Checkpoint {
+        Bytes mWholeCopy; // If it is empty, the other two members apply.
+        KZArray<Bytes> mStamps;
+        KZArray<u32> mSelection;
+    };
+
+    Bytes WriteWith(const std::function<bool(KZSerializeContext*, KZStream*)>& write) const;
     void TruncateAfterCurrent();
-    void LoadCurrent();
+    bool LoadCurrent();
 
     EditorMode* mOwner;
     KZArray<Checkpoint> mCheckpoints;
     i32 mIndex = -1;
-    mutable std::unique_ptr<KZStream> mBuffer; // Write reuses it, so that it grows only once.
+    // What has happened to the level since the current checkpoint.
+    KZArray<Bytes> mNewStamps;
+    bool mNeedsWholeCopy = true;
+    mutable std::unique_ptr<KZStream> mBuffer; // Writing reuses it, so that it grows only once.
 };

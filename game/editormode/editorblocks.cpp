@@ -10,6 +10,7 @@
 #include "game/core/roads/roadblock.h"
 #include "game/core/roads/roadedge.h"
 #include "game/core/world/gameworld.h"
+#include "game/core/world/storedblocks.h"
 #include "game/core/world/worldgridpartition.h"
 #include "game/editormode/editorrecords.h"
 #include "host/window/messagebox.h"
@@ -317,9 +318,19 @@ void EditorMode::StampBrush(bool connectRoad) {
         if (RoadBlock* road = AsRoad(block))
             mLastRoadBlock = road;
     }
-    if (connectRoad && copies.size() == 1)
+    GameWorld& world = *GetGameWorld();
+    world.AddToGrid(copies);
+
+    const bool joinsRoad = connectRoad && previousRoad && copies.size() == 1;
+    bool isSound = !FindFaultInBlocks(copies);
+    mCommandHistory.AddStamp({copies, joinsRoad ? static_cast<i32>(previousRoad->mEditorIndex) : -1});
+    if (joinsRoad)
         ConnectRoadBlocks(previousRoad, AsRoad(copies[0]));
-    // A whole stroke is one change. Writing its checkpoint also enters the new blocks into the world's grid.
-    if (!mDragPainted)
-        RequestCheckpoint();
+    if (mLastRoadBlock != previousRoad) { // The limit on their length is for all roads together.
+        mRoadGrid.reset();
+        isSound = isSound && ValidateRoads({world.mRoadBlocks.begin(), world.mRoadBlocks.end()});
+    }
+    if (!isSound)
+        mCommandHistory.RequireWholeCopy(); // which fails, and tells the user why
+    mCheckpointRequested |= !mDragPainted;  // A whole stroke is one change.
 }

@@ -376,6 +376,9 @@ void Run(EditorMode& editor, const Command& command, std::span<const KZString> p
     editor.FinishMouseAction();
     if (editor.GetEditState() != EditorEditState::Brush)
         editor.SetEditState(EditorEditState::Select);
+    // Many commands change the level without a checkpoint. Choosing a brush, as is usual between stamps, does not.
+    if (command.mRun != &SetBlockBrush)
+        editor.NoteChangeWithoutCheckpoint();
     command.mRun({editor, *editor.GetGameWorld(), parameters, payload});
 }
 

@@ -10,13 +10,6 @@
 
 namespace {
 
-KZArray<u32> GetIndices(const BlockList& blocks) {
-    KZArray<u32> indices;
-    for (const Block* block : blocks)
-        indices.push_back(block->mEditorIndex);
-    return indices;
-}
-
 // The tool answers this by asking for the list of groups.
 void SendReloadBlockGroups() {
     SendEditorReply("reloadblockgroup");
@@ -31,8 +24,9 @@ BlockGroup* EditorMode::GetGroup(u32 index) const {
 
 void EditorMode::JoinNewestCheckpoint() {
     // A checkpoint that is still to be taken is the newest one.
-    if (!std::exchange(mCheckpointRequested, true))
+    if (!mCheckpointRequested)
         mCommandHistory.DropNewest();
+    RequestCheckpoint();
 }
 
 void EditorMode::ApplyGroupFlags(const BlockGroup& group, bool visible, bool selectable) {
@@ -55,7 +49,7 @@ bool EditorMode::AddBlockGroup(const KZString& name) {
         return false;
     BlockGroup& group = GetGameWorld()->mBlockGroups.emplace_back();
     group.mName = name;
-    group.mBlockIndices = GetIndices(GetDistinctSelection());
+    group.mBlockIndices = GetEditorIndices(GetDistinctSelection());
     JoinNewestCheckpoint();
     return true;
 }
@@ -105,7 +99,7 @@ void EditorMode::SetBlockGroupToSelection(u32 index) {
     if (!group)
         return;
     ApplyGroupFlags(*group, true, true);
-    group->mBlockIndices = GetIndices(GetDistinctSelection());
+    group->mBlockIndices = GetEditorIndices(GetDistinctSelection());
     ApplyGroupFlags(*group, group->mVisible, group->mSelectable);
     JoinNewestCheckpoint();
 }

@@ -120,6 +120,7 @@ void EditorMode::HandleViewKeys() {
     if (const i32 sign = GetPressedSign(Key::NextBlockAnim, Key::PrevBlockAnim)) {
         for (Block* block : GetDistinctSelection())
             block->PlayAnimationByIndex(block->GetAnimationIndex() + sign);
+        NoteChangeWithoutCheckpoint();
     }
     mShowGrid ^= WasPressed(Key::ToggleShowGrid);
     mShowVisibilityGrid ^= WasPressed(Key::ToggleVisibilityGrid);
@@ -212,7 +213,7 @@ void EditorMode::HandleMouse(const KZMouseState& mouse) {
     mButtonRearmed = true;
     mPickTested = false;
     if (std::exchange(mDragPainted, false))
-        RequestCheckpoint();
+        mCheckpointRequested = true; // The history has the stamps already.
     FinishMouseAction();
 }
 

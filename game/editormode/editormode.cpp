@@ -361,6 +361,7 @@ bool EditorMode::SerializeCheckpoint(KZSerializeContext* context, KZStream* stre
     const bool ok = KZSerializeContext::SerializeVersion(context, stream, isWriting) &&
                     SerializeWorld(context, stream, isWriting) &&
                     KZSerialize(context, stream, isWriting, &mSelectedBlocks) &&
+                    SerializeRolls(context, stream, isWriting, GetGameWorld()->mBlocks) &&
                     context->PostSerialize(isWriting);
     if (!isWriting) {
         mLastRoadBlock = nullptr;
@@ -371,8 +372,30 @@ bool EditorMode::SerializeCheckpoint(KZSerializeContext* context, KZStream* stre
     return ok;
 }
 
+void EditorMode::RepeatStamps(std::span<const CommandHistoryManager::Stamp> stamps,
+                              std::span<const u32> selection) {
+    GameWorld& world = *GetGameWorld();
+    BlockList blocks;
+    for (const CommandHistoryManager::Stamp& stamp : stamps) {
+        for (Block* block : stamp.mBlocks) {
+            AddBlockToWorld(block);
+            blocks.push_back(block);
+        }
+        if (stamp.mJoinedRoad >= 0)
+            ConnectRoadBlocks(dynamic_cast<RoadBlock*>(world.mBlocks[stamp.mJoinedRoad].Get()),
+                              dynamic_cast<RoadBlock*>(stamp.mBlocks[0].Get()));
+    }
+    for (Block* block : blocks)
+        SetBlockVisible(block, mShowRoads || !block->IsRoadBlock());
+    world.AddToGrid(blocks);
+    mSelectedBlocks.clear();
+    for (const u32 index : selection)
+        AddToSelection(index);
+}
+
 void EditorMode::RequestCheckpoint() {
     mCheckpointRequested = true;
+    mCommandHistory.RequireWholeCopy();
     mRoadGrid.reset();
 }
 
@@ -417,6 +440,8 @@ void EditorMode::SendLevelState(bool isDirty) {
 }
 
 void EditorMode::SendWorldBlockList() {
+    if (!IsAnyoneListening())
+        return;
     SendEditorReply("worldblockdata clear");
     for (const Block* block : GetGameWorld()->mBlocks) {
         KZString name = KZFileName(block->GetDescription()->mBlockMidAssetName).GetFileName();

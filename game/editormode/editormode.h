@@ -59,12 +59,16 @@ public:
 
     // The history. However many requests come in one frame, the next update takes one checkpoint.
     void RequestCheckpoint();
+    // For a change that makes no step of its own. The next checkpoint takes it along.
+    void NoteChangeWithoutCheckpoint() { mCommandHistory.RequireWholeCopy(); }
     void TakeRequestedCheckpoint();
     void ResetHistory();
     void Undo();
     void Redo();
     const CommandHistoryManager& GetHistory() const { return mCommandHistory; }
+    // The history calls these two. The second one takes over the blocks, and then selects those of the indices.
     bool SerializeCheckpoint(KZSerializeContext* context, KZStream* stream, bool isWriting);
+    void RepeatStamps(std::span<const CommandHistoryManager::Stamp> stamps, std::span<const u32> selection);
 
     void SendGameWorldProperties();
     void SendWorldBlockList();
@@ -177,7 +181,7 @@ private:
     enum class SaveState : u8 { Idle, Requested, ReadyToWrite };
     // The level that was open when a load began.
     struct PreviousLevel {
-        CommandHistoryManager::Checkpoint mCheckpoint;
+        CommandHistoryManager::Bytes mCheckpoint;
         CommandHistoryManager mHistory;
         KZArray<BlockTransformEditorData> mKeyframes;
         u32 mCurrentKeyframe;
@@ -262,7 +266,7 @@ private:
     BlockList mSelectedBlocks;
     BlockBrush mBrush;
     VoxelCollision mVoxelCollision;
-    std::unique_ptr<WorldGridPartition> mRoadGrid; // Every change drops it, and the next pick builds it.
+    std::unique_ptr<WorldGridPartition> mRoadGrid; // A change drops it, and the next pick builds it.
     KZSafePtr<RoadBlock> mLastRoadBlock;
     u32 mSpawnCounter = 0;
 

@@ -25,6 +25,10 @@ u32 SendEditorReply(const KZString& text, KZSerializable* record) {
     return size;
 }
 
+bool IsAnyoneListening() {
+    return gpDebugChannel->HasConnections() || gEditorReplyListener;
+}
+
 void ReportEditorError(const KZString& text) {
     KZLogPrintf(KZLogCategory::EditorMode, KZLogLevel::Error, "%s", text.GetUtf8Ptr());
     SendEditorReply(KZString("ERROR: ") + text);

@@ -15,6 +15,8 @@ struct GameObjectEditorProperties;
 
 // Sends the text to every connected tool, with the record if there is one. Returns the record's size in bytes.
 u32 SendEditorReply(const KZString& text, KZSerializable* record = nullptr);
+// Whether a reply would reach a tool or a test.
+bool IsAnyoneListening();
 // Logs the error, and tells the tools in a reply that begins with "ERROR: ".
 void ReportEditorError(const KZString& text);
 // Lets a test hear the replies without a connection.

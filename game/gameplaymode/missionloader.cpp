@@ -12,6 +12,7 @@
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/powercorehousingblock.h"
+#include "game/core/descriptions/campaigndescription.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/mobs/mobsystem.h"
@@ -65,6 +66,21 @@ bool AreMenusLoaded() {
     return gpGameManager->IsLoaded() && (!gpGameUI || gpGameUI->IsLoaded());
 }
 
+void SelectMissionOfAsset(const KZString& assetName) {
+    const u32 assetId = gpAssetManager->FindAssetId(assetName);
+    for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
+        if (gpAssetManager->FindAssetId(gpGameUI->GetMissionAssetFileName(mission->mName)) != assetId)
+            continue;
+        GameSelections& selections = gpGameUI->mSelections;
+        selections.mMissionId = mission->mName;
+        selections.mChapterId = mission->mChapterId;
+        if (const ChapterDescription* chapter = mission->mChapterId.IsEmpty()
+                                                    ? nullptr
+                                                    : gpGameUI->FindChapterDescription(mission->mChapterId))
+            selections.mCampaignId = chapter->mCampaignId;
+    }
+}
+
 KZArray<KZSafePtr<PowerCoreHousingBlock>> GetHousings(const GameWorld& world) {
     KZArray<KZSafePtr<PowerCoreHousingBlock>> housings;
     world.GetPowerCoreHousings(&housings);
@@ -113,6 +129,9 @@ void MissionLoader::ShowLoadingScreen() {
     mShowLoadingScreen = false;
     if (!gpGameUI)
         return;
+    // The screens show the selected mission, and one from the command line has passed through no menu.
+    if (mMissionLoadPending && mMissionAssetName == gpCommandLineArgs->GetParameter(KZOption::Mission))
+        SelectMissionOfAsset(mMissionAssetName);
     gpGameUI->CloseAllShellUI();
     gpGameUI->OpenMissionLoad(true);
 }

@@ -208,6 +208,12 @@ bool LobbyFlow::IsWorldReady() const {
 void LobbyFlow::UpdateSession() {
     if (!IsReadyForSession() || gpGameManager->IsShuttingDown())
         return;
+    // A developer's key can switch to a tool's mode, in which the match cannot go on.
+    if (const KZApplicationModeId next = gpGameManager->GetModeId();
+        Game().GetStatus() != Status::Offline &&
+        gpGameManager->GetMode(KZApplicationModeId::Gameplay)->IsActive() &&
+        next != KZApplicationModeId::Gameplay && next != KZApplicationModeId::Menu)
+        Leave("", false);
     if (Game().GetStatus() == Status::Started)
         mTowerBacklog.Update();
     else

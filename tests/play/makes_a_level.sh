@@ -97,15 +97,29 @@ grep -q '^ERROR: The level could not be saved' refused.log
 debug 'editorcommand savelevel ../../content/Levels/first.vlw'
 
 # kzdebug outlasts a question that stands longer than its transport would wait. Return answers it with No.
-debug 'editorcommand addblocktransformationkeyframe up' 'editorcommand addselectedblock 0' >/dev/null
-debug 'editorcommand deleteselectedblocks 1 0' >asking.log 2>&1 &
+debug 'editorcommand addblocktransformationkeyframe up' >/dev/null
+delete_first_block() { debug 'editorcommand addselectedblock 0' 'editorcommand deleteselectedblocks 1 0'; }
+# The box has no name, so it is the window at this point that is not the game's.
+game_window=$(xdotool search --onlyvisible --name "Vorlune 2")
+find_box() { box=$(xdotool mousemove 400 200 getmouselocation | sed 's/.*window://') && [ "$box" != "$game_window" ]; }
+delete_first_block >asking.log 2>&1 &
 asking=$!
 wait_for grep 'shows a message box' asking.log
-xdotool mousemove 400 200 # The box has no name by which it could be found.
-xdotool windowfocus "$(xdotool getmouselocation | sed 's/.*window://')" key Return
+wait_for find_box
+xdotool windowfocus "$box" key Return
 wait $asking || fail "kzdebug has not outlasted the message box"
 asking=
 [ "$(blocks)" = "$level" ] || fail "the block has been deleted"
+
+# Yes has no key. It is the left one of the two buttons at the bottom of the box.
+delete_first_block >/dev/null &
+asking=$!
+wait_for find_box
+eval "$(xdotool getwindowgeometry --shell "$box")"
+xdotool mousemove --window "$box" $((WIDTH / 2 - 40)) $((HEIGHT - 25)) click 1
+wait $asking
+asking=
+[ "$(blocks)" = "${level#floor_2 }" ] || fail "after Yes the level has $(blocks)"
 
 "$tools/kzdebug" --commands | grep -c 'editorcommand savelevel PATH\|switchtoeditormode' | grep -qx 2
 end_game

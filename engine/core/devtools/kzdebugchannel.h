@@ -33,6 +33,7 @@ public:
     // Sends a frame to every tool. Returns false if the frame is too large, no tool is connected or a send
     // fails. It is thread-safe; a frame sent from outside the frame's jobs goes out in the next Update.
     bool SendCommand(Kind kind, const KZString& name, const void* data = nullptr, u32 size = 0);
+    bool HasConnections() const { return mHasConnections; }
 
     // The handlers are called in turn for each command that the channel does not know, until one returns
     // true.

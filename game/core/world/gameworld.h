@@ -42,7 +42,7 @@ enum class BlockChangeMode : u8 {
     Rebuild,
     Insert, // for PlaceBlock: adds just this block
     Remove, // for RemoveBlock: takes out just this block
-    Later,  // the caller ends with UpdateWorldBounds
+    Later,  // the caller ends with UpdateWorldBounds or AddToGrid
 };
 
 enum RayCastFlags : u32 {
@@ -105,6 +105,8 @@ public:
 
     // Rebuilds the grid and mWorldBounds.
     void UpdateWorldBounds();
+    // The same after these blocks were placed with BlockChangeMode::Later. It is cheap while they fit into the grid.
+    void AddToGrid(const KZArray<KZSafePtr<Block>>& blocks);
     // Returns null for a world without blocks.
     const WorldGridPartition* GetWorldGridPartition() const { return mWorldGridPartition.get(); }
     // Shortens the ray to the nearest hit. A block must have one of the BlockAttributeFlags in the mask, unless

@@ -86,6 +86,24 @@ void GameWorld::UpdateWorldBounds() {
         gpLightManager->SetSceneBounds(mWorldBounds.mMin, mWorldBounds.mMax);
 }
 
+void GameWorld::AddToGrid(const KZArray<KZSafePtr<Block>>& blocks) {
+    const auto fits = [this](const Block* block) {
+        return block->mTransforms.size() < 2 &&
+               mWorldGridPartition->Covers(GetBlockBounds(*block, block->GetPosition()));
+    };
+    if (!mWorldGridPartition || !std::ranges::all_of(blocks, fits)) {
+        UpdateWorldBounds();
+        return;
+    }
+    for (Block* block : blocks) {
+        Grow(mWorldBounds, block->GetVoxelBounds());
+        if (BelongsInGrid(*block))
+            mWorldGridPartition->InsertBoxes(block, GetBlockMeshBounds(*block, block->GetPosition()));
+    }
+    if (gpLightManager)
+        gpLightManager->SetSceneBounds(mWorldBounds.mMin, mWorldBounds.mMax);
+}
+
 // Returns the bounds of the blocks' voxels.
 KZBoundingBox GameWorld::CreateWorldGridPartition() {
     AssertInFrameJob("GameWorld::CreateWorldGridPartition");

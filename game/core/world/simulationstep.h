@@ -8,3 +8,5 @@
 void FixedUpdateSimulation(f32 step);
 // Takes the frame's real time. Each system scales it itself where it moves in game time.
 void UpdateSimulation(f32 deltaTime);
+// Deletes the mobs, cores, towers, shots, auras and network objects. The level stays.
+void ClearSimulation();

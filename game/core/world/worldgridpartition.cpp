@@ -33,6 +33,15 @@ WorldGridPartition::WorldGridPartition(const KZBoundingBox& box, f32 cellEdge) :
 
 WorldGridPartition::~WorldGridPartition() = default;
 
+bool WorldGridPartition::Covers(const KZBoundingBox& box) const {
+    const KZVector3 end = GetCellBox(mCounts).mMin;
+    for (u32 axis = 0; axis < 3; ++axis) {
+        if (box.mMin[axis] < mOrigin[axis] || box.mMax[axis] > end[axis])
+            return false;
+    }
+    return true;
+}
+
 WorldGridPartition::Cell WorldGridPartition::PointToCell(const KZVector3& point) const {
     const KZVector3 position = (point - mOrigin) / mCellEdge;
     return {ToIndex(position.x, mCounts.x), ToIndex(position.y, mCounts.y), ToIndex(position.z, mCounts.z)};

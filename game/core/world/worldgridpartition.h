@@ -23,6 +23,7 @@ public:
     void RemoveFromCell(const Block* block, const Cell& cell);
     void RemoveFromCells(const Block* block, const KZBoundingBox& box);
 
+    bool Covers(const KZBoundingBox& box) const;
     // A point outside the grid gives the nearest cell.
     Cell PointToCell(const KZVector3& point) const;
     KZArray<KZBoundingBox> GetOccupiedCellBoxes() const;

@@ -4,6 +4,7 @@
 #include "engine/core/auras/kzauracontainer.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kztowerpayloads.h"
+#include "game/core/world/simulationstep.h"
 #include "tests/fuzzing.h"
 #include "tests/game/simulation.h"
 #include "tests/game/storedfiles.h"
@@ -62,14 +63,7 @@ private:
     void BuildSmallLevel() { BuildLevel({" P....", "G..HH.", "  .HH.", "  ...."}, 2); }
 
     void ClearFight() {
-        gPowerCoreSystem->DespawnAllCores();
-        gPowerCoreSystem->ResetCoreCounters();
-        gTowerSystem->DestroyAllObjects();
-        gMobSystem->DespawnAllMobs();
-        gMobSystem->ClearSpawnGroups();
-        for (KZAuraContainer* container : KZAuraContainer::GetAll())
-            gpObjectManager->AddToDeleteList(container);
-        gpObjectManager->DeleteAllNetworkObjects();
+        ClearSimulation();
         RunFrames(2);
     }
 

@@ -7,6 +7,7 @@
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/gameworldeditorproperties.h"
+#include "tests/engine/assets/packwriter.h"
 #include "tests/game/editormode/editor.h"
 
 #include <fstream>
@@ -308,6 +309,16 @@ TEST(EditorCommands, MalformedOnesAssertAndChangeNothing) {
         }
         EXPECT_FALSE(Send("setgameobjectproperties"));
         EXPECT_FALSE(Send("SetBlockBrush 1 0"));
+    });
+}
+
+TEST(EditorCommands, FindsAThumbnailInAPack) {
+    Edit([]() -> GameScript {
+        WritePack(GetPath("thumbnails"), {{"a.png", "a", 1, 1}});
+        gpAssetManager->MountPackFiles(GetPath("").c_str(), false);
+        Send("requestblockthumbnaillocation a.png");
+        EXPECT_THAT(TakeReplies(), MatchesRegex(R"(blockthumbnaillocation\|a.png\|packed\|.+a.png)"));
+        co_return;
     });
 }
 

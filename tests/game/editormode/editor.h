@@ -140,12 +140,18 @@ inline std::string DescribeLevel() {
     for (u32 i = 0; i < World().mBlocks.size(); ++i) {
         Block* block = World().mBlocks[i];
         EXPECT_EQ(block->mEditorIndex, i);
-        for (const VoxelCoord& cell : GetCells(*block))
-            EXPECT_EQ(std::ranges::count(Editor().GetVoxelCollision().GetBlocksAt(cell), block), 1);
+        const KZArray<VoxelCoord> cells = GetCells(*block); // Two voxels of a tilted block may share a cell.
+        for (const VoxelCoord& cell : cells)
+            EXPECT_EQ(std::ranges::count(Editor().GetVoxelCollision().GetBlocksAt(cell), block),
+                      std::ranges::count(cells, cell));
         const bool keepsName = block->IsSpawnBlock() || block->IsPowerCoreHousing();
         text << block->GetDescription()->mId << " '" << (keepsName ? block->GetName().GetView() : "")
              << "' at " << GetPlace(i) << " facing " << Describe(block->GetWorldPlacement().mForward * 100.0f)
              << " joined to " << testing::PrintToString(GetNeighbours(i));
+        if (const std::string up = Describe(block->GetWorldPlacement().mUp * 100.0f); up != "0 0 100")
+            text << ", up " << up;
+        if (block->GetAnimationIndex() >= 0)
+            text << ", animation " << block->GetAnimationIndex();
         for (const BlockTransform& transform : block->mTransforms) {
             if (block->mTransforms.size() > 1 || transform.mTargetPosition != block->GetPosition())
                 text << ", " << transform.mName.GetView() << " " << Describe(transform.mTargetPosition);

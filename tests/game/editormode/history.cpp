@@ -53,6 +53,8 @@ bool EditAtRandom(std::mt19937& random) {
             editor.TakeSelectionIntoBrush(kind == 9);
             editor.GetBrush().MoveTo(CellCentre({x, y, 0}), 30, false);
             editor.RotateBrushQuarterTurn();
+            if (y > 10)
+                editor.GetBrush().Rotate(GetRotation(KZVector3::cUnitX, 15.0f));
             editor.StampBrush(false);
             editor.SetEditState(EditorEditState::Select);
             break;
@@ -108,6 +110,41 @@ TEST(EditorHistory, UndoAndRedoRestoreEveryCheckpointOfRandomEdits) {
             EXPECT_EQ(DescribeCheckpoint(), checkpoints[0]);
             EXPECT_GT(checkpoints.size(), 20u);
         }
+    });
+}
+
+TEST(EditorHistory, AStampTakesAlongTheChangesThatMadeNoStep) {
+    Edit([]() -> GameScript {
+        const auto stampAndComeBack = [](i32 x) {
+            Place(cFloor, x, 4);
+            Editor().Undo();
+            Editor().Redo();
+        };
+        Place(cGate, 0, 0);
+        co_await PointAt(0, 0);
+        co_await Do("setwaterheight 7");
+        stampAndComeBack(0);
+        EXPECT_EQ(World().mWaterHeight, 7.0f);
+        Select({0});
+        co_await Press(KZInputCode::Keyboard_PERIOD);
+        stampAndComeBack(1);
+        EXPECT_EQ(World().mBlocks[0]->GetAnimationIndex(), 0);
+    });
+}
+
+TEST(EditorHistory, AStampThatTheLevelCannotHoldIsReportedAndIsNoStep) {
+    Edit([]() -> GameScript {
+        // Sixteen edges across the whole map are just too long.
+        for (i32 i = 0; i <= 16; ++i) {
+            EXPECT_THAT(TakeReplies(), testing::Not(HasSubstr("ERROR")));
+            Place(cRoad, i % 2 ? 650 : -650, 4 * i, true);
+            Editor().TakeRequestedCheckpoint();
+        }
+        EXPECT_EQ(TakeReplies(), "ERROR: The level cannot be stored: its roads are not sound.");
+        EXPECT_EQ(Editor().GetHistory().GetIndex(), 16);
+        Editor().Undo();
+        EXPECT_EQ(World().mBlocks.size(), 15u);
+        co_return;
     });
 }
 

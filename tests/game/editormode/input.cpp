@@ -1,6 +1,9 @@
 // Editing with the mouse and the keys, and the editor's cameras.
 
 #include "engine/deviceio/kzdevicemanager.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
+#include "engine/graphics/models/kzmodelinstancedescription.h"
+#include "engine/messages/kzgamepayloads.h"
 #include "game/camera/editormodecameracomponent.h"
 #include "game/camera/flightsimcameracomponent.h"
 #include "tests/game/editormode/editor.h"
@@ -202,6 +205,80 @@ TEST(EditorInput, RoadsAreJoinedPartedAndHealed) {
         EXPECT_EQ(Editor().PickBlockUnderCursor(), nullptr);
         co_await Do("toggleroads");
         EXPECT_EQ(Editor().PickBlockUnderCursor(), World().mBlocks[0].Get());
+    });
+}
+
+TEST(EditorInput, KeysRollAnimateShowRoadMarkersAndCentre) {
+    Edit([]() -> GameScript {
+        auto& orbit = *Editor().GetCamera()->GetComponent<EditorModeCameraComponent>();
+        orbit.mPitch = 0.5f; // The view is now nearest to the blocks' forward axis.
+        co_await Frames(2);
+        Place(cRoad, 8, 8);
+        Send("setblockbrush 12 0");
+        co_await PointAt(2, -3);
+        co_await PressWith(Keyboard_LSHIFT, Keyboard_V);
+        co_await Click(0);
+        const std::string level = DescribeLevel();
+        EXPECT_THAT(level, testing::HasSubstr(", up "));
+        co_await Press(Keyboard_ESC);
+
+        // The animations come round, with a rest after the last one.
+        Select({1});
+        const Block& gate = *World().mBlocks[1];
+        const i32 last = static_cast<i32>(gate.GetModelDescription()->GetAnimationCount()) - 1;
+        for (const auto& [key, index] :
+             {std::pair(Keyboard_PERIOD, 0), {Keyboard_COMMA, last}, {Keyboard_PERIOD, -1}}) {
+            co_await Press(key);
+            EXPECT_EQ(gate.GetAnimationIndex(), index);
+        }
+        for (const bool isDrawn : {true, false, true}) {
+            co_await Press(Keyboard_HOME);
+            EXPECT_EQ(World().mBlocks[0]->GetModelInstancePtr()->IsEnabled(), isDrawn);
+        }
+        co_await Press(Keyboard_F);
+        EXPECT_EQ(Describe(orbit.mPivot), GetPlace(1));
+
+        co_await Press(Keyboard_DELETE);
+        co_await PressWith(Keyboard_LCONTROL, Keyboard_Z);
+        EXPECT_EQ(DescribeLevel(), level);
+    });
+}
+
+TEST(EditorCameras, TheOrbitFollowsSticksAndGestures) {
+    Edit([]() -> GameScript {
+        auto& orbit = *Editor().GetCamera()->GetComponent<EditorModeCameraComponent>();
+        co_await PressOnPad(host::window::cPadLeftStick);
+        const f32 yaw = orbit.mYaw;
+
+        // The camera looks along +Y from 20 units away, so it pans by 10 units a second.
+        GetDevices().SetPad(0, {.mLeftY = 32767});
+        co_await Frames(10);
+        GetDevices().SetPad(0, {.mRightX = 32767});
+        co_await Frames(10);
+        GetDevices().SetPad(0, {.mRightY = -32767});
+        co_await Frames(60);
+        GetDevices().SetPad(0, {});
+        co_await PressOnPad(host::window::cPadRightShoulder);
+        EXPECT_NEAR((orbit.mPivot - KZVector3(0, 100 * cFrameTime, 0)).Length(), 0.0f, 0.01f);
+        EXPECT_NEAR(orbit.mYaw, yaw + 20 * cFrameTime, 0.001f);
+        EXPECT_NEAR(orbit.mPitch, 1.4137f, 0.001f);
+        EXPECT_NEAR(orbit.mDistance, 20 * std::pow(0.5f, 4 * cFrameTime), 0.001f);
+
+        // The editor's camera subscribes to no gestures, so they are addressed to it.
+        co_await PressOnPad(host::window::cPadLeftStick);
+        const RuntimeHandle camera = Editor().GetCamera()->GetHandle();
+        KZMessageData_ContinuousGestureEvent gesture;
+        gesture.mVelocityInView = {200, -100};
+        gesture.mScaleVelocity = 20.0f;
+        for (const u32 fingers : {2, 1, 0}) {
+            gesture.mLocation.resize(fingers);
+            KZPost<MessageType::PanGesture>(cNoHandle, camera, gesture);
+        }
+        KZPost<MessageType::PinchGesture>(cNoHandle, camera, gesture);
+        EXPECT_EQ(Describe(orbit.mPivot), "200 100 0");
+        EXPECT_NEAR(orbit.mYaw, yaw - 0.02f, 1e-5f);
+        EXPECT_NEAR(orbit.mPitch, 0.01f, 1e-5f);
+        EXPECT_NEAR(orbit.mDistance, 10.0f, 1e-4f);
     });
 }
 

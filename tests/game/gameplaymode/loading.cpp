@@ -31,6 +31,17 @@ bool IsShotInFlight() {
     return Any(gTowerSystem->GetProjectiles(), [](const Projectile& shot) { return shot.IsInFlight(); });
 }
 
+TEST(Loading, TheScreensShowTheMissionOfTheCommandLine) {
+    Play(
+        []() -> GameScript {
+            co_await Until([] { return gpGameUI && gpGameUI->GetMissionLoad(); });
+            EXPECT_EQ(gpGameUI->GetSelectedMissionId(), "SaltGate");
+            EXPECT_EQ(gpGameUI->GetSelectedChapterId(),
+                      gpGameUI->FindMissionDescription("SaltGate")->mChapterId);
+        },
+        {"-mode", "GameplayMode", "-mission", "Beta/SaltGate.mission"});
+}
+
 TEST(Loading, PassesEveryStateAndWaitsForThePlayer) {
     Play([]() -> GameScript {
         std::vector<i32> states;

@@ -108,6 +108,32 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+// The parameter is the machine on which the key is pressed.
+class DirectGameWithDeveloper : public Copies, public testing::WithParamInterface<u32> {};
+INSTANTIATE_TEST_SUITE_P(HostOrClient, DirectGameWithDeveloper, testing::Values(0u, 1u));
+
+TEST_P(DirectGameWithDeveloper, EndsWhenTheKeySwitchesToTheNextMode) {
+    const u16 port = Machines::FindFreePort();
+    for (const u32 index : {0, 1}) {
+        const auto script = [&]() -> GameScript {
+            co_await BuildAndCompare();
+            if (index == GetParam()) {
+                co_await Press(Keyboard_F14);
+                co_await Soon(
+                    "the match to end", [] { return !IsOnline(); }, 10.0f);
+                EXPECT_EQ(gpGameManager->GetModeId(), KZApplicationModeId::Example);
+            } else {
+                co_await ExpectLoss();
+                co_await ExpectWorkingMenu();
+            }
+            co_await mMachines.Meet();
+        };
+        Start(index, script, GetDirectOptions({.mArguments = {"-dev", "1"}}, index, port));
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
 TEST_F(DirectGame, IsFoundOnTheLocalNetworkByARepeatedSearch) {
     SKIP_WITHOUT_OWN_NETWORK();
     if (!SplitNetwork())
