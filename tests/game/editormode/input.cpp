@@ -181,7 +181,11 @@ TEST(EditorInput, RoadsAreJoinedPartedAndHealed) {
             co_await ClickAt(x, 0);
         EXPECT_THAT(GetNeighbours(2), ElementsAre(1, 3));
 
-        // A road point's marker stands on the corner that its four cells share.
+        // A road point's marker stands on the corner that its four cells share, once the road's look has loaded.
+        co_await Within(5.0f, "the road's assets", [] {
+            return std::ranges::all_of(World().mRoadBlocks,
+                                       [](RoadBlock* road) { return road->IsVisible(); });
+        });
         co_await Press(Keyboard_ESC);
         for (const u32 index : {1, 2}) {
             co_await MoveCursorTo(ToPixel(static_cast<RoadBlock&>(*World().mBlocks[index]).GetAnchorPoint()));
