@@ -83,14 +83,14 @@ bool FromJson(const Json::Value& json, size_t sampleCount, Event& event) {
     return true;
 }
 
-std::optional<Bank> Parse(const std::string& head, const std::string& file, size_t dataOffset) {
+// Reads the samples from the stream, which has `remaining` bytes left.
+std::optional<Bank> Parse(const std::string& head, std::istream& stream, u64 remaining) {
     Json::Value json;
     const std::unique_ptr<Json::CharReader> reader(Json::CharReaderBuilder().newCharReader());
     if (!reader->parse(head.data(), head.data() + head.size(), &json, nullptr) || !json.isObject())
         return std::nullopt;
 
     Bank bank;
-    size_t offset = dataOffset;
     for (const Json::Value& entry : json["samples"]) {
         StoredSample& sample = bank.samples.emplace_back();
         sample.name = entry["name"].asString();
@@ -98,11 +98,12 @@ std::optional<Bank> Parse(const std::string& head, const std::string& file, size
         sample.rate = entry["rate"].asUInt();
         sample.channels = entry["channels"].asUInt();
         const u64 size = entry["size"].asUInt64();
-        if (size > file.size() - offset)
+        if (size > remaining)
             return std::nullopt;
-        sample.bytes.assign(file.begin() + static_cast<i64>(offset),
-                            file.begin() + static_cast<i64>(offset + size));
-        offset += size;
+        sample.bytes.resize(size);
+        if (!stream.read(reinterpret_cast<char*>(sample.bytes.data()), static_cast<std::streamsize>(size)))
+            return std::nullopt;
+        remaining -= size;
     }
     for (const Json::Value& entry : json["events"])
         if (!FromJson(entry, bank.samples.size(), bank.events.emplace_back()))
@@ -160,18 +161,23 @@ std::optional<Bank> ReadBank(const std::string& path, std::string& error) {
         error = "the file cannot be opened";
         return std::nullopt;
     }
-    const std::string file((std::istreambuf_iterator<char>(stream)), std::istreambuf_iterator<char>());
     error = "the file is damaged or no sound bank";
-    u32 headSize = 0;
-    if (file.size() < cHeadOffset || std::memcmp(file.data(), cMagic, sizeof cMagic) != 0)
+    const std::streamoff fileSize = stream.seekg(0, std::ios::end).tellg();
+    char start[cHeadOffset];
+    if (!stream.seekg(0).read(start, sizeof start) || std::memcmp(start, cMagic, sizeof cMagic) != 0)
         return std::nullopt;
-    std::memcpy(&headSize, file.data() + sizeof cMagic, sizeof headSize);
-    if (headSize > file.size() - cHeadOffset)
+    u32 headSize = 0;
+    std::memcpy(&headSize, start + sizeof cMagic, sizeof headSize);
+    const std::streamoff dataSize = fileSize - static_cast<std::streamoff>(cHeadOffset + headSize);
+    if (dataSize < 0)
+        return std::nullopt;
+    std::string head(headSize, '\0');
+    if (!stream.read(head.data(), headSize))
         return std::nullopt;
 
     std::optional<Bank> bank;
     try {
-        bank = Parse(file.substr(cHeadOffset, headSize), file, cHeadOffset + headSize);
+        bank = Parse(head, stream, static_cast<u64>(dataSize));
     } catch (const Json::Exception&) {
         return std::nullopt;
     }
