@@ -137,7 +137,10 @@ private:
         std::array<f32, Count> numbers = {};
         for (u32 i = 0; i < Count; ++i) {
             if (!list.isArray() || list.size() != Count || !list[i].isNumeric()) {
-                Fail(list, std::string(key) + ": must be a list of " + std::to_string(Count) + " numbers");
+                Fail(list, std::string(key)
+                               .append(": must be a list of ")
+                               .append(std::to_string(Count))
+                               .append(" numbers"));
                 break;
             }
             numbers[i] = list[i].asFloat();
