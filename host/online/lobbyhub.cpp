@@ -12,7 +12,10 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto cHelloTimeout = 10s;
-constexpr auto cMemory = 1500ms; // how long a search or presence is remembered; both are repeated
+constexpr auto cMemory = 1500ms; // how long presence is remembered; it is repeated
+// Later searchers wait this long for an earlier one to create a lobby, and as long again for the lobby's values. Each
+// lost packet adds about a second to those steps.
+constexpr auto cSearchMemory = 6s;
 constexpr size_t cMaxListed = 3; // so that the fullest lobbies still fit into one message
 constexpr size_t cMaxPresent = 64;
 constexpr size_t cMaxTicketSize = 1024;
@@ -81,6 +84,7 @@ void LobbyHub::Update() {
     if (now < mNextSweep)
         return;
     mNextSweep = now + 100ms;
+    std::erase_if(mSearchers, [&](const auto& entry) { return now - entry.second.lastSign > cSearchMemory; });
     for (auto entry = mPlayers.begin(); entry != mPlayers.end();) {
         Player& player = entry->second;
         if (player.channel.IsBroken() || (!player.user.id && now - player.connected > cHelloTimeout)) {
@@ -115,8 +119,11 @@ void LobbyHub::Handle(Player* player, const LobbyMessage& message) {
     } else if (const auto room = mRooms.find(player->lobby); room != mRooms.end()) {
         HandleInRoom(player, &room->second, message);
     } else if (message.kind == Kind::Join) {
+        mSearchers.erase(player->user.id);
         Enter(player, message.id);
     } else if (message.kind == Kind::Create) {
+        if (const auto searcher = mSearchers.find(player->user.id); searcher != mSearchers.end())
+            searcher->second.lastSign = Clock::now();
         const LobbyId id = MakeRandomId(IdType::Lobby);
         if (!mOnlyCreator || mOnlyCreator == player->user.id)
             mRooms.try_emplace(id, Room{{id, player->user.id},
@@ -187,13 +194,12 @@ void LobbyHub::HandleOwner(Player* player, Room* room, const LobbyMessage& messa
 void LobbyHub::AnswerSearch(Player* player, const LobbyMessage& search) {
     const auto now = Clock::now();
     // The order of arrival counts. A player who began earlier but was slow to connect has kept nobody waiting.
-    if (std::exchange(player->searchId, search.id) != search.id)
-        player->searchStart = now;
-    player->lastSearch = now;
-    const bool isSecond = std::ranges::any_of(mPlayers, [&](const auto& entry) {
-        const Player& other = entry.second;
-        return now - other.lastSearch < cMemory &&
-               std::pair(other.searchStart, other.user.id) < std::pair(player->searchStart, player->user.id);
+    Searcher& own = mSearchers[player->user.id];
+    if (std::exchange(own.searchId, search.id) != search.id)
+        own.start = now;
+    own.lastSign = now;
+    const bool isSecond = std::ranges::any_of(mSearchers, [&](const auto& other) {
+        return std::pair(other.second.start, other.first) < std::pair(own.start, player->user.id);
     });
     player->channel.Send(
         {.kind = Kind::Found, .flag = isSecond, .lobbies = FindLobbies(search.GetLobby().data)});

@@ -37,10 +37,14 @@ private:
         User user;
         LobbyId lobby = 0;
         std::string ticket;
-        u64 searchId = 0;
-        Clock::time_point searchStart;
-        Clock::time_point connected = Clock::now(), lastMessage = connected, lastSearch, lastPresent;
+        Clock::time_point connected = Clock::now(), lastMessage = connected, lastPresent;
         f64 debt = 0.0; // the bytes that still count against the rate limit
+    };
+
+    // This outlasts the player's connection, because a player connects anew to create a lobby.
+    struct Searcher {
+        u64 searchId = 0;
+        Clock::time_point start = Clock::now(), lastSign;
     };
 
     struct Room {
@@ -65,6 +69,7 @@ private:
     const Identity* mIdentity;
     UserId mOnlyCreator;
     std::map<ENetPeer*, Player> mPlayers;
+    std::map<UserId, Searcher> mSearchers;
     std::map<LobbyId, Room> mRooms;
     Clock::time_point mNextSweep;
 };

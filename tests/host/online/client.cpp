@@ -1,5 +1,6 @@
 #include "host/online/client.h"
 
+#include "host/online/lobbies.h"
 #include "tests/host/online/testserver.h"
 
 #include <gmock/gmock.h>
@@ -237,4 +238,29 @@ TEST_F(OnlineClient, AScoreWaitsForTheServerAndNeverGoesToAnImpostor) {
 
     server.emplace(mFolder / "server", port);
     EXPECT_EQ(AwaitPage(*bob, ReadRanks{"board", 1, 9}, 1).entries.at(0).score, 42);
+}
+
+TEST_F(OnlineClient, ALaterSearcherWaitsForTheLobbyOfAnEarlierOne) {
+    const TestServer server(mFolder / "server");
+    const auto ada = Open("ada", server.GetAddress()), bob = Open("bob", server.GetAddress());
+    // Each sees the other's score only after both have reached the server.
+    for (Client* client : {ada.get(), bob.get()})
+        Ask(*client, &Client::Write, UploadScore{"board", 1, true, ""});
+    for (Client* client : {ada.get(), bob.get()})
+        ASSERT_EQ(AwaitPage(*client, ReadRanks{"board", 1, 9}, 2).entries.size(), 2u);
+    const auto await = [](Client& client, LobbyMessage::Kind kind) {
+        std::optional<LobbyMessage> event;
+        EXPECT_TRUE(RunUntil(
+            client, [&] { return (event = client.GetLobbies().NextEvent()) && event->kind == kind; }));
+        return event.value_or(LobbyMessage()).GetLobby().id;
+    };
+
+    ada->GetLobbies().Search({{"map", "channel"}});
+    EXPECT_EQ(await(*ada, LobbyMessage::Kind::Found), 0u);
+    ada->GetLobbies().Create(true, 2);
+    const LobbyId lobby = await(*ada, LobbyMessage::Kind::Entered);
+    bob->GetLobbies().Search({{"map", "channel"}});
+    std::this_thread::sleep_for(1s); // The lobby's values come as late as after a lost packet.
+    ada->GetLobbies().SetData({"map", "channel"});
+    EXPECT_EQ(await(*bob, LobbyMessage::Kind::Found), lobby);
 }
