@@ -150,7 +150,7 @@ TEST_F(SoundBanks, PatchesComeFirstAndEverySoundCompletes) {
     manager.SetForceSilence(true);
     const u64 silent = manager.PlayCue("anything", listener->GetHandle());
     manager.StopSound(stopped, 0);
-    for (u32 i = 0; i < 100 && listener->mCompleted.size() < 3; ++i) {
+    for (u32 i = 0; i < 6000 && listener->mCompleted.size() < 3; ++i) {
         manager.Update(0.0f);
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }

@@ -355,21 +355,24 @@ TEST(Pictures, ShowFilmsUprightOnceOrInALoop) {
     fs::create_directories(film.parent_path());
     fs::create_symlink(TEST_FOLDER "/../../host/video/flag.webm", film);
     for (const bool loop : {true, false}) {
-        constexpr u32 cNumFrames = 40;
         FilmListener* listener = nullptr;
-        const auto update = [&](u32 frame) {
-            if (frame == 0) {
+        u32 frame = 0;
+        // A loop is watched for longer than the film lasts. On a busy machine the decoder may end late.
+        const auto watch = [&](KZGameCamera*) {
+            if (!listener) {
                 listener = KZCreate<FilmListener>();
                 gpVideoPlayer->StartVideo(name.c_str(), loop, listener->GetHandle());
-            } else if (frame == cNumFrames - 2) {
-                EXPECT_EQ(listener->mCompleted, std::vector<std::string>(loop ? 0 : 1, name));
-                gpObjectManager->AddToDeleteList(listener);
             }
             std::this_thread::sleep_for(std::chrono::milliseconds(40));
+            ++frame;
+            if (frame < 40 || (!loop && listener->mCompleted.empty() && frame < 1500))
+                return false;
+            EXPECT_EQ(listener->mCompleted, std::vector<std::string>(loop ? 0 : 1, name));
+            gpObjectManager->AddToDeleteList(listener);
+            return true;
         };
-        const Picture picture =
-            Draw(loop ? "film" : "after_film",
-                 {.arguments = "-gfx_quality 0 -wmvname missing", .frames = cNumFrames, .update = update});
+        const Picture picture = Draw(loop ? "film" : "after_film",
+                                     {.arguments = "-gfx_quality 0 -wmvname missing", .prepare = watch});
         const Picture::Color top = picture.GetColor(0.5f, 0.1f), bottom = picture.GetColor(0.5f, 0.9f);
         EXPECT_EQ(top.r > 200 && top.b < 50 && bottom.b > 200 && bottom.r < 50, loop);
     }

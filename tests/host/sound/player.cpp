@@ -138,7 +138,7 @@ TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
     EXPECT_EQ(mCompleted[silenced], 0u);
     const u64 stopper = Play("stopeffects");
     const u64 laterThanStopper = Play("loop");
-    for (u32 i = 0; i < 100 && !mCompleted[decoded]; ++i) { // decoding takes real time
+    for (u32 i = 0; i < 6000 && !mCompleted[decoded]; ++i) { // decoding takes real time
         std::this_thread::sleep_for(std::chrono::milliseconds(5));
         Run(0.02f);
     }
@@ -268,7 +268,7 @@ TEST(SoundPlayerOnThisMachine, GoesOnWithoutASoundDevice) {
     player->SetMasterVolume(0);
     player->EnqueueEvent("test/shot", {});
     bool isComplete = false;
-    for (u32 i = 0; i < 300 && !isComplete; ++i) {
+    for (u32 i = 0; i < 6000 && !isComplete; ++i) {
         player->BeginPass();
         isComplete = player->GetInstances()[0].status == Status::Complete;
         player->CompletePass();

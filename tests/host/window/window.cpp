@@ -41,6 +41,9 @@ protected:
 
     // What comes until nothing has come for a while, as "id wParam text".
     static std::vector<std::string> Listen(host::window::Window& window) {
+        // A busy server may take longer than that while to handle what it has been sent.
+        if (getenv("DISPLAY"))
+            XSync(GetX11(window).info.x11.display, False);
         std::vector<std::string> messages;
         for (int quietTurns = 0; quietTurns < 20; ++quietTurns) {
             Message message;
