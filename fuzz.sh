@@ -12,7 +12,7 @@ fi
 names=("$@")
 [ $# -gt 0 ] || mapfile -t names < <(find tests -name 'fuzz_*.cpp' | sed 's|.*/fuzz_||; s|\.cpp$||' | sort)
 
-install_packages clang libclang-rt-dev llvm # llvm turns the addresses in a report into lines
+install_packages play test fuzz
 # The ordinary build compiles the content, because it is much faster.
 build_house release kzassets
 build_house fuzz "${names[@]/#/fuzz_}"

@@ -8,11 +8,18 @@ if [[ ${1:--} != -* ]]; then
   preset=$1
   shift
 fi
+install_packages play test
 use_temporary_player_folder
 warnings_are_errors=ON
 export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS:-}" # the system's libraries hide their locks
-build_house "$preset" build.ninja >/dev/null # so that ctest knows the tests
+configure_house "$preset" # so that ctest knows the tests, also in a folder that was made without GoogleTest
 chosen=()
 [ $# -eq 0 ] || mapfile -t chosen < <(ctest --test-dir "$folder" -N "$@" | sed -n 's/^ *Test *#[0-9]*: //p')
 build_house "$preset" "${chosen[@]}"
-ctest --test-dir "$folder" --output-on-failure --no-tests=error -j "$(nproc)" "$@"
+results=$folder/Testing/Temporary
+rm -f "$results/LastTestsFailed.log"
+ctest --test-dir "$folder" --output-on-failure --no-tests=error -j "$(nproc)" "$@" && exit
+status=$?
+# The output above can be very long, and CI shows only its end.
+[ ! -f "$results/LastTestsFailed.log" ] || scripts/showfailures.py "$results"
+exit $status

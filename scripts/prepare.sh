@@ -1,6 +1,6 @@
 # shellcheck shell=bash
-# Sourced by the scripts in the root: installs the packages of packages.txt that are missing, then offers
-# build_house PRESET [TARGET...], which builds into $folder.
+# Sourced by the scripts in the root: offers install_packages SECTION..., and build_house PRESET [TARGET...], which builds
+# into $folder.
 set -euo pipefail
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
@@ -8,10 +8,10 @@ as_root() {
   if [ "$(id -u)" -eq 0 ]; then "$@"; else command -v sudo >/dev/null && sudo "$@"; fi
 }
 
-# install_packages PACKAGE...
+# install_packages SECTION...: installs what is missing of those sections of packages.txt.
 install_packages() {
   local packages missing
-  packages=$(printf '%s\n' "$@")
+  packages=$(awk -v sections=" $* " '/^## / { chosen = index(sections, " " $2 " ") } chosen && /^[^#]/' packages.txt)
   if ! command -v dpkg-query >/dev/null; then
     # shellcheck disable=SC2086 # all on one line
     echo "This system has no dpkg, so nothing is installed. The build needs what Debian calls:" $packages >&2
@@ -32,24 +32,33 @@ install_packages() {
   fi
 }
 
-# Keeps tests and benchmarks away from the player's files.
+# Keeps tests and benchmarks away from the player's files. Their temporary files go into the same folder, so that those
+# of a program that was killed are removed too.
 use_temporary_player_folder() {
   XDG_DATA_HOME=$(mktemp -d)
-  export XDG_DATA_HOME
+  export XDG_DATA_HOME TMPDIR=$XDG_DATA_HOME
   trap 'rm -rf "$XDG_DATA_HOME"' EXIT
 }
 
 # A build folder that test.sh makes treats warnings as errors. A player's newer compiler must not stop the game.
 warnings_are_errors=OFF
 
-build_house() {
-  local preset=$1
-  shift
+choose_folder() {
   folder=build
-  [ "$preset" = release ] || folder=build/$preset
-  [ -f "$folder/build.ninja" ] || cmake --preset "$preset" -DHOUSE_WERROR="$warnings_are_errors" >/dev/null
-  cmake --build "$folder" ${1:+--target "$@"}
+  [ "$1" = release ] || folder=build/$1
 }
 
-# shellcheck disable=SC2046 # one word a package
-install_packages $(grep -v '^#' packages.txt)
+# configure_house PRESET: runs CMake, which finds the packages that have been installed since its last run.
+configure_house() {
+  local options=()
+  choose_folder "$1"
+  [ -f "$folder/build.ninja" ] || options=(-DHOUSE_WERROR="$warnings_are_errors")
+  cmake --preset "$1" "${options[@]}" >/dev/null
+}
+
+build_house() {
+  choose_folder "$1"
+  [ -f "$folder/build.ninja" ] || configure_house "$1"
+  shift
+  cmake --build "$folder" ${1:+--target "$@"}
+}
