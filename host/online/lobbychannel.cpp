@@ -33,7 +33,8 @@ std::optional<LobbyMessage> LobbyChannel::Receive(const ENetEvent& event) {
 
 // ENet's own time-out is checked only when it repeats a packet, which may be many seconds later.
 bool LobbyChannel::IsBroken() const {
-    const u32 lastSign = HasKeys() ? mPeer->lastReceiveTime : mStartTime;
+    // ENet notes the time of acknowledgements only, and the hub's greeting may arrive before the first of those.
+    const u32 lastSign = HasKeys() && mPeer->lastReceiveTime != 0 ? mPeer->lastReceiveTime : mStartTime;
     return mIsBroken || enet_time_get() - lastSign > cLongestSilence;
 }
 
