@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr std::size_t cRegionSize = 377487360;
+constexpr std::size_t cRegionSize = std::size_t{2} << 30; // Only the part that is in use takes up memory.
 constexpr u32 cMostEarlyBlocks = 128;
 
 #ifdef KZ_DEBUG

@@ -89,14 +89,12 @@ void KZGameObject::FixedUpdate(f32 deltaTime) {
     mAuraPropertyBag.Update(deltaTime);
 }
 
-void KZGameObject::PrefetchFixedUpdate(u32 depth) const {
+void KZGameObject::PrefetchUpdate(u32 depth) const {
     if (depth == 0) {
-        KZPrefetch(this, sizeof(KZAssetLoader) + 128); // up to the bag's list of auras
-    } else if (depth == 1) {
         __builtin_prefetch(mComponents.data());
-    } else {
+    } else if (depth == 1) {
         for (const KZComponent* component : mComponents)
-            __builtin_prefetch(component);
+            KZPrefetch(component, sizeof(KZComponent) + 16);
     }
     mAuraPropertyBag.Prefetch(depth);
 }

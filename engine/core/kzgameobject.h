@@ -62,9 +62,12 @@ public:
     // Returns true if Update reads no other game object and follows the rules of a parallel-for. Such objects
     // are updated in parallel where they are consecutive in the list.
     virtual bool HasIndependentUpdate() const { return false; }
-    // In a crowd, the fixed steps mostly wait for memory. So this is called shortly before FixedUpdate, to prefetch
-    // the object's fields at depth 0, what they point to at depth 1, and what that points to at depth 2.
-    virtual void PrefetchFixedUpdate(u32 depth) const;
+    // Objects with an independent Update are asked this before each fixed step. If that step follows the same
+    // rules, it is taken in parallel too. Otherwise it waits until the neighbours' parallel steps are over.
+    virtual bool IsFixedUpdateIndependent() const { return false; }
+    // In a crowd, the updates mostly wait for memory. So this is called shortly before each parallel one, to prefetch
+    // what the object points to at depth 0, and what that points to at depths 1 and 2.
+    virtual void PrefetchUpdate(u32 depth) const;
     virtual bool ShouldAsyncUpdate() { return ShouldUpdate(); }
     virtual bool IsVisible();
 

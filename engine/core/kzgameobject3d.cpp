@@ -64,7 +64,8 @@ KZMatrix44 KZGameObject3D::GetParentMatrix() const {
 // in the game's data assume that order.
 
 void KZGameObject3D::UpdateWorldPlacementFromLocalPlacement() {
-    KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::UpdateWorldPlacementFromLocalPlacement");
+    if (!KZIsInParallelSlice())
+        KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::UpdateWorldPlacementFromLocalPlacement");
     if (mParent)
         mWorldPlacement.SetFromMatrix(GetParentMatrix() * mLocalPlacement.mMatrix);
     else
@@ -149,7 +150,18 @@ void KZGameObject3D::SetBoneLocalRotation(i32 boneIndex, const KZQuaternion& rot
         model->SetLocalQuatForBone(boneIndex, rotation);
 }
 
+// The bounds are those of the rest pose, so this leaves room for the animations.
+f32 KZGameObject3D::GetBoneRange() {
+    const KZGrannyDrawable* model = GetModelInstance();
+    const KZSphere bounds = model ? model->GetBoundingSphere() : KZSphere();
+    return 2.0f * (bounds.mCenter.Length() + std::max(bounds.mRadius, 0.0f));
+}
+
 // Effects.
+
+bool KZGameObject3D::WouldGoUnseen(const KZParticleEffectData& effect) {
+    return gpParticleSystem->WouldGoUnseen(effect, mWorldPlacement.mPosition, GetBoneRange());
+}
 
 KZAttachedParticleInstance* KZGameObject3D::PlayEffectOnBone(KZParticleEffectData* effect, i32 boneIndex,
                                                              bool warmUp, const KZVector3& offset) {
@@ -225,6 +237,13 @@ void KZGameObject3D::RemoveAttachedEffects(bool stopFirst) {
         gpObjectManager->AddToDeleteList(instance.Get());
     }
     mAttachedEffects.clear();
+}
+
+void KZGameObject3D::AbandonAttachedEffects() {
+    for (KZPositionedParticleInstance* instance : std::exchange(mAttachedEffects, {})) {
+        if (instance)
+            instance->Abandon();
+    }
 }
 
 KZArray<KZGameObject3D::PendingEffectAttachment> KZGameObject3D::TakePendingAttachments() {
@@ -303,7 +322,7 @@ void KZGameObject3D::PlayPositionalSound(const KZMessageData_PlayPositionalSound
 
 void KZGameObject3D::SpawnParticleEffect(const KZMessageData_SpawnParticles& request) {
     KZParticleEffectData* effect = gpParticleSystem->FindEffectData(request.mEffectName);
-    if (!effect)
+    if (!effect || (!request.mpMsgResultsPtr && WouldGoUnseen(*effect)))
         return;
     KZPositionedParticleInstance* instance = nullptr;
     if (request.mAttachToBone) {

@@ -47,6 +47,11 @@ public:
     KZMatrix44 GetBoneTransform(i32 boneIndex);
     void SetBoneLocalRotation(i32 boneIndex, const KZQuaternion& rotation);
 
+    // Returns true if there is no need to play this brief effect, because the object is far from every view.
+    bool WouldGoUnseen(const KZParticleEffectData& effect);
+    // Returns a distance from the object's position within which all of its bones lie.
+    f32 GetBoneRange();
+
     // These start a particle effect, which is deleted with the object or when it has ended. They return null
     // if nothing was started. PlayEffectOnBone may be called from any job.
     KZAttachedParticleInstance* PlayEffectOnBone(KZParticleEffectData* effect, i32 boneIndex, bool warmUp,
@@ -56,6 +61,8 @@ public:
     KZMovingParticleInstance* PlayMovingEffect(KZParticleEffectData* effect, const KZVector3& position,
                                                const KZVector3& velocity, bool warmUp);
     void RemoveAttachedEffects(bool stopFirst);
+    // Lets the effects run to their ends where they are, whatever becomes of the object.
+    void AbandonAttachedEffects();
     bool HasAttachedEffects() const;
     void SetAttachedEffectsEnabled(bool enabled);
 

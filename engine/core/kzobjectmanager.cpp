@@ -8,17 +8,36 @@
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
+#include <span>
 
 KZObjectManager* gpObjectManager = nullptr;
 
 namespace {
 
-constexpr u32 cPrefetchStride = 3; // objects between two depths
+constexpr u32 cPrefetchStride = 2; // objects between two depths
+constexpr u32 cUpdateSliceSize = 256;
+constexpr u32 cTowerSliceSize = 32;
 
 std::atomic<RuntimeHandle> sNextRuntimeHandle = cFirstRuntimeHandle;
 
 KZGameObject3D* AsPositioned(KZGameObject* object) {
     return object->IsA(KZGameObject3D::cTypeHash) ? static_cast<KZGameObject3D*>(object) : nullptr;
+}
+
+// Each object is prefetched in stages while the ones before it are updated.
+template <class Function>
+void ForEachInParallel(std::span<KZGameObject* const> objects, u32 sliceSize, const Function& function) {
+    KZParallelForSlices(objects.size(), sliceSize, [&](u32 first, u32 end) {
+        for (u32 index = first; index < end; ++index) {
+            if (index + 4 * cPrefetchStride < end)
+                KZPrefetch(objects[index + 4 * cPrefetchStride], sizeof(KZAssetLoader) + 64);
+            for (u32 depth = 0; depth < 3; ++depth) {
+                if (const u32 ahead = index + (3 - depth) * cPrefetchStride; ahead < end)
+                    objects[ahead]->PrefetchUpdate(depth);
+            }
+            function(objects[index]);
+        }
+    });
 }
 
 } // namespace
@@ -96,7 +115,7 @@ void KZObjectManager::GiveHandle(KZMessageTarget* target, RuntimeHandle handle, 
                 "Registering message target ( name ): %s ( %p ) - Handle: %u", target->GetName().GetUtf8Ptr(),
                 target, handle);
     KZScopedLock lock(mMapLock);
-    mMessageTargets.try_emplace(handle, target);
+    mMessageTargets.Add(handle, target);
 }
 
 void KZObjectManager::UnregisterMessageTarget(KZMessageTarget* target, bool notifyNetwork) {
@@ -106,7 +125,7 @@ void KZObjectManager::UnregisterMessageTarget(KZMessageTarget* target, bool noti
     KZLogPrintf(KZLogCategory::Object, KZLogLevel::Verbose,
                 "Unregistering message target: %s ( %p ) - Handle: %u", target->GetName().GetUtf8Ptr(),
                 target, handle);
-    if (gpMessageManager)
+    if (gpMessageManager && target->HearsBroadcasts())
         gpMessageManager->UnsubscribeAll(handle);
     if (target->GetNetworkObject())
         UnregisterNetworkObject(target, notifyNetwork);
@@ -115,9 +134,7 @@ void KZObjectManager::UnregisterMessageTarget(KZMessageTarget* target, bool noti
 
 void KZObjectManager::RemoveHandle(KZMessageTarget* target) {
     KZScopedLock lock(mMapLock);
-    const auto entry = mMessageTargets.find(target->GetHandle());
-    if (entry != mMessageTargets.end() && entry->second == target)
-        mMessageTargets.erase(entry);
+    mMessageTargets.Remove(target->GetHandle(), target);
     target->ClearHandle();
 }
 
@@ -128,8 +145,7 @@ void KZObjectManager::ChangeHandle(KZMessageTarget* target, RuntimeHandle fixedH
 
 KZMessageTarget* KZObjectManager::GetObjectByHandle(RuntimeHandle handle) const {
     KZScopedLock lock(mMapLock);
-    const auto entry = mMessageTargets.find(handle);
-    return entry != mMessageTargets.end() ? entry->second : nullptr;
+    return mMessageTargets.Find(handle);
 }
 
 // Deleting objects.
@@ -317,50 +333,55 @@ void KZObjectManager::UpdateGameObjects(f32 deltaTime) {
     AsyncUpdateGameObjects(deltaTime);
 }
 
-void KZObjectManager::SerialUpdateGameObjects(f32 deltaTime) {
-    UpdateGameObjectsToUpdate();
-    const auto update = [deltaTime](KZGameObject* object) {
-        if (object->ShouldUpdate())
-            object->Update(deltaTime);
-    };
-    const KZArray<KZGameObject*>& objects = mGameObjectsToUpdate;
+// Calls the function with each object to update, and tells it whether that is an independent one. Neighbours of that
+// kind share a parallel-for.
+template <class Function>
+void KZObjectManager::ForEachInUpdateOrder(const Function& function) const {
+    const std::span<KZGameObject* const> objects = mGameObjectsToUpdate;
     for (size_t first = 0, end; first < objects.size(); first = end) {
         end = first + 1;
         while (end < objects.size() && mHasIndependentUpdate[end] == mHasIndependentUpdate[first])
             ++end;
-        if (mHasIndependentUpdate[first])
-            KZParallelFor(
-                end - first, [&](u32 index) { update(objects[first + index]); }, cLightWorkSliceSize);
-        else
-            std::for_each(objects.begin() + first, objects.begin() + end, update);
+        if (mHasIndependentUpdate[first]) {
+            ForEachInParallel(objects.subspan(first, end - first), cUpdateSliceSize,
+                              [&](KZGameObject* object) { function(object, true); });
+        } else {
+            for (size_t index = first; index < end; ++index)
+                function(objects[index], false);
+        }
     }
 }
 
+void KZObjectManager::SerialUpdateGameObjects(f32 deltaTime) {
+    UpdateGameObjectsToUpdate();
+    ForEachInUpdateOrder([deltaTime](KZGameObject* object, bool /*isIndependent*/) {
+        if (object->ShouldUpdate())
+            object->Update(deltaTime);
+    });
+}
+
 void KZObjectManager::AsyncUpdateGameObjects(f32 deltaTime) {
-    const auto run = [deltaTime](const KZArray<KZGameObject*>& objects, u32 sliceSize) {
-        const auto update = [&](u32 index) {
-            if (objects[index]->WantsAsyncUpdate())
-                objects[index]->AsyncUpdate(deltaTime);
-        };
-        KZParallelFor(objects.size(), update, sliceSize);
+    const auto update = [deltaTime](KZGameObject* object) {
+        if (object->WantsAsyncUpdate())
+            object->AsyncUpdate(deltaTime);
     };
-    for (const KZArray<KZGameObject*>& objects : mAsyncUpdateObjects)
-        run(objects, cParallelSliceSize);
-    run(mEffectObjects, cLightWorkSliceSize);
+    ForEachInParallel(mAsyncUpdateObjects[0], cParallelSliceSize, update);
+    ForEachInParallel(mAsyncUpdateObjects[1], cTowerSliceSize, update);
+    ForEachInParallel(mEffectObjects, cUpdateSliceSize, update);
 }
 
 void KZObjectManager::FixedUpdateGameObjects(f32 deltaTime) {
     UpdateGameObjectsToUpdate();
-    const KZArray<KZGameObject*>& objects = mGameObjectsToUpdate;
-    for (size_t i = 0; i < objects.size(); ++i) {
-        if (i + 4 * cPrefetchStride < objects.size()) {
-            __builtin_prefetch(objects[i + 4 * cPrefetchStride]);
-            for (u32 depth = 0; depth < 3; ++depth)
-                objects[i + (3 - depth) * cPrefetchStride]->PrefetchFixedUpdate(depth);
-        }
-        if (objects[i]->ShouldUpdate())
-            objects[i]->FixedUpdate(deltaTime);
-    }
+    ForEachInUpdateOrder([deltaTime](KZGameObject* object, bool isIndependent) {
+        const auto step = [object, deltaTime] {
+            if (object->ShouldUpdate())
+                object->FixedUpdate(deltaTime);
+        };
+        if (!isIndependent || object->IsFixedUpdateIndependent())
+            step();
+        else if (object->ShouldUpdate())
+            KZRunAfterJoin(step);
+    });
 }
 
 // New components.

@@ -11,6 +11,7 @@
 // and all other objects in order of creation.
 
 #include "engine/allocator/kzcontainers.h"
+#include "engine/core/kzhandletable.h"
 #include "engine/core/kzmanager.h"
 #include "engine/utilities/kzcheckedcast.h"
 #include "engine/utilities/kzcriticalsection.h"
@@ -104,6 +105,8 @@ private:
     void ClearUpdateLists();
     void UpdateGameObjectsToUpdate();
     void AppendToUpdateLists(const GameObjectEntry& entry);
+    template <class Function>
+    void ForEachInUpdateOrder(const Function& function) const;
     void CollectChildren(KZGameObject3D* parent, KZArray<KZGameObject3D*>* attached);
 
     KZArray<KZNetworkObject*> GetNetworkObjects() const; // sorted by handle
@@ -118,7 +121,7 @@ private:
 
     // Guards the two maps. No other code is called while it is held.
     mutable KZCriticalSection mMapLock{"KZObjectManager"};
-    KZHashMap<RuntimeHandle, KZMessageTarget*> mMessageTargets;
+    KZHandleTable mMessageTargets;
     KZMap<RuntimeNetworkHandle, KZSafePtr<KZNetworkObject>> mNetworkObjects;
     bool mNetworkObjectMapLocked = false;
     std::atomic<RuntimeNetworkHandle> mNextNetworkHandle = cFirstNetworkHandle;

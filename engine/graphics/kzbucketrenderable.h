@@ -41,7 +41,7 @@ struct KZBucketRenderable {
     u32 mSortKey = 0;
     f32 mSortValue = 0; // the value for its screen segment
     u32 mSegment = 0;
-    u32 mOrder = 0; // its position among the frame's items in this pass
+    i64 mOrder = 0; // when it was submitted; threads would have to take turns at a counter
 
     KZSafePtr<KZDrawable> mDrawable;
     KZSafePtr<KZMeshBase> mMesh;

@@ -98,6 +98,9 @@ void KZScreenSegment::UpdateValues() {
     gpLightManager->GetShadowMatrix(&values.mShadowMatrix, camera, &values.mShadowVolume, &extent);
     gpLightManager->GetWarpedShadowMatrix(&values.mWarpedShadowMatrix, camera);
     values.mSeenShadows = FindSeenShadows(values);
+    const f32 bottom = gpLightManager->GetSceneMin().z;
+    values.mLowestShadow =
+        gpLightManager->mSun && bottom < gpLightManager->GetSceneMax().z ? bottom : -cMaxFloat;
     // For a warped map, use the scale at its centre.
     constexpr f32 cStep = 0.01f;
     const KZMatrix44& warp = values.mWarpedShadowMatrix;
@@ -110,13 +113,22 @@ u32 KZScreenSegment::GetVisibilityMask(const KZSphere& sphere, bool testShadow) 
     constexpr u32 cVisible = 1;
     constexpr u32 cThrowsShadow = 1 << 16;
     constexpr f32 cLeastTexels = 20.0f;
+    constexpr f32 cLowestSun = 0.05f;
     const KZSegmentFrameValues& values = mValues.Render(); // this frame's Update is writing the other side
     const bool isLarge = values.mShadowSizeScale * sphere.mRadius > cLeastTexels;
     if (mCamera && !mCamera->GetFrustum().IsSphereOutside(sphere.mCenter, sphere.mRadius))
         return cVisible | (isLarge ? cThrowsShadow : 0);
-    return testShadow && isLarge && !values.mShadowVolume.IsSphereOutside(sphere.mCenter, sphere.mRadius)
-               ? cThrowsShadow
-               : 0;
+    if (!testShadow || !isLarge || values.mShadowVolume.IsSphereOutside(sphere.mCenter, sphere.mRadius))
+        return 0;
+    if (!mCamera || values.mLowestShadow == -cMaxFloat || values.mDirectionToSun.z < cLowestSun)
+        return cThrowsShadow;
+    // The shadow lies within a sphere around the way from the caster down to the bottom of the scene.
+    const f32 height = std::max(sphere.mCenter.z + sphere.mRadius - values.mLowestShadow, 0.0f);
+    const f32 half = 0.5f * height / values.mDirectionToSun.z;
+    return mCamera->GetFrustum().IsSphereOutside(sphere.mCenter - values.mDirectionToSun * half,
+                                                 sphere.mRadius + half)
+               ? 0
+               : cThrowsShadow;
 }
 
 // Writes constants of one of the buffers that all effects share.

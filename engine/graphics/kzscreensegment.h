@@ -58,6 +58,7 @@ struct KZSegmentFrameValues : KZViewMatrices {
     KZMatrix44 mWarpedShadowMatrix; // applied after mShadowMatrix
     KZFrustum mShadowVolume;        // contains everything that may cast a shadow into the view
     f32 mShadowSizeScale = 0;       // converts a radius to shadow map texels
+    f32 mLowestShadow = -cMaxFloat; // the height of the lowest thing that a shadow can fall on
     KZTile mSeenShadows;            // the part of the shadow map that the view needs
 };
 

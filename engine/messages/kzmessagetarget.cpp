@@ -19,6 +19,8 @@ bool KZMessageTarget::Unsubscribe(MessageType type) {
 
 void KZMessageTarget::SetHandle(RuntimeHandle handle) {
     mHandle = handle;
+    if (!HearsBroadcasts())
+        return;
     Subscribe(MessageType::EnginePause);
     RegisterMessages();
 }

@@ -33,6 +33,9 @@ public:
     // Returns true if the last EnginePause message began a pause.
     bool IsPaused() const { return mPaused; }
 
+    // A class whose objects come and go in their thousands can return false, which makes them much cheaper to
+    // create and delete. They then subscribe to nothing, are never paused, and get no call to RegisterMessages.
+    virtual bool HearsBroadcasts() const { return true; }
     void Subscribe(MessageType type);
     // Returns false only if the type has never had a subscriber.
     bool Unsubscribe(MessageType type);

@@ -2,6 +2,7 @@
 
 #include "engine/threads/kzframejob.h"
 #include "engine/threads/kzjobqueue.h"
+#include "engine/utilities/kzcriticalsection.h"
 
 #include <algorithm>
 #include <utility>
@@ -12,6 +13,13 @@ using Outbox = KZArray<std::function<void()>>;
 
 thread_local Outbox* tOutbox = nullptr;
 
+// A run of slices that one thread begins with. Loops over the same objects give each thread the same share, so the
+// objects stay in that thread's cache. Fetching them from another core can take longer than the work itself.
+struct alignas(64) Share {
+    std::atomic<u32> mNext = 0;
+    u32 mEnd = 0;
+};
+
 // Shared by the caller and its helper jobs. A helper may start long after the caller has returned; it then
 // finds no slice left and touches nothing but the counters. The last one to leave deletes the loop.
 struct Loop {
@@ -20,17 +28,22 @@ struct Loop {
     u32 mCount;
     u32 mSliceSize;
     u32 mNumSlices;
+    KZArray<Share> mShares;
     std::atomic<u32> mNumUsers;
-    std::atomic<u32> mNextSlice = 0;
     std::atomic<u32> mNumFinished = 0;
 
+    // A thread that has finished its share helps with those of the others.
     void RunSlices() {
         const KZFrameJobScope scope(KZFrameJob::None);
         Outbox* const outer = tOutbox;
+        const auto own = static_cast<u32>(KZJobQueue::GetCurrentThreadIndex());
         u32 numRun = 0;
-        for (u32 slice = mNextSlice++; slice < mNumSlices; slice = mNextSlice++, ++numRun) {
-            tOutbox = &mOutboxes[slice];
-            (*mFunction)(slice * mSliceSize, std::min((slice + 1) * mSliceSize, mCount));
+        for (u32 i = 0; i < mShares.size(); ++i) {
+            Share& share = mShares[(own + i) % mShares.size()];
+            for (u32 slice; share.mNext < share.mEnd && (slice = share.mNext++) < share.mEnd; ++numRun) {
+                tOutbox = &mOutboxes[slice];
+                (*mFunction)(slice * mSliceSize, std::min((slice + 1) * mSliceSize, mCount));
+            }
         }
         tOutbox = outer;
         if (numRun > 0 && (mNumFinished += numRun) == mNumSlices)
@@ -40,11 +53,8 @@ struct Loop {
     void WaitForSlices() {
         // The last slices end within microseconds, which is less than it costs to sleep and wake.
         constexpr u32 cNumSpins = 4000;
-        for (u32 i = 0; i < cNumSpins && mNumFinished != mNumSlices; ++i) {
-#ifdef __x86_64__
-            __builtin_ia32_pause();
-#endif
-        }
+        for (u32 i = 0; i < cNumSpins && mNumFinished != mNumSlices; ++i)
+            KZPauseProcessor();
         for (u32 finished = mNumFinished; finished != mNumSlices; finished = mNumFinished)
             mNumFinished.wait(finished);
     }
@@ -73,8 +83,14 @@ void KZParallelForSlices(size_t count, u32 sliceSize, const std::function<void(u
     const u32 numSlices = static_cast<u32>((count + sliceSize - 1) / sliceSize);
     const u32 numHelpers = GetNumHelpers(numSlices);
     KZArray<Outbox> outboxes(numSlices);
-    Loop* loop =
-        new Loop{&function, outboxes.data(), static_cast<u32>(count), sliceSize, numSlices, numHelpers + 1};
+    const u32 numThreads = numHelpers + 1;
+    Loop* loop = new Loop{&function, outboxes.data(), static_cast<u32>(count),
+                          sliceSize, numSlices,       KZArray<Share>(numThreads),
+                          numThreads};
+    for (u32 i = 0; i < numThreads; ++i) {
+        loop->mShares[i].mNext = static_cast<u32>(u64{numSlices} * i / numThreads);
+        loop->mShares[i].mEnd = static_cast<u32>(u64{numSlices} * (i + 1) / numThreads);
+    }
     if (numHelpers > 0)
         gpJobQueue->AddJobs(&HelperJob, KZArray<void*>(numHelpers, loop), nullptr);
     loop->RunSlices();

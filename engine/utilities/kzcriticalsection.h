@@ -6,6 +6,13 @@
 
 #include <mutex>
 
+// Call this in each turn of a loop that waits for another thread.
+inline void KZPauseProcessor() {
+#ifdef __x86_64__
+    __builtin_ia32_pause();
+#endif
+}
+
 class KZCriticalSection {
 public:
     constexpr KZCriticalSection() = default;
@@ -17,11 +24,14 @@ public:
 
     void Enter() {
         KZ_ASSERT(mName, "Please specify a lock name (via SetName) before using the lock");
-        mMutex.lock();
+        if (!mMutex.try_lock())
+            Wait();
     }
     void Leave() { mMutex.unlock(); }
 
 private:
+    void Wait();
+
     std::recursive_mutex mMutex;
     const char* mName = nullptr;
 };

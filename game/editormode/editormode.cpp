@@ -173,7 +173,6 @@ void EditorMode::FixedUpdate(f32 deltaTime) {
     const f32 step = deltaTime * gTimeScale;
     gMobSystem->FixedUpdate(step);
     gPowerCoreSystem->Update(step);
-    gTowerSystem->FixedUpdate(step);
     gpObjectManager->FixedUpdateGameObjects(step);
 }
 

@@ -25,6 +25,10 @@ bool BeamDrawable::Submit() {
 
     bool isSubmitted = false;
     for (size_t i = 0; i < count; ++i) {
+        const KZVector3 half = (mPoints[2 * i + 1] - mPoints[2 * i]) * 0.5f;
+        if (!gpGraphicsManager->GetScreenSegmentVisibilityMask(
+                {mPoints[2 * i] + half, half.Length() + mWidth}, false))
+            continue;
         KZDrawableLineList& line = mLines[i];
         line.SetPoints({{mPoints[2 * i], 1.0f}, {mPoints[2 * i + 1], 1.0f}});
         line.SetTexture(mTexture ? mTexture->GetTexture() : nullptr);

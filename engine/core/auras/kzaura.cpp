@@ -171,6 +171,11 @@ void KZAura::Update(f32 deltaTime, bool* changed) {
     }
 }
 
+bool KZAura::WillTrigger(f32 deltaTime) const {
+    return mDescription && ((mTickTimer <= deltaTime && !mDescription->mOnAuraTick.empty()) ||
+                            (mDecayTimer <= deltaTime && !mDescription->mOnAuraDecay.empty()));
+}
+
 void KZAura::Decay(f32 amount) {
     if (!mDescription->mOnAuraDecay.empty())
         KZPost<MessageType::AuraDecayEvent>(GetHandle(), GetHandle(), amount);
@@ -188,7 +193,8 @@ void KZAura::Decay(f32 amount) {
     const KZGrannyDrawable* model = target->GetModelInstance();
     const i32 bone = model ? model->FindBone("l_hiteffect") : 0;
     for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects)
-        if (KZParticleEffectData* data = isDue(effect) ? FindEffect(effect) : nullptr)
+        if (KZParticleEffectData* data = isDue(effect) ? FindEffect(effect) : nullptr;
+            data && !target->WouldGoUnseen(*data))
             target->PlayEffectOnBone(data, bone, false, KZVector3());
 }
 
@@ -212,7 +218,7 @@ void KZAura::StartParticleEffects(bool restart, f32 addedStacks) {
     const i32 bone = target->GetEffectBoneIndex();
     for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects) {
         KZParticleEffectData* data = isDue(effect) ? FindEffect(effect) : nullptr;
-        if (!data)
+        if (!data || target->WouldGoUnseen(*data))
             continue;
         KZAttachedParticleInstance* instance = target->PlayEffectOnBone(data, bone, false, KZVector3());
         if (effect.mEventType <= KZAuraParticleEvent::ActiveToo &&

@@ -28,6 +28,8 @@ public:
     void MergeStacks(const KZAura* other);
     // Runs one fixed step. Sets `changed` if the stacks or their effect may have changed.
     virtual void Update(f32 deltaTime, bool* changed);
+    // Returns true if a step of this length may set off a trigger.
+    bool WillTrigger(f32 deltaTime) const;
 
     // Starts the lasting particle effects if the aura is new, and the effects for added stacks. With
     // `restart`, the lasting effects start even if the aura already had stacks.
@@ -38,6 +40,7 @@ public:
     f32 GetStacks() const { return mStacks.load(std::memory_order_relaxed); }
     RuntimeHandle GetSource() const { return mSource; }
 
+    bool HearsBroadcasts() const override { return false; }
     void HandleMessage(KZMessage* message) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 

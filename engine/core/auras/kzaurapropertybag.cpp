@@ -6,6 +6,7 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
+#include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
@@ -172,8 +173,9 @@ void KZAuraPropertyBag::ProcessNewAuras() {
 
 void KZAuraPropertyBag::Update(f32 deltaTime) {
     ProcessNewAuras();
-    if (mAuras.empty())
-        return;
+    const auto willTrigger = [=](const KZAura* aura) { return aura && aura->WillTrigger(deltaTime); };
+    if (KZIsInParallelSlice() && std::ranges::any_of(mAuras, willTrigger))
+        return KZRunAfterJoin([this, deltaTime] { Update(deltaTime); });
 
     for (KZSafePtr<KZAura>& slot : mAuras) {
         KZAura* aura = slot;
@@ -227,9 +229,9 @@ bool KZAuraPropertyBag::HasStacks() const {
 }
 
 void KZAuraPropertyBag::Prefetch(u32 depth) const {
-    if (depth == 1)
+    if (depth == 0)
         KZPrefetch(mAuras.data(), static_cast<u32>(mAuras.size() * sizeof mAuras[0]));
-    if (depth == 2)
+    if (depth == 1)
         for (const KZSafePtr<KZAura>& aura : mAuras)
             aura.Prefetch(sizeof(KZMessageTarget) + 32); // up to the timers
 }

@@ -34,10 +34,10 @@ public:
     void ApplyAuraStack(KZMessage* message);
     void RemoveAuraStacks(const KZString& auraName, f32 stacks);
     void RemoveAllAuras();
-    // Runs one fixed step of every aura.
+    // Runs one fixed step of every aura. In a parallel-for, a step that sets off triggers waits for the join.
     void Update(f32 deltaTime);
     bool HasStacks() const;
-    // See KZGameObject::PrefetchFixedUpdate.
+    // See KZGameObject::PrefetchUpdate.
     void Prefetch(u32 depth) const;
 
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;

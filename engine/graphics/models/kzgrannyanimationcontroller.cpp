@@ -186,6 +186,7 @@ void KZGrannyAnimationController::Initialize(KZGrannyDrawable* drawable,
 void KZGrannyAnimationController::Release() {
     if (mDrawable && mDrawable->mController == this) // the skeleton may go with the assets
         mDrawable->mpPoseSkeleton = nullptr;
+    mIsPosePutOff = false;
     mpModel = nullptr;
     mpSkeleton = nullptr;
     mSlots.clear();
@@ -229,6 +230,7 @@ void KZGrannyAnimationController::PlayAnimationByHandle(i32 handle) {
 }
 
 void KZGrannyAnimationController::StopAnimation(i32 handle) {
+    CompletePose(); // The change must not show before the next evaluation.
     if (Slot* slot = FindSlot(handle)) {
         slot->mWeight = slot->mTargetWeight = 0.0f;
         slot->mIsActive = false;
@@ -242,6 +244,7 @@ void KZGrannyAnimationController::StopAllAnimations() {
 }
 
 void KZGrannyAnimationController::SetLooping(i32 handle, bool loop) {
+    CompletePose();
     if (Slot* slot = FindSlot(handle)) {
         slot->mLoop = loop;
         slot->UpdateLoopCount();
@@ -319,6 +322,10 @@ void KZGrannyAnimationController::Advance(f32 deltaTime) {
 void KZGrannyAnimationController::Evaluate(f32 deltaTime, bool force) {
     if (!mpSkeleton || mpPoseBeingBuilt)
         return;
+    if (mPosesOnDemand) {
+        mIsPosePutOff.store(true, std::memory_order_relaxed);
+        return;
+    }
     if (force || mAlwaysEvaluate) {
         BuildPose(deltaTime);
         return;
@@ -330,6 +337,15 @@ void KZGrannyAnimationController::Evaluate(f32 deltaTime, bool force) {
         return;
     const f32 rest = mUpdateInterval > 0.0f ? std::fmod(mTimeSinceEvaluation, mUpdateInterval) : 0.0f;
     BuildPose(std::exchange(mTimeSinceEvaluation, rest) - rest);
+}
+
+void KZGrannyAnimationController::CompletePose() {
+    if (!mIsPosePutOff.load(std::memory_order_acquire))
+        return;
+    const KZScopedLock lock(mPoseLock);
+    if (mIsPosePutOff)
+        BuildPose(0.0f);
+    mIsPosePutOff.store(false, std::memory_order_release);
 }
 
 void KZGrannyAnimationController::BuildPose(f32 elapsed) {

@@ -12,6 +12,7 @@
 
 #include "engine/graphics/models/kzmodelinstancedescription.h"
 #include "engine/math/kzquaternion.h"
+#include "engine/utilities/kzcriticalsection.h"
 #include "host/models/models.h"
 
 #include <span>
@@ -80,6 +81,11 @@ public:
     // Forces every evaluation. Set it if the game depends on the bones, because otherwise the camera's view
     // would affect the game.
     void SetAlwaysEvaluate(bool always) { mAlwaysEvaluate = always; }
+    // With this, Evaluate puts its work off until somebody reads the pose. That gives the same bones, and saves
+    // posing the members of a crowd whom nobody sees or aims at. The owner must not turn bones.
+    void SetPoseOnDemand(bool onDemand) { mPosesOnDemand = onDemand; }
+    // Builds a pose that has been put off. Several jobs may call this at once.
+    void CompletePose();
     void SetVisible(bool visible) { mIsVisible = visible; }
     void SetUpdateInterval(f32 seconds) { mUpdateInterval = seconds; }
 
@@ -123,9 +129,12 @@ private:
     KZArray<Slot> mSlots;
     bool mIsVisible = true;
     bool mAlwaysEvaluate = false;
+    bool mPosesOnDemand = false;
+    std::atomic<bool> mIsPosePutOff = false;
     f32 mSyncPhase = 0.0f, mSyncRate = 0.0f;
     f32 mUpdateInterval = 1.0f / 30.0f;
     f32 mTimeSinceEvaluation;
+    KZCriticalSection mPoseLock{"KZGrannyAnimationController"};
 
     KZ_CLASS(KZGrannyAnimationController, KZTypedClass)
 };

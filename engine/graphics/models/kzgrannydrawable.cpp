@@ -130,6 +130,8 @@ i32 KZGrannyDrawable::FindBone(const KZString& name) const {
 }
 
 KZMatrix44 KZGrannyDrawable::GetLocalTransformForBone(i32 bone) const {
+    if (mController)
+        mController->CompletePose();
     KZMatrix44 matrix;
     if (!mpPoseSkeleton || !KZ_ASSERT(static_cast<u32>(bone) < mpPoseSkeleton->bones.size(),
                                       "Invalid bone id in GetLocalTransformForBone ( %d )!", bone))

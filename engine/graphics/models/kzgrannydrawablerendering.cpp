@@ -110,6 +110,8 @@ bool KZGrannyDrawable::Submit() {
         if (segmentMask == 0 || (limit > 0.0f && squaredDistance > limit * limit))
             return false;
     }
+    if (mController)
+        mController->CompletePose();
     if (mHasAnimationDetail && mController)
         UpdateAnimationDetail(squaredDistance);
 

@@ -146,6 +146,11 @@ struct KZParticleEffectData : KZSerializable {
 
     u32 mVersion = 0; // changes whenever the record is read
 
+    // Reading derives these limits from the curves. They let an instance that nobody sees sleep.
+    f32 mReach = 0.0f;        // how far a particle or its light gets from the effect, at a scale of 1
+    f32 mLongestLife = 0.0f;  // of a particle, in seconds
+    f32 mSpawningTime = 0.0f; // the age at which the last particle spawns, or cMaxFloat for a loop
+
     void ReleaseTextures();
     bool PreSerialize(KZSerializeContext* context, bool isWriting) override;
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;

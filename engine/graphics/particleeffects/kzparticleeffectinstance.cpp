@@ -37,21 +37,25 @@ bool KZParticleEffectInstance::Initialize(KZParticleSystem* system, KZParticleEf
     mState.mpSystem = system;
     mState.mUsesInstancing = !gpGraphicsManager || gpGraphicsManager->IsInstancingEnabled();
     Log("Initialize()");
-    CreateEmitters();
-    return !mEmitters.empty();
+    FollowData();
+    return !effect->mEmitterData.empty();
 }
 
-void KZParticleEffectInstance::CreateEmitters() {
+void KZParticleEffectInstance::FollowData() {
     mEffectVersion = mEffect->mVersion;
     mState.mAge = mTimeWithoutParticles = 0.0;
     mEmitters.clear();
-    mEmitters.resize(mEffect->mEmitterData.size());
+    mSeed = mState.mpSystem->TakeSeeds(static_cast<u32>(mEffect->mEmitterData.size()));
     u32 capacity = 0;
-    for (std::size_t i = 0; i < mEmitters.size(); ++i) {
-        mEmitters[i].Initialize(&mState, mEffect, &mEffect->mEmitterData[i]);
-        capacity += mEmitters[i].GetParticles().GetCapacity();
-    }
+    for (const KZParticleEmitterData& emitter : mEffect->mEmitterData)
+        capacity += std::min(emitter.mParticleCount, cMaxEmitterParticles);
     mCapacity = capacity;
+}
+
+void KZParticleEffectInstance::CreateEmitters() {
+    mEmitters.resize(mEffect->mEmitterData.size());
+    for (u32 i = 0; i < mEmitters.size(); ++i)
+        mEmitters[i].Initialize(&mState, mEffect, &mEffect->mEmitterData[i], mSeed + i);
 }
 
 // The effect keeps its position, orientation and scale.
@@ -62,6 +66,7 @@ void KZParticleEffectInstance::SetInitialValues() {
     mState.mSpawnsParticles = mIsVisible = true;
     mIsRunning = mIsStopping = mIsFrozen = false;
     mPendingReset = PendingReset::None;
+    mLastSleepCheck.reset();
     mSingleEmitter.Clear();
     mLiveCount = mPeakCount = 0;
     for (KZParticleEmitterInstance& emitter : mEmitters)
@@ -75,7 +80,7 @@ bool KZParticleEffectInstance::FollowReload() {
         return false;
     }
     if (mEffectVersion != mEffect->mVersion) {
-        CreateEmitters();
+        FollowData();
         if (mIsRunning)
             Start(true);
     }
@@ -91,10 +96,14 @@ void KZParticleEffectInstance::Start(bool warmUp) {
         return;
     mIsRunning = true;
     mState.mPreviousPosition = mState.mPosition;
-    if (!warmUp || !(mEffect->mStartTime > 0.0f))
-        return;
-    const f32 simulated = std::min(mEffect->mStartTime, cLongestWarmUp);
-    mState.mAge += mEffect->mStartTime - simulated;
+    if (warmUp && mEffect->mStartTime > 0.0f)
+        Simulate(mEffect->mStartTime);
+}
+
+// Advances the effect at once, in the place where it is.
+void KZParticleEffectInstance::Simulate(f64 seconds) {
+    const f64 simulated = std::min<f64>(seconds, cLongestWarmUp);
+    mState.mAge += seconds - simulated;
     for (f64 left = simulated; left > 0.0; left -= cParticleStep) {
         const f64 step = std::min<f64>(left, cParticleStep);
         mState.mAge += step;
@@ -141,6 +150,7 @@ void KZParticleEffectInstance::Reset(bool restart) {
         return;
     mPendingReset = std::max(mPendingReset, restart ? PendingReset::Restart : PendingReset::Clear);
     mIsActive = true;
+    mRestEnd = 0.0;
 }
 
 void KZParticleEffectInstance::Release(bool immediate) {
@@ -272,6 +282,10 @@ void KZParticleEffectInstance::Update(f64 deltaTime) {
     if (!mIsRunning)
         return;
 
+    // A sleeping effect has missed frames.
+    const f64 clock = mState.mpSystem->GetClock();
+    if (mLastSleepCheck)
+        deltaTime = clock - *mLastSleepCheck;
     mState.mFadeLevel -= mFadeRate * deltaTime;
     if (mFadeRate > 0.0 && mState.mFadeLevel <= 0.0) {
         Log("Fade out complete");
@@ -283,6 +297,12 @@ void KZParticleEffectInstance::Update(f64 deltaTime) {
         return;
     }
 
+    if (const bool sleeps = MaySleep(); sleeps || mLastSleepCheck) {
+        mState.mAge += mTimeScale * deltaTime;
+        return sleeps ? Sleep() : WakeUp();
+    }
+    if (deltaTime == 0.0)
+        return;
     const f64 step = mTimeScale * deltaTime;
     mState.mAge += step;
     mLiveCount = UpdateEmitters(step);
@@ -296,11 +316,60 @@ void KZParticleEffectInstance::Update(f64 deltaTime) {
     }
 }
 
+// Sleeping.
+
+bool KZParticleEffectInstance::IsResting() const {
+    return mRestEnd.load(std::memory_order_relaxed) > gpParticleSystem->GetRestClock();
+}
+
+bool KZParticleEffectInstance::CouldShow(const KZVector3& position, f32 distance) const {
+    const KZScopedLock lock(mLock);
+    // The scale changes the accelerations as well as the speeds.
+    const f32 scale = std::max(mState.mScale * mState.mScale, 1.0f);
+    return !mEffect || mState.mpSystem->IsNearView({position, distance + mEffect->mReach * scale});
+}
+
+// Callbacks and wind can take particles anywhere. A moving effect may have left some of them in view.
+bool KZParticleEffectInstance::MaySleep() const {
+    const KZParticleSystem& system = *mState.mpSystem;
+    if (mState.mEmissionShape || mState.mMaySpawn || system.mWind != KZVector3::cZero ||
+        CouldShow(mState.mPosition, 0.0f))
+        return false;
+    return std::ranges::none_of(mEmitters, [&](const KZParticleEmitterInstance& emitter) {
+        return emitter.GetVisibleCount() > 0 && system.IsNearView(emitter.GetBounds());
+    });
+}
+
+void KZParticleEffectInstance::Sleep() {
+    mEmitters.clear();
+    mLiveCount = 0;
+    mLastSleepCheck = mState.mpSystem->GetClock();
+    mRestEnd.store(mState.mpSystem->GetRestEnd(mSeed), std::memory_order_relaxed);
+
+    const bool hasRunOut =
+        !mState.mSpawnsParticles || mState.mAge > mEffect->mSpawningTime + mEffect->mLongestLife;
+    if (hasRunOut && (mIsStopping || mEffect->mStopTime > 0.0)) {
+        Log("Deactivating effect because it has run out unseen");
+        Deactivate();
+    }
+}
+
+// Older particles would have died by now.
+void KZParticleEffectInstance::WakeUp() {
+    mLastSleepCheck.reset();
+    mState.mPreviousPosition = mState.mPosition;
+    const f64 seconds = std::min<f64>(mState.mAge, mEffect->mLongestLife);
+    mState.mAge -= seconds;
+    Simulate(seconds);
+}
+
 bool KZParticleEffectInstance::IsSelected(const KZParticleEmitterInstance& emitter) const {
     return mSingleEmitter.IsEmpty() ? emitter.GetData().mEnabled : emitter.GetData().mName == mSingleEmitter;
 }
 
 u32 KZParticleEffectInstance::UpdateEmitters(f64 deltaTime) {
+    if (mEmitters.empty())
+        CreateEmitters();
     u32 count = 0;
     for (KZParticleEmitterInstance& emitter : mEmitters) {
         if (IsSelected(emitter))

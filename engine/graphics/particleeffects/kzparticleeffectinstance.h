@@ -4,12 +4,16 @@
 // Start. The system deletes it at the end of the frame in which it is both released and no longer active.
 //
 // Any job may call its functions. An instance whose effect is reloaded restarts in the same place.
+//
+// An effect that is far from every camera's view sleeps. It then has no particles, and only a few times a second
+// checks whether it has ended or come near a view. When it wakes, it simulates as much of its past as shows.
 
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
 #include "engine/utilities/kzcriticalsection.h"
 
 #include <functional>
 #include <memory>
+#include <optional>
 
 class KZParticleEffectDrawable;
 class KZParticleEmitterInstance;
@@ -83,6 +87,10 @@ public:
 
     bool IsActive() const { return mIsActive; }
     bool IsReleased() const { return mIsReleased; }
+    // Returns true if the effect sleeps and is not due for a check in this frame. There is no need to move it then.
+    bool IsResting() const;
+    // Returns true if the effect could show, were it anywhere within the distance of the position.
+    bool CouldShow(const KZVector3& position, f32 distance) const;
     bool IsRunning() const;
     bool IsVisible() const;
     KZVector3 GetPosition() const;
@@ -95,29 +103,39 @@ public:
     u32 Submit();
     // Returns the number of particles that the emitters have room for.
     u32 GetCapacity() const { return mCapacity; }
-    // Use this only while no particle job is running.
+    // Use this only while no particle job is running. An effect has emitters only once it has been awake.
     const KZArray<KZParticleEmitterInstance>& GetEmitters() const { return mEmitters; }
 
 private:
     void SetInitialValues();
+    void FollowData();
     void CreateEmitters();
+    void Simulate(f64 seconds);
+    bool MaySleep() const;
+    void Sleep();
+    void WakeUp();
     bool FollowReload();
     void EndFade();
     u32 UpdateEmitters(f64 deltaTime);
     bool IsSelected(const KZParticleEmitterInstance& emitter) const;
     void Log(const char* format, f64 number = 0.0) const;
 
+    // These are all that a frame reads of a resting effect.
+    std::atomic<f64> mRestEnd = 0.0; // on the system's rest clock
+    std::atomic<u32> mCapacity = 0;
+    std::atomic<bool> mIsActive = true;
+    std::atomic<bool> mIsReleased = false;
+
     mutable KZCriticalSection mLock{"KZParticleEffectInstance"};
     KZSafePtr<KZParticleEffectData> mEffect;
     u32 mEffectVersion = 0;
+    u32 mSeed = 0; // of the first emitter
     KZParticleEffectState mState;
     KZArray<KZParticleEmitterInstance> mEmitters;
     std::unique_ptr<KZParticleEffectDrawable> mDrawable; // created when the effect is first visible
     KZString mSingleEmitter;
 
-    std::atomic<bool> mIsActive = true;
-    std::atomic<bool> mIsReleased = false;
-    std::atomic<u32> mCapacity = 0;
+    std::optional<f64> mLastSleepCheck; // on the system's clock; set while the effect sleeps
     bool mIsRunning = false;
     bool mIsStopping = false;
     bool mIsVisible = true;

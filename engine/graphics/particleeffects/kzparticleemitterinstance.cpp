@@ -26,11 +26,11 @@ struct KZParticleEmitterInstance::Cone {
 
 void KZParticleEmitterInstance::Initialize(const KZParticleEffectState* state,
                                            const KZParticleEffectData* effect,
-                                           const KZParticleEmitterData* data) {
+                                           const KZParticleEmitterData* data, u32 seed) {
     mpState = state;
     mpEffect = effect;
     mpData = data;
-    mRandom = KZParticleRandom(state->mpSystem->NextSeed());
+    mRandom = KZParticleRandom(seed);
     mForm = data->mIsRibbon          ? KZParticleForm::Ribbon
             : state->mUsesInstancing ? KZParticleForm::Instances
                                      : KZParticleForm::Billboards;

@@ -43,7 +43,7 @@ public:
     // The three arguments must outlive the emitter.
     using KZMeshBase::Initialize;
     void Initialize(const KZParticleEffectState* state, const KZParticleEffectData* effect,
-                    const KZParticleEmitterData* data);
+                    const KZParticleEmitterData* data, u32 seed);
     void Reset();
     // Spawns particles, runs at most one step, and returns the number of visible particles.
     u32 Update(f64 deltaTime);

@@ -13,15 +13,22 @@
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
-#include <span>
 
 KZParticleSystem* gpParticleSystem = nullptr;
 
 namespace {
 
-constexpr u32 cInstancesPerSlice = 16;
+constexpr u32 cInstancesPerSlice = 64;
 constexpr u32 cMostStepsPerFrame = 8;
 constexpr u32 cGustCells[] = {32, 32, 4};
+
+// During a rest, an effect and a camera together should come no closer than the margin. A camera that has moved or
+// turned by more than its share ends all rests.
+constexpr f64 cRestTime = 0.25;
+constexpr f32 cViewMargin = 200.0f;
+constexpr f32 cMostCameraMovement = 60.0f;
+constexpr f32 cMostCameraTurn = 0.02f;    // radians
+constexpr f32 cLongestBriefEffect = 2.0f; // seconds
 
 // Effects that never end must not fill the memory. An instance counts as its capacity and a little more.
 constexpr u64 cParticleBudget = 1'000'000;
@@ -36,20 +43,10 @@ KZParticleEffectData* GetEffectData(const KZAsset* asset) {
                                                                   : nullptr;
 }
 
-// Among thousands of effects, an update mostly waits for memory. This lets the waits of a slice overlap.
-void PrefetchInstances(std::span<const std::unique_ptr<KZParticleEffectInstance>> instances) {
-    for (const auto& instance : instances)
-        KZPrefetch(instance.get(), sizeof *instance);
-    for (const auto& instance : instances) {
-        const KZArray<KZParticleEmitterInstance>& emitters = instance->GetEmitters();
-        KZPrefetch(emitters.data(), static_cast<u32>(emitters.size() * sizeof emitters[0]));
-    }
-    for (const auto& instance : instances) {
-        for (const KZParticleEmitterInstance& emitter : instance->GetEmitters()) {
-            const KZParticleRing& ring = emitter.GetParticles();
-            KZPrefetch(std::to_address(ring.begin()), std::min(ring.GetCapacity(), 8u) * sizeof(KZParticle));
-        }
-    }
+bool HasMovedFar(const KZParticleView& from, const KZParticleView& to) {
+    return from.mHasCamera != to.mHasCamera ||
+           (to.mPosition - from.mPosition).Length() > cMostCameraMovement ||
+           (to.mDirection - from.mDirection).Length() > cMostCameraTurn;
 }
 
 } // namespace
@@ -78,6 +75,7 @@ void KZParticleSystem::OnLoadComplete() {
 void KZParticleSystem::ReleaseAssets() {
     StopWaiting();
     mActive.clear();
+    mFinished.clear();
     mPending.clear();
     for (const KZAsset* asset : std::exchange(mEffectAssets, {})) {
         if (KZParticleEffectData* effect = GetEffectData(asset))
@@ -140,6 +138,12 @@ KZParticleEffectInstance* KZParticleSystem::CreateInstance(KZParticleEffectData*
     return mPending.emplace_back(std::move(instance)).get();
 }
 
+bool KZParticleSystem::WouldGoUnseen(const KZParticleEffectData& effect, const KZVector3& position,
+                                     f32 distance) const {
+    return effect.mStopTime > 0.0 && effect.mSpawningTime + effect.mLongestLife <= cLongestBriefEffect &&
+           mWind == KZVector3::cZero && !IsNearView({position, distance + effect.mReach});
+}
+
 void KZParticleSystem::PlayEffect(KZParticleEffectData* effect, const KZVector3& position, f32 scale,
                                   const KZVector3& up) {
     if (!KZ_ASSERT(effect, "Can't play an effect with a null effect data pointer!"))
@@ -180,28 +184,55 @@ void KZParticleSystem::Update(f32 deltaTime, bool mayUpdate, bool mayDraw) {
         return;
     const f32 time = std::min(deltaTime * gTimeScale, cMostStepsPerFrame * cParticleStep);
     const bool moves = !mIsPaused && time > 0.0f;
-    const u32 updateCount = moves ? static_cast<u32>(std::ceil(time / cParticleStep)) : 0;
+    // While time stands still, an update of no length lets effects wake.
+    const u32 updateCount = moves ? static_cast<u32>(std::ceil(time / cParticleStep)) : 1;
+    const f64 step = moves ? static_cast<f64>(time) / updateCount : 0.0;
+    mClock += step * updateCount;
     const bool draws = mayDraw && mIsVisible && gpGraphicsManager;
     if (moves) {
         UpdateQuality(deltaTime);
         UpdateWind();
     }
 
-    std::atomic<u32> liveCount = 0, drawnCount = 0;
+    mLiveCount = mDrawnCount = 0;
+    mReleasedCapacity = 0;
+    mFinished.clear();
     KZParallelForSlices(mActive.size(), cInstancesPerSlice, [&](u32 first, u32 end) {
-        PrefetchInstances({mActive.data() + first, end - first});
-        u32 live = 0, drawn = 0;
+        for (u32 i = first; i < end; ++i)
+            __builtin_prefetch(mActive[i].get());
+        u32 live = 0, drawn = 0, capacity = 0;
         for (u32 i = first; i < end; ++i) {
-            for (u32 update = 0; update < updateCount; ++update)
-                mActive[i]->Update(static_cast<f64>(time) / updateCount);
-            live += mActive[i]->GetLiveParticleCount();
-            drawn += draws ? mActive[i]->Submit() : 0;
+            KZParticleEffectInstance& instance = *mActive[i];
+            if (!instance.IsResting()) {
+                for (u32 update = 0; update < updateCount && !instance.IsResting(); ++update)
+                    instance.Update(step);
+                live += instance.GetLiveParticleCount();
+                drawn += draws ? instance.Submit() : 0;
+            }
+            if (instance.IsReleased() && !instance.IsActive())
+                KZRunAfterJoin([this, i] { mFinished.push_back(i); });
+            else if (instance.IsReleased())
+                capacity += instance.GetCapacity() + cInstanceOverhead;
         }
-        liveCount += live;
-        drawnCount += drawn;
+        KZRunAfterJoin([=, this] {
+            mLiveCount += live;
+            mDrawnCount += drawn;
+            mReleasedCapacity += capacity;
+        });
     });
-    mLiveCount = liveCount;
-    mDrawnCount = drawnCount;
+    mRestClock += step * updateCount;
+}
+
+// Without a camera, nothing is known to be out of view.
+bool KZParticleSystem::IsNearView(const KZSphere& bounds) const {
+    return !mViews[0].mHasCamera || gpGraphicsManager->GetScreenSegmentVisibilityMask(
+                                        {bounds.mCenter, bounds.mRadius + cViewMargin}, false) != 0;
+}
+
+// Each seed has its own point in every period of the rest time.
+f64 KZParticleSystem::GetRestEnd(u32 seed) const {
+    const f64 phase = (seed * 0x9E3779B9u) * 0x1p-32;
+    return (std::floor(mRestClock / cRestTime + phase) + 1.0 - phase) * cRestTime;
 }
 
 void KZParticleSystem::UpdateQuality(f32 deltaTime) {
@@ -231,11 +262,17 @@ KZVector3 KZParticleSystem::SampleWind(const KZVector3& position) const {
 void KZParticleSystem::UpdateEffectList() {
     KZ_ASSERT(gFrameJob == KZFrameJob::EndFrame, "%s can only be called from within the End Frame job",
               "KZParticleSystem::UpdateEffectList");
-    std::ranges::move(mPending, std::back_inserter(mActive));
-    mPending.clear();
-    EnforceBudget();
-    std::erase_if(mActive,
-                  [](const auto& instance) { return !instance->IsActive() && instance->IsReleased(); });
+    for (const u32 index : std::exchange(mFinished, {}))
+        mActive[index] = nullptr;
+    std::erase(mActive, nullptr);
+    for (std::unique_ptr<KZParticleEffectInstance>& instance : std::exchange(mPending, {})) {
+        if (instance->IsReleased() && !instance->IsActive())
+            continue;
+        mReleasedCapacity += instance->GetCapacity() + cInstanceOverhead;
+        mActive.push_back(std::move(instance));
+    }
+    if (mReleasedCapacity > cParticleBudget)
+        EnforceBudget();
     UpdateViews();
 }
 
@@ -256,6 +293,8 @@ void KZParticleSystem::EnforceBudget() {
                 effect->mName.GetUtf8Ptr());
         (*instance)->Deactivate();
     }
+    std::erase_if(mActive,
+                  [](const auto& instance) { return !instance->IsActive() && instance->IsReleased(); });
 }
 
 void KZParticleSystem::UpdateViews() {
@@ -269,6 +308,10 @@ void KZParticleSystem::UpdateViews() {
         KZPlacement placement;
         camera->GetPlacement(placement);
         mViews[segment] = {placement.mPosition, placement.mForward, placement.mRight, placement.mUp, true};
+    }
+    if (HasMovedFar(mRestViews[0], mViews[0]) || HasMovedFar(mRestViews[1], mViews[1])) {
+        std::ranges::copy(mViews, mRestViews);
+        mRestClock += cRestTime;
     }
 }
 

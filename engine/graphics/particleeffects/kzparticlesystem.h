@@ -11,6 +11,7 @@
 
 #include "engine/assets/kzassetloader.h"
 #include "engine/graphics/particleeffects/kzparticleeffectinstance.h"
+#include "engine/math/kzshapes.h"
 
 #include <memory>
 
@@ -38,6 +39,9 @@ public:
     // Appends the names of the loaded effects, and returns false while some are still loading.
     bool GetEffectNames(KZArray<KZString>* names) const;
 
+    // Returns true for a brief effect that would be over before a camera comes near, were it played within the
+    // distance of the position. There is no need to play it.
+    bool WouldGoUnseen(const KZParticleEffectData& effect, const KZVector3& position, f32 distance) const;
     // Plays an effect that removes itself when it has finished.
     void PlayEffect(KZParticleEffectData* effect, const KZVector3& position, f32 scale = 1.0f,
                     const KZVector3& up = KZVector3::cUnitZ);
@@ -67,8 +71,17 @@ public:
     f32 GetQuality() const { return mQuality; }
     KZVector3 SampleWind(const KZVector3& position) const;
     const KZParticleView& GetView(u32 segment) const { return mViews[segment]; }
-    u32 NextSeed() { return ++mSeed; }
+    // Returns the first of that many consecutive seeds.
+    u32 TakeSeeds(u32 count) { return mSeed.fetch_add(count) + 1; }
     KZParticleRenderer& GetRenderer() const { return *mRenderer; }
+
+    // Sleeping instances call these. Both clocks count the seconds for which effects have run, but the rest clock
+    // also jumps ahead when a camera has moved far, which ends every rest.
+    bool IsNearView(const KZSphere& bounds) const;
+    f64 GetClock() const { return mClock; }
+    f64 GetRestClock() const { return mRestClock; }
+    // The seed spreads the instances' checks over the frames.
+    f64 GetRestEnd(u32 seed) const;
 
     // The weather, which is calm unless the Update job changes it. Gusts are random cells that drift with the wind.
     f32 mTimeOfDay = 0.0f;
@@ -97,6 +110,9 @@ private:
     KZArray<KZAsset*> mEffectAssets;                     // the system holds a reference to each
     Instances mPending;                                  // created since the last End Frame
     Instances mActive;
+    // The update notes these, so that the End Frame job need not visit every instance.
+    KZArray<u32> mFinished; // ascending indices of the active instances that can be deleted
+    u64 mReleasedCapacity = 0;
 
     bool mIsPaused = false;
     bool mIsVisible = true;
@@ -107,6 +123,8 @@ private:
     KZVector3 mWindPhase;
     KZArray<f32> mGusts;
     KZParticleView mViews[2];
+    KZParticleView mRestViews[2]; // the views at the last jump of the rest clock
+    f64 mClock = 0.0, mRestClock = 0.0;
     std::atomic<u32> mSeed = 0;
     u32 mLiveCount = 0, mDrawnCount = 0;
     std::unique_ptr<KZParticleRenderer> mRenderer;

@@ -34,6 +34,12 @@ void KZPositionedParticleInstance::DeleteWhenEnded() {
     mDeletesItself = true;
 }
 
+void KZPositionedParticleInstance::Abandon() {
+    if (KZParticleEffectInstance* effect = std::exchange(mEffect, nullptr))
+        effect->Release(false);
+    mDeletesItself = true;
+}
+
 void KZPositionedParticleInstance::StopEffect() {
     FadeOut(0.0f);
 }
@@ -65,8 +71,15 @@ void KZPositionedParticleInstance::UpdatePlacement(f32 /*deltaTime*/) {
     mEffect->SetPosition(GetWorldPlacement().mPosition);
 }
 
+void KZPositionedParticleInstance::PrefetchUpdate(u32 depth) const {
+    if (depth == 0)
+        __builtin_prefetch(&mEffect);
+    else if (depth == 2)
+        mEffect.Prefetch(32);
+}
+
 void KZPositionedParticleInstance::AsyncUpdate(f32 deltaTime) {
-    if (!ShouldUpdate())
+    if ((mEffect && mEffect->IsResting() && MayRest()) || !ShouldUpdate())
         return;
     if (mEffect && mIsStopping && !mEffect->IsActive())
         Release(true);
@@ -85,12 +98,18 @@ void KZAttachedParticleInstance::Create(KZParticleEffectData* effect, KZGameObje
     CreateEffect(effect, KZVector3(), warmUp);
     KZ_ASSERT(parent, "We need a parent object!");
     AttachToParent(parent, boneIndex);
+    mParentRadius = parent ? parent->GetBoneRange() : 0.0f;
 }
 
 // When its parent is gone, the effect stays where it was.
 void KZAttachedParticleInstance::UpdatePlacement(f32 /*deltaTime*/) {
     if (!GetParent())
         return;
+    // Far from any view the exact place does not matter, and finding it would pose the parent.
+    const KZVector3 roughly = GetParent()->GetWorldPlacement().mPosition + mOffset;
+    if (!GetEffectInstance()->CouldShow(roughly, mParentRadius + mPullDistance))
+        return GetEffectInstance()->SetPosition(roughly);
+
     KZPlacement& placement = GetWorldPlacement();
     placement.SetFromMatrix(GetParentMatrix() * GetLocalPlacement().mMatrix);
     KZVector3 position = placement.mPosition;
@@ -107,5 +126,6 @@ void KZMovingParticleInstance::Create(KZParticleEffectData* effect, const KZVect
 }
 
 void KZMovingParticleInstance::UpdatePlacement(f32 deltaTime) {
-    SetPosition(GetWorldPlacement().mPosition + GetVelocity() * deltaTime);
+    if (!gpParticleSystem->IsPaused())
+        SetPosition(GetWorldPlacement().mPosition + GetVelocity() * deltaTime);
 }

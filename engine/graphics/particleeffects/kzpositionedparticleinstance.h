@@ -20,6 +20,8 @@ public:
     // Releases the effect, either at once or when it has finished.
     void Release(bool immediate);
     void DeleteWhenEnded();
+    // Deletes this object, but lets its effect run to its end in the place where it is.
+    void Abandon();
     // Stops emitting. The existing particles live on.
     void StopEffect();
     void FadeOut(f32 seconds);
@@ -28,14 +30,16 @@ public:
     void SetEffectVisible(bool visible);
 
     void SetPosition(const KZVector3& position) override;
-    void RegisterMessages() override {
-    } // It has no model, and so no use for the broadcasts to positioned objects.
+    bool HearsBroadcasts() const override { return false; }
+    void PrefetchUpdate(u32 depth) const override;
     void AsyncUpdate(f32 deltaTime) override;
     KZAsyncPhase GetAsyncPhase() const override { return KZAsyncPhase::Effects; }
 
 protected:
     // Moves the object and its effect. It is called just before the effect starts, and in every update after.
     virtual void UpdatePlacement(f32 deltaTime);
+    // Returns true if UpdatePlacement may be skipped while the effect rests.
+    virtual bool MayRest() const { return true; }
 
 private:
     KZSafePtr<KZParticleEffectInstance> mEffect;
@@ -65,6 +69,7 @@ protected:
 private:
     KZVector3 mOffset;
     f32 mPullDistance = 0.0f;
+    f32 mParentRadius = 0.0f; // The bone is at most this far from the parent's position.
 
     KZ_CLASS(KZAttachedParticleInstance, KZPositionedParticleInstance)
 };
@@ -77,6 +82,7 @@ public:
 
 protected:
     void UpdatePlacement(f32 deltaTime) override;
+    bool MayRest() const override { return false; }
 
     KZ_CLASS(KZMovingParticleInstance, KZPositionedParticleInstance)
 };

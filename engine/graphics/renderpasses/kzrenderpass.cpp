@@ -3,6 +3,8 @@
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzscreensegment.h"
+#include "engine/threads/kzjobqueue.h"
+#include "engine/threads/kztimer.h"
 
 #include <algorithm>
 
@@ -74,29 +76,47 @@ KZRenderBucket& KZRenderPass::GetBucket(KZEffect* effect, u32 sortKey) {
             return *bucket;
     constexpr u32 cMostBuckets = 256;
     KZ_ASSERT(mBuckets.size() < cMostBuckets, "Exceeded maximum number of buckets");
-    mBuckets.emplace_back(new KZRenderBucket{effect, sortKey, {}});
+    mBuckets.emplace_back(new KZRenderBucket{effect, sortKey});
     return *mBuckets.back();
+}
+
+// Only the first items of a frame need the lock of the whole pass.
+KZRenderBucket& KZRenderPass::PrepareBucket(Lane& lane, const KZBucketRenderableInfo& info) {
+    const auto known = std::ranges::find_if(lane.mKnownBuckets, [&](const KZRenderBucket* bucket) {
+        return bucket->mpEffect == info.mEffect && bucket->mSortKey == info.mSortKey;
+    });
+    if (known != lane.mKnownBuckets.end()) {
+        const KZRenderBucket::Contents& contents = (*known)->mContents.Update();
+        if (contents.mIsUsed && (contents.mHasParameters || !info.mBucketParameters))
+            return **known;
+    }
+
+    KZScopedLock lock(mLock);
+    KZRenderBucket& bucket = GetBucket(info.mEffect, info.mSortKey);
+    if (known == lane.mKnownBuckets.end())
+        lane.mKnownBuckets.push_back(&bucket);
+    KZRenderBucket::Contents& contents = bucket.mContents.Update();
+    if (!contents.mIsUsed.exchange(true))
+        contents.mEffect = info.mEffect;
+    if (info.mBucketParameters && !contents.mHasParameters.exchange(true))
+        contents.mParameters = *info.mBucketParameters;
+    return bucket;
 }
 
 void KZRenderPass::AddBucketRenderable(const KZBucketRenderableInfo& info, u32 segment) {
     KZBucketRenderable* item;
     {
-        KZScopedLock lock(mLock);
-        KZRenderBucket& bucket = GetBucket(info.mEffect, info.mSortKey);
-        KZRenderBucket::Contents& contents = bucket.mContents.Update();
-        if (contents.mCount == 0)
-            contents.mEffect = info.mEffect;
-        if (info.mBucketParameters && !contents.mHasParameters) {
-            contents.mParameters = *info.mBucketParameters;
-            contents.mHasParameters = true;
-        }
-        if (contents.mCount == contents.mItems.size())
-            contents.mItems.push_back(std::make_unique<KZBucketRenderable>());
-        item = contents.mItems[contents.mCount++].get();
+        const u32 lane = static_cast<u32>(KZJobQueue::GetCurrentThreadIndex()) % KZRenderBucket::cNumLanes;
+        KZScopedLock lock(mLanes[lane].mLock);
+        KZRenderBucket& bucket = PrepareBucket(mLanes[lane], info);
+        KZRenderBucket::Items& items = bucket.mLanes[lane].Update();
+        if (items.mCount == items.mItems.size())
+            items.mItems.push_back(std::make_unique<KZBucketRenderable>());
+        item = items.mItems[items.mCount++].get();
         item->mBucket = &bucket;
-        item->mOrder = mItemCounts.Update()++;
     }
     // No other call uses this item until the frame ends.
+    item->mOrder = KZTimer::GetCounter();
     item->mSortKey = info.mSortKey;
     item->mSortValue = info.mSortValues[segment];
     item->mSegment = segment;
@@ -118,12 +138,13 @@ void KZRenderPass::ResetBuckets() {
     KZScopedLock lock(mLock);
     for (const auto& bucket : mBuckets) {
         KZRenderBucket::Contents& contents = bucket->mContents.Render();
-        contents.mItems.resize(contents.mCount); // unused items would keep textures alive
-        contents.mCount = 0;
-        contents.mHasParameters = false;
+        contents.mIsUsed = contents.mHasParameters = false;
         contents.mEffect = nullptr;
+        for (KZFrameSides<KZRenderBucket::Items>& lane : bucket->mLanes) {
+            KZRenderBucket::Items& items = lane.Render();
+            items.mItems.resize(std::exchange(items.mCount, 0)); // unused items would keep textures alive
+        }
     }
-    mItemCounts.Render() = 0;
 }
 
 // Drawing.
@@ -175,10 +196,11 @@ void KZRenderPass::SortItems(u32 segment) {
     };
     for (KZRenderBucket* bucket : mRenderedBuckets) {
         const auto first = static_cast<std::ptrdiff_t>(mDrawOrder.size());
-        const KZRenderBucket::Contents& contents = bucket->mContents.Render();
-        for (u32 i = 0; i < contents.mCount; ++i)
-            if (KZBucketRenderable* item = contents.mItems[i].get(); item->mSegment == segment)
-                mDrawOrder.push_back({item->mSortValue, item->mOrder, item});
+        for (const KZFrameSides<KZRenderBucket::Items>& lane : bucket->mLanes) {
+            for (u32 i = 0; i < lane.Render().mCount; ++i)
+                if (KZBucketRenderable* item = lane.Render().mItems[i].get(); item->mSegment == segment)
+                    mDrawOrder.push_back({item->mSortValue, item->mOrder, item});
+        }
         if (mSortMode == KZSortMode::ByBucket)
             std::sort(mDrawOrder.begin() + first, mDrawOrder.end(), isBefore);
     }

@@ -27,17 +27,23 @@ enum class KZSortMode : u32 {
 struct KZRenderBucket {
     KZ_MEMORY(Graphics);
 
+    // Job threads submit through different lanes, so that they do not wait for each other.
+    static constexpr u32 cNumLanes = 8;
+
     struct Contents {
         KZRef<KZEffect> mEffect;
         KZShaderParameterBundle mParameters;
-        bool mHasParameters = false;
+        std::atomic<bool> mIsUsed = false, mHasParameters = false;
+    };
+    struct Items {
         KZArray<std::unique_ptr<KZBucketRenderable>> mItems; // the first mCount belong to this frame
         u32 mCount = 0;
     };
 
     const KZEffect* mpEffect; // only identifies the bucket; the effect may have been deleted
     u32 mSortKey;
-    KZFrameSides<Contents> mContents;
+    KZFrameSides<Contents> mContents = {};
+    KZArray<KZFrameSides<Items>> mLanes = KZArray<KZFrameSides<Items>>(cNumLanes);
 };
 
 class KZRenderPass : public KZTypedClass {
@@ -111,11 +117,17 @@ protected:
 private:
     struct DrawOrder {
         f32 mValue;
-        u32 mOrder;
+        i64 mOrder;
         KZBucketRenderable* mItem;
     };
 
+    struct alignas(64) Lane {
+        KZCriticalSection mLock{"RenderPassLane"}; // guards this lane of every bucket
+        KZArray<KZRenderBucket*> mKnownBuckets;
+    };
+
     KZRenderBucket& GetBucket(KZEffect* effect, u32 sortKey);
+    KZRenderBucket& PrepareBucket(Lane& lane, const KZBucketRenderableInfo& info);
     void SortItems(u32 segment);
     void EndBucket(KZGraphicsDeviceContext* context);
 
@@ -123,9 +135,9 @@ private:
     KZRef<KZRenderTargetSet> mTargets;
     KZScreenSegment* mpSegment = nullptr;
 
-    KZCriticalSection mLock{"RenderPass"};             // guards the list of buckets and their update side
+    KZCriticalSection mLock{"RenderPass"};             // guards the list of buckets and their contents
     KZArray<std::unique_ptr<KZRenderBucket>> mBuckets; // in the order of their first use
-    KZFrameSides<u32> mItemCounts;
+    KZArray<Lane> mLanes = KZArray<Lane>(KZRenderBucket::cNumLanes);
     KZRenderPass* mpBucketSource = this;
     KZRenderBucket* mpCurrentBucket = nullptr;
     u32 mTechniquePassCount = 0;               // the pass count of the current bucket's technique

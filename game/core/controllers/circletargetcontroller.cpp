@@ -28,16 +28,17 @@ bool CircleTargetController::RequiresTargets() const {
 }
 
 bool CircleTargetController::IsCurrentTargetValid() {
-    return std::ranges::any_of(mInRangeTargets, [&](KZGameObject3D* target) { return CanTarget(target); });
+    return std::ranges::any_of(GetInRangeTargets(),
+                               [&](KZGameObject3D* target) { return CanTarget(target); });
 }
 
 bool CircleTargetController::HasApproachingTarget() {
-    return std::ranges::any_of(mApproachingTargets,
+    return std::ranges::any_of(GetApproachingTargets(),
                                [&](KZGameObject3D* target) { return IsValidTarget(target); });
 }
 
 void CircleTargetController::FireWeapon() {
-    for (KZGameObject3D* target : mInRangeTargets) {
+    for (KZGameObject3D* target : GetInRangeTargets()) {
         if (!CanTarget(target))
             continue;
         NotifyTargetHit(target);
@@ -135,9 +136,7 @@ void TemporalController::ApplyPulse() {
     const f32 maxRange = GetMaxRange();
     const f32 fullRange = mTower->GetAuraPropertyBag().GetModifiedValue(
         KZAuraProperty::RangeMax, GetTemporalDescription().mFullWeaponDamageRange);
-    for (KZGameObject3D* target : mInRangeTargets) {
-        if (!target)
-            continue;
+    for (KZGameObject3D* target : GetInRangeTargets()) {
         const f32 squaredDistance = GetSquaredDistance(target, mTower);
         if (squaredDistance > mPulseRadius * mPulseRadius ||
             std::ranges::any_of(mTargetsHit, [&](const KZGameObject3D* hit) { return hit == target; }) ||

@@ -35,7 +35,7 @@ KZGameObject3D* SingleTargetController::FindBestTarget() {
     if (designated && IsAssociatedWith(designated, mTower->mPlayerId) && CanTarget(designated))
         return designated;
 
-    TargetRanking ranking(mInRangeTargets, mTargetingMode);
+    TargetRanking ranking(GetInRangeTargets(), mTargetingMode);
     while (KZGameObject3D* candidate = ranking.TakeBest())
         if (!IsLeftAlone(candidate) && CanTarget(candidate))
             return candidate;
@@ -55,12 +55,13 @@ bool SingleTargetController::AcquireTarget() {
 }
 
 bool SingleTargetController::OnNoTargetAcquired() {
-    const auto found = std::ranges::find_if(mApproachingTargets, [&](KZGameObject3D* target) {
-        return target && !IsLeftAlone(target) &&
+    const Targets& targets = GetApproachingTargets();
+    const auto found = std::ranges::find_if(targets, [&](KZGameObject3D* target) {
+        return !IsLeftAlone(target) &&
                (GetPosition(mTower) - GetPosition(target)).Dot(GetTargetDirection(target)) > 0.0f &&
                IsValidTarget(target);
     });
-    KZGameObject3D* approaching = found == mApproachingTargets.end() ? nullptr : found->Get();
+    KZGameObject3D* approaching = found == targets.end() ? nullptr : *found;
     // Notifying the tower clears its aim, so it is notified only of changes. Otherwise an idle turret could never
     // rest.
     if (approaching != mPreAimTarget || mCurrentTarget)
@@ -136,7 +137,7 @@ bool ConeTargetController::Initialize(TowerControllerDescription* description, T
 }
 
 void ConeTargetController::FireWeapon() {
-    for (KZGameObject3D* target : mInRangeTargets) {
+    for (KZGameObject3D* target : GetInRangeTargets()) {
         if (!mTower->IsInFiringArc(target, mConeCosine) || !CanTarget(target))
             continue;
         NotifyTargetHit(target);

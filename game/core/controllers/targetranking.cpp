@@ -29,7 +29,7 @@ f32 GetFirstKey(Mob& mob, const MobTargetPriorityInfo& info, TargetingMode mode)
 
 } // namespace
 
-TargetRanking::TargetRanking(const KZArray<KZSafePtr<KZGameObject3D>>& candidates, TargetingMode mode) {
+TargetRanking::TargetRanking(const KZArray<KZGameObject3D*>& candidates, TargetingMode mode) {
     // These two modes are the exact reverse of their opposites, down to the way they break ties.
     const f32 sign = mode == TargetingMode::Fastest || mode == TargetingMode::Strongest ? -1.0f : 1.0f;
     mEntries.reserve(candidates.size());

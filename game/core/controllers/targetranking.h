@@ -4,7 +4,6 @@
 // before the others. Mobs follow in the order of the targeting mode.
 
 #include "engine/allocator/kzcontainers.h"
-#include "engine/utilities/kzsafeptr.h"
 #include "game/core/descriptions/towercontrollerdescription.h"
 
 class KZGameObject3D;
@@ -13,7 +12,7 @@ class KZGameObject3D;
 class TargetRanking {
 public:
     // Leaves out dead mobs and cores that are not loose.
-    TargetRanking(const KZArray<KZSafePtr<KZGameObject3D>>& candidates, TargetingMode mode);
+    TargetRanking(const KZArray<KZGameObject3D*>& candidates, TargetingMode mode);
 
     // Removes and returns the best remaining candidate, or null. Of equal ones it takes the first.
     KZGameObject3D* TakeBest();

@@ -48,26 +48,6 @@ f32 EstimateDamagePerSecond(const KZAuraReference* reference) {
            0.5f;
 }
 
-// Writes into a list over its old entries. Most candidates stay where they were, and keeping a safe pointer is
-// much cheaper than making one.
-class ListRewriter {
-public:
-    explicit ListRewriter(KZArray<KZSafePtr<KZGameObject3D>>* list) : mList(*list) {}
-    ~ListRewriter() { mList.resize(mCount); }
-
-    void Add(KZGameObject3D* object) {
-        if (mCount < mList.size())
-            mList[mCount] = object;
-        else
-            mList.emplace_back(object);
-        ++mCount;
-    }
-
-private:
-    KZArray<KZSafePtr<KZGameObject3D>>& mList;
-    size_t mCount = 0;
-};
-
 } // namespace
 
 TowerController::TowerController() = default;
@@ -150,7 +130,6 @@ void TowerController::OnEnabled() {
 
 void TowerController::OnDisabled() {
     SetState(State::Stopped);
-    mTargetListsDirty = false;
 }
 
 void TowerController::RequestStop() {
@@ -195,12 +174,9 @@ void TowerController::UpdateWeapon(f32 seconds) {
     if (mState == State::Stopped)
         return;
     if (mStopRequested) {
-        mInRangeTargets.clear();
         SetState(State::Stopped);
         return;
     }
-    if (mTargetListsDirty)
-        RefreshTargetLists();
     while (RunPass(seconds)) {
     }
 }
@@ -266,7 +242,8 @@ void TowerController::UpdateFireState(f32 seconds) {
     } else if (mShotsLeft == 0) {
         mCoolDownTimer = GetCooldown();
         isOver = true;
-    } else if (mShotsLeft < GetVolleySize() && mInRangeTargets.empty() && mApproachingTargets.empty()) {
+    } else if (mShotsLeft < GetVolleySize() && GetInRangeTargets().empty() &&
+               GetApproachingTargets().empty()) {
         isOver = true;
     }
     if (isOver) {
@@ -303,23 +280,34 @@ void TowerController::StopFiring() {
 
 // Candidates.
 
+const TowerController::Targets& TowerController::GetInRangeTargets() {
+    if (mTargetListsFrame != gFrameCounter.load())
+        RefreshTargetLists();
+    return mInRangeTargets;
+}
+
+const TowerController::Targets& TowerController::GetApproachingTargets() {
+    GetInRangeTargets();
+    return mApproachingTargets;
+}
+
 void TowerController::RefreshTargetLists() {
-    if (!mDescription || !mTower)
+    mTargetListsFrame = gFrameCounter;
+    mInRangeTargets.clear();
+    mApproachingTargets.clear();
+    if (!mDescription || !mTower || mStopRequested)
         return;
-    mTargetListsDirty = false;
     const f32 minRange = std::max(GetMinRange(), 0.0f), maxRange = std::max(GetMaxRange(), 0.0f);
     const f32 outerRange = maxRange * cApproachRangeScale;
     const KZVector3 centre = GetPosition(mTower);
     const u32 player = mTower->mPlayerId;
 
-    KZPrefetch(mInRangeTargets.data(), static_cast<u32>(mInRangeTargets.size() * sizeof mInRangeTargets[0]));
-    ListRewriter inRange(&mInRangeTargets), approaching(&mApproachingTargets);
     const auto add = [&](KZGameObject3D* target) {
         const f32 squaredDistance = (GetPosition(target) - centre).LengthSquared();
         if (squaredDistance > maxRange * maxRange)
-            approaching.Add(target);
+            mApproachingTargets.push_back(target);
         else if (squaredDistance >= minRange * minRange)
-            inRange.Add(target);
+            mInRangeTargets.push_back(target);
     };
     if (gMobSystem && KZHasAny(mTargetTypeFlags, TargetTypeFlags::Mobs)) {
         KZArray<Mob*> mobs;
@@ -447,8 +435,11 @@ bool TowerController::Serialize(KZSerializeContext* context, KZStream* stream, b
     if (version == 0)
         return true;
     u8 state = static_cast<u8>(mState);
+    // The record has room for the lists of candidates, which the next frame renews anyway.
+    bool areListsDirty = true;
+    KZArray<KZSafePtr<KZGameObject3D>> inRange, approaching;
     if (!SerializeAll(context, stream, isWriting, state, mStateTime, mLoopingFire, mShotsLeft,
-                      mFirePeriodTimer, mTargetListsDirty, mInRangeTargets, mApproachingTargets) ||
+                      mFirePeriodTimer, areListsDirty, inRange, approaching) ||
         state > static_cast<u8>(State::CoolDown))
         return false;
     mState = static_cast<State>(state);

@@ -10,6 +10,8 @@
 #include "engine/math/kzvector.h"
 #include "game/core/descriptions/towercontrollerdescription.h"
 
+#include <optional>
+
 class KZGameObject3D;
 class Projectile;
 class Tower;
@@ -41,8 +43,7 @@ public:
     void AddTargetTypeFlags(TargetTypeFlags flags) { mTargetTypeFlags = mTargetTypeFlags | flags; }
     void RemoveTargetTypeFlags(TargetTypeFlags flags) { mTargetTypeFlags = mTargetTypeFlags & ~flags; }
     void SetTargetingMode(TargetingMode mode) { mTargetingMode = mode; }
-    // The next AsyncUpdate renews the lists of candidates.
-    void RequestTargetUpdate() { mTargetListsDirty = true; }
+    // The lists of candidates are renewed when they are first needed in a frame. This renews them at once.
     void RefreshTargetLists();
     virtual bool AcquireTarget() { return false; }
     virtual bool IsCurrentTargetValid() { return false; }
@@ -62,7 +63,11 @@ public:
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;
 
 protected:
-    using Targets = KZArray<KZSafePtr<KZGameObject3D>>;
+    using Targets = KZArray<KZGameObject3D*>;
+
+    // The candidates within range, and those up to a fifth beyond it. They are good for the present frame.
+    const Targets& GetInRangeTargets();
+    const Targets& GetApproachingTargets();
 
     // One frame of the weapon, in game time.
     virtual void UpdateWeapon(f32 seconds);
@@ -100,9 +105,7 @@ protected:
     KZSafePtr<TowerControllerDescription> mDescription;
     KZSafePtr<Tower> mTower;
     TargetingMode mTargetingMode = TargetingMode::CoreCarriers;
-    Targets mInRangeTargets;
-    Targets mApproachingTargets; // Up to a fifth beyond the maximum range.
-    Targets mDoomedMobs;
+    KZArray<KZSafePtr<KZGameObject3D>> mDoomedMobs;
 
 private:
     bool RunPass(f32 seconds);
@@ -119,7 +122,8 @@ private:
     TowerControllerState mState = TowerControllerState::Stopped;
     f32 mStateTime = 0.0f;
     TargetTypeFlags mTargetTypeFlags = TargetTypeFlags::Mobs;
-    bool mTargetListsDirty = false;
+    Targets mInRangeTargets, mApproachingTargets;
+    std::optional<u32> mTargetListsFrame;
     bool mStopRequested = false;
     bool mLoopingFire = false; // It fires without volleys.
     bool mFiring = false;

@@ -11,6 +11,7 @@
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
+#include "engine/threads/kzparallelfor.h"
 #include "game/core/descriptions/gamesettings.h"
 #include "game/core/mobs/behavior.h"
 #include "game/core/mobs/mobsystem.h"
@@ -25,6 +26,11 @@ constexpr f32 cSpawnEventDelay = -2.0f; // two frames
 constexpr f32 cDeathEffectHeight = 30.0f;
 
 } // namespace
+
+Mob::~Mob() {
+    if (gMobSystem)
+        gMobSystem->RemoveFromPartition(this);
+}
 
 // Building.
 
@@ -74,8 +80,10 @@ bool Mob::Build(MobDescription* description, bool isRestoring) {
     mDrawable->SetModelInstanceDescription(model, this);
     AddComponent<KZSimpleVisualComponent>()->SetModel(mDrawable);
     // Towers aim at bones, so a mob that is only posed when seen would let the camera change the game.
-    if (KZGrannyAnimationController* animations = GetAnimationController())
+    if (KZGrannyAnimationController* animations = GetAnimationController()) {
         animations->SetAlwaysEvaluate(true);
+        animations->SetPoseOnDemand(true);
+    }
     mWalkAnimation = model->GetAnimationBucketIndex(description->mAnimate_Walk);
     mRunAnimation = model->GetAnimationBucketIndex(description->mAnimate_Run);
 
@@ -292,7 +300,8 @@ void Mob::FixedUpdate(f32 deltaTime) {
     mStateTime += deltaTime;
     if (mState == MobState::Walk || mState == MobState::Run) {
         FollowSpeed(speed);
-        PickUpNearbyCores();
+        if (!KZIsInParallelSlice()) // There it is known that no core is near.
+            PickUpNearbyCores();
     } else if (mState == MobState::Appear && mStateTime >= mAppearLength) {
         GetAuraPropertyBag().SetBaseValue(KZAuraProperty::Detection, 0.0f);
         SetState(MobState::Inactive);
@@ -300,17 +309,27 @@ void Mob::FixedUpdate(f32 deltaTime) {
     KZGameObject3D::FixedUpdate(deltaTime);
 }
 
-void Mob::PrefetchFixedUpdate(u32 depth) const {
-    KZGameObject3D::PrefetchFixedUpdate(depth);
+// Most steps of a mob only count its timers on. Anything that others could notice at once is left to a serial step.
+bool Mob::IsFixedUpdateIndependent() const {
+    if (!mInitialized || !mDescription || mRequestedState != mState || mDescription->mIsDropPod)
+        return false;
+    if (mDead)
+        return mStateTime < mDeathLength;
+    return mDecayTimer <= 0.0f && mPeriodicSubSpawns.empty() && mNetworkObject.mSpawnEventName.IsEmpty() &&
+           FindCoresToPickUp().empty();
+}
+
+void Mob::PrefetchUpdate(u32 depth) const {
+    KZGameObject3D::PrefetchUpdate(depth);
     if (depth == 0) {
-        KZPrefetch(&GetAuraPropertyBag(), 256);
-        __builtin_prefetch(&GetWorldPlacement());
-        KZPrefetch(&mInitialized, 128 + sizeof mNetworkObject);
-    } else if (depth == 1 && mMovementController) {
-        __builtin_prefetch(&mMovementController->GetDestination());
+        KZPrefetch(this, sizeof *this);
+    } else if (depth == 1) {
+        KZPrefetch(mMovementController, sizeof *mMovementController);
+        mDrawable.Prefetch(sizeof(KZGrannyDrawable));
         __builtin_prefetch(mNetworkObject.mTargetHousingName.GetView().data());
     } else if (mMovementController) {
         __builtin_prefetch(mMovementController->GetDestination().GetView().data());
+        KZPrefetch(GetAnimationController(), sizeof(KZGrannyAnimationController));
     }
 }
 

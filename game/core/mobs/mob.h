@@ -32,6 +32,8 @@ struct MobTargetPriorityInfo {
 
 class Mob : public KZGameObject3D {
 public:
+    ~Mob() override;
+
     // Spawning. The first four come before SetUpOnce.
 
     MobNetworkObject& GetMobNetworkObject() { return mNetworkObject; }
@@ -90,7 +92,8 @@ public:
     void Reset() override;
     void AnimationTextEvent(const KZString& text) override;
     void FixedUpdate(f32 deltaTime) override;
-    void PrefetchFixedUpdate(u32 depth) const override;
+    bool IsFixedUpdateIndependent() const override;
+    void PrefetchUpdate(u32 depth) const override;
     void Update(f32 deltaTime) override;
     bool HasIndependentUpdate() const override { return true; }
     void SetPosition(const KZVector3& position) override;
@@ -99,6 +102,8 @@ public:
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
 private:
+    friend class MobSystem;
+
     enum SubSpawnMode : u32 { cSpawnPeriodically = 1, cSpawnOnDeath = 2 };
     // A shield while a hit is being worked out.
     struct Shield {
@@ -126,6 +131,7 @@ private:
 
     // Defined in mobcargo.cpp.
     bool CanTakeCore() const;
+    KZArray<PowerCore*> FindCoresToPickUp() const;
     void PickUpNearbyCores();
     void RequestCoreCapture(const PowerCore* core);
     void CapturePowerCore(PowerCore* core);
@@ -148,6 +154,7 @@ private:
     bool mDespawned = false;
     bool mHeadingToExit = false;
     bool mIsGlass = false;
+    u32 mPartitionIndex = 0; // where the mob system last listed it
     PathTimes mPathTimes;
     KZArray<KZSafePtr<PowerCore>> mCarriedCores;
     KZSafePtr<MobDescription> mDescription;
@@ -164,6 +171,7 @@ private:
     f32 mSubSpawnDelayTimer = 0.0f;
     f32 mSubSpawnIntervalTimer = 0.0f;
     f32 mSubSpawnInterval = 10.0f;
+    KZArray<MobSubSpawnInfo> mOnDeathSubSpawns, mPeriodicSubSpawns;
 
     MobNetworkObject mNetworkObject;
     KZArray<Behavior*> mBehaviors;
@@ -178,7 +186,6 @@ private:
     f32 mSpawnHealthScale = 1.0f;
     u32 mLastAttacker = 0;
     KZString mHousingName; // of the housing last reached
-    KZArray<MobSubSpawnInfo> mOnDeathSubSpawns, mPeriodicSubSpawns;
 
     KZ_CLASS(Mob, KZGameObject3D)
 };

@@ -28,11 +28,15 @@ bool Mob::CanTakeCore() const {
     return !mDead && !mDespawned && mCarriedCores.size() < mDescription->mCoreCapacity;
 }
 
-void Mob::PickUpNearbyCores() {
-    if (!CanTakeCore() || !gPowerCoreSystem)
-        return;
+KZArray<PowerCore*> Mob::FindCoresToPickUp() const {
     KZArray<PowerCore*> cores;
-    gPowerCoreSystem->GetCoresInRadius(GetWorldPlacement().mPosition, cPickupRadius, cores);
+    if (CanTakeCore() && gPowerCoreSystem)
+        gPowerCoreSystem->GetCoresInRadius(GetWorldPlacement().mPosition, cPickupRadius, cores);
+    return cores;
+}
+
+void Mob::PickUpNearbyCores() {
+    const KZArray<PowerCore*> cores = FindCoresToPickUp();
     if (!cores.empty())
         KZLogPrintf(cLog, KZLogLevel::Verbose, "%d cores nearby!", static_cast<int>(cores.size()));
     for (const PowerCore* core : cores)

@@ -148,19 +148,23 @@ void MobSystem::AsyncUpdate(f32 deltaTime) {
     if (mStepTime <= cMovementStep)
         return;
 
+    KZArray<Mob*> mobs(mMobs.size());
     KZArray<PathMovementController*> movers(mMobs.size());
     const auto findMover = [&](u32 index) {
-        if (const Mob* mob = mMobs[index]; IsInPlay(mob) && !mob->IsPaused())
-            movers[index] = mob->GetMovementController();
+        Mob* mob = mMobs[index];
+        if (!IsInPlay(mob) || mob->IsPaused() || !mob->GetMovementController())
+            return;
+        mob->mPartitionIndex = index;
+        mobs[index] = mob;
+        movers[index] = mob->GetMovementController();
     };
     KZParallelFor(mMobs.size(), findMover, cLightWorkSliceSize);
     for (; mStepTime > cMovementStep; mStepTime -= cMovementStep)
         mGrid.Step(movers, cMovementStep);
 
     mPartition.Clear();
-    for (u32 i = 0; i < movers.size(); ++i)
-        if (movers[i])
-            mPartition.Insert(mMobs[i], mGrid.GetPosition(i));
+    for (u32 i = 0; i < mobs.size(); ++i)
+        mPartition.Insert(mobs[i], mGrid.GetPosition(i));
     mPartition.Build();
 }
 
@@ -319,6 +323,10 @@ bool MobSystem::Serialize(KZSerializeContext* context, KZStream* stream, bool is
     const bool ok = KZSerialize(context, stream, isWriting, &mobs);
     if (!isWriting) {
         mMobs = std::move(mobs);
+        for (u32 i = 0; i < mMobs.size(); ++i) {
+            if (mMobs[i])
+                mMobs[i]->mPartitionIndex = i;
+        }
         mPartition.Rebuild(mMobs);
         ClearSpawnGroups();
         SubscribeRelayLast();

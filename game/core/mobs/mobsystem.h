@@ -39,6 +39,8 @@ public:
         std::erase_if(out, [](const auto& mob) { return !mob; });
         mPartition.QueryRing(centre, innerRadius, outerRadius, out);
     }
+    // A mob calls this when it is deleted.
+    void RemoveFromPartition(const Mob* mob) { mPartition.Remove(mob, mob->mPartitionIndex); }
     void DespawnAllMobs();
 
     void AddGroundSpawnGroup(const SpawnGroundMobsEvent& event);
@@ -83,7 +85,7 @@ private:
     KZArray<MobDescription*> mDescriptions;
 
     KZArray<KZSafePtr<Mob>> mMobs;
-    ObjectQuadTree<Mob> mPartition;
+    ObjectQuadTree<Mob, Mob*> mPartition;
     MoverGrid mGrid;
     KZArray<SpawnGroup> mSpawnGroups;
     f32 mStepTime = 0.0f; // game time that the movement steps have not used yet

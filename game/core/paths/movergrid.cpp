@@ -4,25 +4,21 @@
 #include "game/core/paths/pathmovementcontroller.h"
 
 #include <numeric>
-#include <thread>
 
 namespace {
 
 constexpr f32 cCellSize = 100.0f;
 constexpr f32 cFarthestCell = 1e6f;
 constexpr u32 cSmallestSide = 16;
-// The fewer movers are under way at once, the less they wait for each other. A small crowd mostly walks in file,
-// where each mover would wait for the one before.
-constexpr u32 cMoversPerSlice = 16;
-constexpr u32 cSmallestParallelCrowd = 1024;
+constexpr u32 cLargestSerialCrowd = 1024;
 
 static_assert(cCellSize >= MoverGrid::cRange);
 
-MoverGrid::Neighbour Describe(const PathMovementController& mover) {
+} // namespace
+
+MoverGrid::Neighbour MoverGrid::Describe(const PathMovementController& mover) {
     return {mover.GetState().mPosition, mover.GetState().mDirection, mover.GetCollisionRadius()};
 }
-
-} // namespace
 
 i32 MoverGrid::GetCell(f32 coordinate) {
     const f32 cell = std::floor(coordinate / cCellSize);
@@ -31,15 +27,18 @@ i32 MoverGrid::GetCell(f32 coordinate) {
 
 void MoverGrid::Build(const KZArray<PathMovementController*>& movers) {
     mSide = cSmallestSide;
-    while (mSide * mSide < 2 * movers.size())
+    while (mSide * mSide < movers.size())
         mSide *= 2;
 
-    mMovers.resize(movers.size());
+    mUnsorted.resize(movers.size());
+    mBuckets.resize(movers.size());
     const auto describe = [&](u32 index) {
         if (!movers[index])
             return;
-        const Neighbour state = Describe(*movers[index]);
-        mMovers[index] = {state, GetBucket(GetCell(state.mPosition.x), GetCell(state.mPosition.y)), false};
+        const auto [position, direction, radius] = Describe(*movers[index]);
+        mUnsorted[index] = {
+            {position.x, position.y, position.z}, {direction.x, direction.y, direction.z}, radius, index};
+        mBuckets[index] = GetBucket(GetCell(position.x), GetCell(position.y));
     };
     KZParallelFor(movers.size(), describe, cLightWorkSliceSize);
 
@@ -47,33 +46,36 @@ void MoverGrid::Build(const KZArray<PathMovementController*>& movers) {
     mStarts.assign(mSide * mSide + 1, 0);
     for (u32 i = 0; i < movers.size(); ++i)
         if (movers[i])
-            ++mStarts[mMovers[i].mBucket];
+            ++mStarts[mBuckets[i]];
     std::partial_sum(mStarts.begin(), mStarts.end(), mStarts.begin());
     mEntries.resize(mStarts.back());
     for (auto i = static_cast<u32>(movers.size()); i-- > 0;)
         if (movers[i])
-            mEntries[--mStarts[mMovers[i].mBucket]] = {mMovers[i].mAfter, i};
+            mEntries[--mStarts[mBuckets[i]]] = mUnsorted[i];
+}
+
+void MoverGrid::PrefetchNeighbours(u32 index) const {
+    const i32 x = GetCell(mUnsorted[index].mPosition[0]), y = GetCell(mUnsorted[index].mPosition[1]);
+    for (i32 row = y - 1; row <= y + 1; ++row) {
+        const u32 first = mStarts[GetBucket(x - 1, row)], end = mStarts[GetBucket(x + 1, row) + 1];
+        if (first < end) // Otherwise they are empty, or wrap around the square's edge.
+            KZPrefetch(&mEntries[first], (end - first) * sizeof(Entry));
+    }
 }
 
 void MoverGrid::Step(const KZArray<PathMovementController*>& movers, f32 deltaTime) {
     Build(movers);
+    mPositions.resize(movers.size());
     const auto step = [&](u32 index) {
         if (!movers[index])
             return;
+        if (index + 1 < movers.size() && movers[index + 1])
+            PrefetchNeighbours(index + 1);
         movers[index]->Step(deltaTime, {this, index});
-        mMovers[index].mAfter = Describe(*movers[index]);
-        std::atomic_ref(mMovers[index].mHasStepped).store(true, std::memory_order_release);
+        mPositions[index] = movers[index]->GetState().mPosition;
     };
-    KZParallelFor(movers.size(), step,
-                  movers.size() < cSmallestParallelCrowd ? cSmallestParallelCrowd : cMoversPerSlice);
-}
-
-// Slices are begun in order, so some thread is at work on every earlier mover, and the earliest never waits.
-const MoverGrid::Neighbour& MoverGrid::WaitForStep(u32 index) const {
-    constexpr u32 cNumSpins = 20000;
-    const Mover& mover = mMovers[index];
-    for (u32 spins = 0; !std::atomic_ref(mover.mHasStepped).load(std::memory_order_acquire); ++spins)
-        if (spins >= cNumSpins)
-            std::this_thread::yield();
-    return mover.mAfter;
+    const bool isCrowd = movers.size() > cLargestSerialCrowd;
+    mpStepped = isCrowd ? nullptr : &movers;
+    KZParallelFor(movers.size(), step, isCrowd ? cParallelSliceSize : cLargestSerialCrowd);
+    mpStepped = nullptr;
 }

@@ -7,6 +7,7 @@
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/messages/kzpost.h"
 #include "engine/threads/kzframeclock.h"
+#include "engine/threads/kzparallelfor.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/controllers/towercontroller.h"
 #include "game/core/progress/itemsystem.h"
@@ -184,12 +185,6 @@ TowerController* Tower::GetController(u32 index) const {
     return index < mControllers.size() ? mControllers[index].Get() : nullptr;
 }
 
-void Tower::RequestTargetUpdate(bool update) {
-    if (update)
-        for (TowerController* controller : mControllers)
-            controller->RequestTargetUpdate();
-}
-
 void Tower::AddTargetFlags(TargetTypeFlags flags) {
     for (TowerController* controller : mControllers)
         controller->AddTargetTypeFlags(flags);
@@ -335,7 +330,7 @@ void Tower::CompleteRetraction() {
 
 void Tower::Update(f32 deltaTime) {
     if (mState == TowerState::Retracting && !IsPlaying(mStateAnimation)) {
-        CompleteRetraction();
+        KZRunAfterJoin([this] { CompleteRetraction(); });
         return;
     }
     if (!mDrawable || !mDrawable->IsReady())
@@ -345,10 +340,6 @@ void Tower::Update(f32 deltaTime) {
         mBeamDrawable->Update(deltaTime);
     if (GetParent())
         UpdateWorldPlacementFromLocalPlacement();
-    if (mTarget && mFireLooping) {
-        const KZVector3 aimPoint = GetTargetBonePosition();
-        mHitLoop.SetEffectOffsets(GetBeamEndPoint(GetFirePointPosition(), aimPoint) - aimPoint);
-    }
 }
 
 // Finding a target, aiming and each shot take a step each. A long frame is therefore divided, or towers would be
@@ -364,6 +355,11 @@ void Tower::AsyncUpdate(f32 deltaTime) {
         if (ShouldAsyncUpdate())
             AsyncUpdateComponents(step);
     }
+    if (mTarget && mFireLooping && mDrawable) {
+        const KZVector3 aimPoint = GetTargetBonePosition();
+        mHitLoop.SetEffectOffsets(GetBeamEndPoint(GetFirePointPosition(), aimPoint) - aimPoint);
+    }
+    UpdateBeam();
     SubmitVisualComponents();
 }
 

@@ -53,7 +53,6 @@ public:
     void StopControllers();
 
     // These four functions are forwarded to every controller.
-    void RequestTargetUpdate(bool update);
     void AddTargetFlags(TargetTypeFlags flags);
     void RemoveTargetFlags(TargetTypeFlags flags);
     void SetTargetPriority(TargetingMode mode);
@@ -114,6 +113,8 @@ public:
     void OverridePose(f32 elapsedSeconds) override;
     void AnimationTextEvent(const KZString& text) override;
     void Update(f32 deltaTime) override;
+    // It reads only its pad, which comes before all towers in the list.
+    bool HasIndependentUpdate() const override { return true; }
     void AsyncUpdate(f32 deltaTime) override;
     KZAsyncPhase GetAsyncPhase() const override { return KZAsyncPhase::Second; }
     i32 GetEffectBoneIndex() override;
@@ -176,6 +177,7 @@ private:
     void RequestTracerBurst();
     void UpdateTracers(f32 seconds);
     void StartTracerBurst(f32 seconds);
+    void UpdateBeam();
     void DrawLaser();
     void DrawTracers();
 

@@ -249,7 +249,7 @@ void Tower::StartTracerBurst(f32 seconds) {
     }
 }
 
-void Tower::DrawFiringBeam(KZDebugPrimitiveDrawable* drawable) {
+void Tower::UpdateBeam() {
     if (!mTowerDescription || !mDrawable)
         return;
     const FiringBeamType type = mTowerDescription->mFiringBeamType;
@@ -261,7 +261,9 @@ void Tower::DrawFiringBeam(KZDebugPrimitiveDrawable* drawable) {
             DrawTracers();
         mBeamDrawable->CommitSegments();
     }
+}
 
+void Tower::DrawFiringBeam(KZDebugPrimitiveDrawable* drawable) {
     for (const KZBoundingBox& box : std::exchange(mLOSDebugBoxes, {})) {
         KZMatrix44 centre;
         centre.SetTranslation(box.GetCenter());

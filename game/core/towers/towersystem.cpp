@@ -237,14 +237,6 @@ bool TowerSystem::IsListedMob(const KZGameObject3D* mob) const {
 
 // The frame.
 
-void TowerSystem::FixedUpdate(f32 /*deltaTime*/) {
-    if (IsPaused())
-        return;
-    for (Tower* tower : mTowers)
-        if (tower)
-            tower->RequestTargetUpdate(true);
-}
-
 void TowerSystem::Update(f32 /*deltaTime*/) {
     if (!IsPaused())
         DropDeadEntries(mTowers, mBoostTowers, mProjectiles, mSpecialWeapons, mListedMobs);

@@ -85,12 +85,11 @@ public:
     void SetDesignatedTarget(KZGameObject3D* target);
     bool IsListedMob(const KZGameObject3D* mob) const;
 
-    // The game mode calls these: the first once a fixed step, the others once a frame.
-    void FixedUpdate(f32 deltaTime);
+    // The game mode calls these once a frame.
     void Update(f32 deltaTime);
     // Refills the partitions before it returns. Call it after the game objects' parallel updates.
     void QueueAsyncUpdate();
-    // Draws the towers' beams, so it is needed in every build.
+    // Draws the towers' lightning, so it is needed in every build.
     void DrawDebug(KZDebugPrimitiveDrawable* drawable);
     // Tells the path system where every tower stands.
     void PostTowerPositions();

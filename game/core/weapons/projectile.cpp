@@ -136,7 +136,7 @@ void Projectile::FixedUpdate(f32 deltaTime) {
         UpdateFlight(deltaTime);
         mElapsed += deltaTime;
         mTimeRemaining -= deltaTime;
-    } else if (mPhase == Phase::Fading && mFadingFrames == 0 && !HasAttachedEffects()) {
+    } else if (mPhase == Phase::Fading && mFadingFrames == 0) {
         Reclaim();
     }
 }
@@ -223,7 +223,10 @@ void Projectile::DeliverDamage(Mob* mob) {
 
 void Projectile::Reclaim() {
     mAimed = false;
-    EndEffects();
+    // It does not wait for its effects, because their ends depend on chance and on the camera.
+    mLoopingEffects.Stop();
+    AbandonAttachedEffects();
+    RemoveAttachedEffects(false);
     SetPhase(Phase::Pooled);
     if (mPoolOwner)
         mPoolOwner->ReclaimExpiredProjectile(this);

@@ -6,11 +6,13 @@
 //     tree.QueryCircle(centre, 120.0f, found);
 // Queries append to a list of plain or safe pointers, in a fixed order, and leave out objects that have been
 // deleted since the fill. Distances are measured in three dimensions, and their limits are inclusive.
+// That takes a safe pointer for each object. The owner of a crowd can save their cost by choosing plain pointers,
+// and must then call Remove for each object that is deleted.
 
 #include "engine/core/auras/kzspatialpartition.h"
 #include "engine/utilities/kzsafeptr.h"
 
-template <class T>
+template <class T, class Pointer = KZSafePtr<T>>
 class ObjectQuadTree {
 public:
     // Covers a square around the origin. Objects outside it are never found.
@@ -23,9 +25,16 @@ public:
         mEntries.clear();
         Build();
     }
-    void Insert(const KZSafePtr<T>& object, const KZVector3& position) {
-        mEntries.push_back({position.x, position.y, position.z, static_cast<u32>(mObjects.size())});
+    // A null object is never found, but counts as an insertion.
+    void Insert(const Pointer& object, const KZVector3& position) {
+        if (object)
+            mEntries.push_back({position.x, position.y, position.z, static_cast<u32>(mObjects.size())});
         mObjects.emplace_back(object);
+    }
+    // The index counts the insertions. Nothing happens if the object is not there.
+    void Remove(const T* object, u32 index) {
+        if (index < mObjects.size() && mObjects[index] == object)
+            mObjects[index] = nullptr;
     }
     void Build() { mPartition.Build(mEntries); }
 
@@ -33,8 +42,7 @@ public:
     void Rebuild(const KZArray<KZSafePtr<T>>& objects) {
         Clear();
         for (const KZSafePtr<T>& object : objects)
-            if (object)
-                Insert(object, object->GetWorldPlacement().mPosition);
+            Insert(object, object ? object->GetWorldPlacement().mPosition : KZVector3());
         Build();
     }
 
@@ -60,5 +68,5 @@ private:
 
     KZSpatialPartition mPartition;
     KZArray<KZSpatialPartition::Entry> mEntries; // each holds its own index in place of a handle
-    KZArray<KZSafePtr<T>> mObjects;
+    KZArray<Pointer> mObjects;
 };

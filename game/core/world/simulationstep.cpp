@@ -11,7 +11,6 @@
 void FixedUpdateSimulation(f32 step) {
     gMobSystem->FixedUpdate(step);
     gPowerCoreSystem->Update(step);
-    gTowerSystem->FixedUpdate(step);
     gpObjectManager->FixedUpdateGameObjects(step);
 }
 

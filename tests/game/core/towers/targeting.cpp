@@ -24,7 +24,7 @@ TEST_F(Targeting, EachModeHasItsOwnOrder) {
     Mob* behind = spawn("colossus", 0, 20, 100, 0);
     RunFor(1.8f);
     ASSERT_EQ(oneCore->GetCarriedCores().size() + twoCores->GetCarriedCores().size(), 3u);
-    const KZArray<KZSafePtr<KZGameObject3D>> candidates = {behind, nullptr, twoCores, ahead, oneCore};
+    const KZArray<KZGameObject3D*> candidates = {behind, nullptr, twoCores, ahead, oneCore};
 
     using enum TargetingMode;
     const std::pair<TargetingMode, std::vector<KZGameObject3D*>> cases[] = {
