@@ -27,8 +27,9 @@ constexpr std::size_t cStackSize = 64 << 20; // long roads are read recursively
 constexpr u32 cEndFrame = 1u << 31;
 constexpr u32 cStopped = 1u << 30;
 
-// How long an idle thread spins before it sleeps. This is about as long as waking it would take.
-constexpr i64 cLookOutTicks = 30'000;
+// How long an idle thread looks out for work before it sleeps. This bridges the gaps between the parallel-fors of a
+// frame, each of which would otherwise have to wake all threads.
+constexpr i64 cLookOutTicks = 200'000;
 
 // A lock that is held for only a few instructions at a time.
 class SpinLock {

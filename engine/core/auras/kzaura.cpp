@@ -298,7 +298,18 @@ KZArray<RuntimeHandle> KZAura::FindTriggerTargets() const {
     if (const KZGameObject3D* target = FindTarget(mTarget))
         gpAuraSystem->QueryRadius(target->GetWorldPlacement().mPosition, mDescription->mRadius, targets);
     // The spatial index is one frame old, so some of its objects may have been deleted.
-    std::erase_if(targets, [](RuntimeHandle handle) { return !gpObjectManager->GetObjectByHandle(handle); });
+    KZArray<const KZGameObject*> objects;
+    std::erase_if(targets, [&](RuntimeHandle handle) {
+        const KZMessageTarget* object = gpObjectManager->GetObjectByHandle(handle);
+        if (object)
+            KZPrefetch(objects.emplace_back(static_cast<const KZGameObject*>(object)),
+                       sizeof(KZGameObject3D));
+        return !object;
+    });
+    for (u32 depth = 0; depth < 2; ++depth) {
+        for (const KZGameObject* object : objects)
+            object->PrefetchUpdate(depth);
+    }
     return targets;
 }
 

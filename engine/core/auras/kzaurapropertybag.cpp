@@ -97,8 +97,8 @@ f32 KZAuraPropertyBag::GetModifiedValue(KZAuraProperty property, f32 baseValue) 
     return (sum + baseValue) * KZClamp(factor, 0.0f, cMaxFloat);
 }
 
-KZArray<KZSafePtr<KZAura>> KZAuraPropertyBag::GetAurasAffectingProperty(KZAuraProperty property) const {
-    KZArray<KZSafePtr<KZAura>> affecting;
+KZArray<KZAura*> KZAuraPropertyBag::GetAurasAffectingProperty(KZAuraProperty property) const {
+    KZArray<KZAura*> affecting;
     for (KZAura* aura : mAuras) {
         const KZAuraDescription* description = aura ? aura->GetDescription() : nullptr;
         if (description &&

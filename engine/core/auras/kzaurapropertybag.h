@@ -29,7 +29,7 @@ public:
     bool GetValue(KZAuraProperty property, f32* out);
     // Applies the current auras to a base value. The bag does not need to have the property.
     f32 GetModifiedValue(KZAuraProperty property, f32 baseValue) const;
-    KZArray<KZSafePtr<KZAura>> GetAurasAffectingProperty(KZAuraProperty property) const;
+    KZArray<KZAura*> GetAurasAffectingProperty(KZAuraProperty property) const;
 
     void ApplyAuraStack(KZMessage* message);
     void RemoveAuraStacks(const KZString& auraName, f32 stacks);

@@ -43,6 +43,11 @@ KZParticleEffectData* GetEffectData(const KZAsset* asset) {
                                                                   : nullptr;
 }
 
+void PrefetchEmitters(const KZParticleEffectInstance& instance) {
+    const KZArray<KZParticleEmitterInstance>& emitters = instance.GetEmitters();
+    KZPrefetch(emitters.data(), static_cast<u32>(emitters.size() * sizeof emitters[0]));
+}
+
 bool HasMovedFar(const KZParticleView& from, const KZParticleView& to) {
     return from.mHasCamera != to.mHasCamera ||
            (to.mPosition - from.mPosition).Length() > cMostCameraMovement ||
@@ -200,6 +205,14 @@ void KZParticleSystem::Update(f32 deltaTime, bool mayUpdate, bool mayDraw) {
     KZParallelForSlices(mActive.size(), cInstancesPerSlice, [&](u32 first, u32 end) {
         for (u32 i = first; i < end; ++i)
             __builtin_prefetch(mActive[i].get());
+        for (u32 i = first; i < end; ++i) {
+            if (!mActive[i]->IsResting())
+                KZPrefetch(mActive[i].get(), sizeof(KZParticleEffectInstance));
+        }
+        for (u32 i = first; i < end; ++i) {
+            if (!mActive[i]->IsResting())
+                PrefetchEmitters(*mActive[i]);
+        }
         u32 live = 0, drawn = 0, capacity = 0;
         for (u32 i = first; i < end; ++i) {
             KZParticleEffectInstance& instance = *mActive[i];

@@ -67,7 +67,7 @@ private:
     bool mPulseActive = false;
     f32 mPulseRadius = 0.0f;
     f32 mPulseStepTimer = 0.0f;
-    Targets mTargetsHit; // the targets that the current pulse has hit
+    KZArray<KZSafePtr<KZGameObject3D>> mTargetsHit; // the targets that the current pulse has hit
 
     KZ_CLASS(TemporalController, CircleTargetController)
 };

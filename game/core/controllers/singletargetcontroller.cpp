@@ -35,7 +35,7 @@ KZGameObject3D* SingleTargetController::FindBestTarget() {
     if (designated && IsAssociatedWith(designated, mTower->mPlayerId) && CanTarget(designated))
         return designated;
 
-    TargetRanking ranking(GetInRangeTargets(), mTargetingMode);
+    TargetRanking ranking = RankTargets();
     while (KZGameObject3D* candidate = ranking.TakeBest())
         if (!IsLeftAlone(candidate) && CanTarget(candidate))
             return candidate;

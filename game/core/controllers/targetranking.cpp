@@ -2,13 +2,12 @@
 
 #include "game/core/mobs/mob.h"
 #include "game/core/powercores/powercore.h"
-#include "game/core/weapons/targets.h"
 
 #include <algorithm>
 
 namespace {
 
-f32 GetFirstKey(Mob& mob, const MobTargetPriorityInfo& info, TargetingMode mode) {
+f32 GetFirstKey(const MobTargetPriorityInfo& info, TargetingMode mode) {
     switch (mode) {
         case TargetingMode::MostCores:
             return -static_cast<f32>(info.mCoreCount);
@@ -18,10 +17,10 @@ f32 GetFirstKey(Mob& mob, const MobTargetPriorityInfo& info, TargetingMode mode)
             return info.mTimeToExit;
         case TargetingMode::Slowest:
         case TargetingMode::Fastest:
-            return GetTargetSpeed(&mob);
+            return info.mSpeed;
         case TargetingMode::Weakest:
         case TargetingMode::Strongest:
-            return mob.GetBaseHealth();
+            return info.mHealth;
         default:
             return 0.0f;
     }
@@ -29,21 +28,24 @@ f32 GetFirstKey(Mob& mob, const MobTargetPriorityInfo& info, TargetingMode mode)
 
 } // namespace
 
-TargetRanking::TargetRanking(const KZArray<KZGameObject3D*>& candidates, TargetingMode mode) {
+TargetRanking::TargetRanking(std::span<KZGameObject3D* const> mobs, std::span<KZGameObject3D* const> cores,
+                             TargetingMode mode) {
     // These two modes are the exact reverse of their opposites, down to the way they break ties.
     const f32 sign = mode == TargetingMode::Fastest || mode == TargetingMode::Strongest ? -1.0f : 1.0f;
-    mEntries.reserve(candidates.size());
-    for (KZGameObject3D* candidate : candidates) {
-        if (Mob* mob = AsMob(candidate)) {
-            if (mob->IsDead())
-                continue;
-            const MobTargetPriorityInfo info = mob->GetTargetPriorityInfo();
-            mEntries.push_back({{sign * GetFirstKey(*mob, info, mode), info.mCarriesCores ? -sign : 0.0f,
-                                 sign * info.mTimeToExit},
-                                mob});
-        } else if (const PowerCore* core = AsPowerCore(candidate); core && core->IsLoose()) {
+    // The mobs lie scattered in memory. Asking for all at once lets the waits overlap.
+    for (const KZGameObject3D* mob : mobs)
+        __builtin_prefetch(&static_cast<const Mob*>(mob)->GetTargetPriorityInfo());
+    mEntries.reserve(mobs.size() + cores.size());
+    for (KZGameObject3D* candidate : mobs) {
+        const MobTargetPriorityInfo& info = static_cast<const Mob*>(candidate)->GetTargetPriorityInfo();
+        if (!info.mIsDead)
+            mEntries.push_back(
+                {{sign * GetFirstKey(info, mode), info.mCarriesCores ? -sign : 0.0f, sign * info.mTimeToExit},
+                 candidate});
+    }
+    for (KZGameObject3D* candidate : cores) {
+        if (const auto* core = static_cast<const PowerCore*>(candidate); core->IsLoose())
             mEntries.push_back({{-cMaxFloat, -core->GetTimeToHousing(), 0.0f}, candidate});
-        }
     }
 }
 

@@ -6,13 +6,16 @@
 #include "engine/allocator/kzcontainers.h"
 #include "game/core/descriptions/towercontrollerdescription.h"
 
+#include <span>
+
 class KZGameObject3D;
 
 // Reads each candidate's figures once. The best one is nearly always accepted, so the list is never sorted.
 class TargetRanking {
 public:
-    // Leaves out dead mobs and cores that are not loose.
-    TargetRanking(const KZArray<KZGameObject3D*>& candidates, TargetingMode mode);
+    // The lists hold nothing but mobs and power cores. Dead mobs, and cores that are not loose, are left out.
+    TargetRanking(std::span<KZGameObject3D* const> mobs, std::span<KZGameObject3D* const> cores,
+                  TargetingMode mode);
 
     // Removes and returns the best remaining candidate, or null. Of equal ones it takes the first.
     KZGameObject3D* TakeBest();

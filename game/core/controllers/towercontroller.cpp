@@ -3,6 +3,7 @@
 #include "engine/threads/kzframeclock.h"
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kzpost.h"
+#include "game/core/controllers/targetranking.h"
 #include "game/core/descriptions/itemdescription.h"
 #include "game/core/mobs/mob.h"
 #include "game/core/mobs/mobsystem.h"
@@ -291,43 +292,38 @@ const TowerController::Targets& TowerController::GetApproachingTargets() {
     return mApproachingTargets;
 }
 
+TargetRanking TowerController::RankTargets() {
+    const std::span targets = GetInRangeTargets();
+    return {targets.first(mNumMobsInRange), targets.subspan(mNumMobsInRange), mTargetingMode};
+}
+
 void TowerController::RefreshTargetLists() {
     mTargetListsFrame = gFrameCounter;
-    mInRangeTargets.clear();
-    mApproachingTargets.clear();
+    for (Targets* list : {&mInRangeTargets, &mApproachingTargets}) {
+        KZPrefetch(list->data(), static_cast<u32>(list->size() * sizeof(KZGameObject3D*)));
+        list->clear();
+    }
+    mNumMobsInRange = 0;
     if (!mDescription || !mTower || mStopRequested)
         return;
     const f32 minRange = std::max(GetMinRange(), 0.0f), maxRange = std::max(GetMaxRange(), 0.0f);
     const f32 outerRange = maxRange * cApproachRangeScale;
     const KZVector3 centre = GetPosition(mTower);
-    const u32 player = mTower->mPlayerId;
 
-    const auto add = [&](KZGameObject3D* target) {
-        const f32 squaredDistance = (GetPosition(target) - centre).LengthSquared();
+    const auto add = [&](KZGameObject3D* target, f32 squaredDistance) {
         if (squaredDistance > maxRange * maxRange)
             mApproachingTargets.push_back(target);
         else if (squaredDistance >= minRange * minRange)
             mInRangeTargets.push_back(target);
     };
-    if (gMobSystem && KZHasAny(mTargetTypeFlags, TargetTypeFlags::Mobs)) {
-        KZArray<Mob*> mobs;
-        mobs.reserve(mInRangeTargets.capacity() + mApproachingTargets.capacity());
-        gMobSystem->GetMobsInRadius(centre, outerRange, mobs);
-        // The mobs lie scattered in memory. Asking for all at once lets the waits overlap.
-        for (const Mob* mob : mobs) {
-            __builtin_prefetch(mob);
-            __builtin_prefetch(&mob->mPlayerPermissions);
-            __builtin_prefetch(&GetPosition(mob));
-            __builtin_prefetch(&mob->GetCarriedCores());
-        }
-        for (Mob* mob : mobs)
-            if (IsAssociatedWith(mob, player))
-                add(mob);
-    }
+    if (gMobSystem && KZHasAny(mTargetTypeFlags, TargetTypeFlags::Mobs))
+        gMobSystem->ForEachMobInRadius(centre, outerRange, mTower->mPlayerId, add);
+    mNumMobsInRange = static_cast<u32>(mInRangeTargets.size());
     if (gPowerCoreSystem && KZHasAny(mTargetTypeFlags, TargetTypeFlags::PowerCores)) {
         KZArray<PowerCore*> cores;
         gPowerCoreSystem->GetCoresInRadius(centre, outerRange, cores);
-        std::ranges::for_each(cores, add);
+        for (PowerCore* core : cores)
+            add(core, GetSquaredDistance(core, mTower));
     }
 }
 

@@ -14,6 +14,7 @@
 
 class KZGameObject3D;
 class Projectile;
+class TargetRanking;
 class Tower;
 
 enum class TowerControllerState : u8 { Stopped, Acquire, Aim, Fire, CoolDown };
@@ -68,6 +69,7 @@ protected:
     // The candidates within range, and those up to a fifth beyond it. They are good for the present frame.
     const Targets& GetInRangeTargets();
     const Targets& GetApproachingTargets();
+    TargetRanking RankTargets(); // those within range
 
     // One frame of the weapon, in game time.
     virtual void UpdateWeapon(f32 seconds);
@@ -123,6 +125,7 @@ private:
     f32 mStateTime = 0.0f;
     TargetTypeFlags mTargetTypeFlags = TargetTypeFlags::Mobs;
     Targets mInRangeTargets, mApproachingTargets;
+    u32 mNumMobsInRange = 0; // They come before the power cores.
     std::optional<u32> mTargetListsFrame;
     bool mStopRequested = false;
     bool mLoopingFire = false; // It fires without volleys.

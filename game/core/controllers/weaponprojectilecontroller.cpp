@@ -1,3 +1,4 @@
+#include "engine/threads/kzparallelfor.h"
 #include "game/core/controllers/weaponprojectilecontroller.h"
 
 #include "engine/threads/kzframejob.h"
@@ -26,7 +27,7 @@ const WeaponProjectileControllerDescription& WeaponProjectileController::GetProj
 void WeaponProjectileController::Update(f32 deltaTime) {
     SingleTargetController::Update(deltaTime);
     for (u32 shots = std::exchange(mPendingShots, 0); shots > 0; --shots)
-        FireProjectile();
+        KZRunAfterJoin([this] { FireProjectile(); });
 }
 
 void WeaponProjectileController::UpdateWeapon(f32 seconds) {

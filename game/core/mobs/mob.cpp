@@ -335,9 +335,17 @@ void Mob::PrefetchUpdate(u32 depth) const {
 
 void Mob::Update(f32 deltaTime) {
     KZGameObject3D::Update(deltaTime);
-    if (mMovementController)
-        mPathTimes = mMovementController->GetPathTimes(
-            GetWorldPlacement().mPosition, mNetworkObject.mTargetHousingName, mNetworkObject.mExitSpawnName);
+    if (!mMovementController)
+        return;
+    const PathTimes times = mMovementController->GetPathTimes(
+        GetWorldPlacement().mPosition, mNetworkObject.mTargetHousingName, mNetworkObject.mExitSpawnName);
+    mTargetPriorityInfo = {.mIsDead = mDead,
+                           .mCarriesCores = !mCarriedCores.empty(),
+                           .mCoreCount = static_cast<u16>(mCarriedCores.size()),
+                           .mTimeToHousing = times.mToDestination,
+                           .mTimeToExit = times.mToExit,
+                           .mSpeed = mMovementController->GetSpeed(),
+                           .mHealth = GetBaseHealth()};
 }
 
 // The end.

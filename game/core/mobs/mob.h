@@ -24,10 +24,13 @@ enum class MobState : u32 { Inactive, Walk, Run, Idle, Die, Stop, Appear };
 
 // What towers rank their targets by. Times are seconds, or cNoPathTime.
 struct MobTargetPriorityInfo {
+    bool mIsDead = false;
     bool mCarriesCores = false;
     u16 mCoreCount = 0;
     f32 mTimeToHousing = cNoPathTime;
     f32 mTimeToExit = cNoPathTime;
+    f32 mSpeed = 0.0f;
+    f32 mHealth = 0.0f;
 };
 
 class Mob : public KZGameObject3D {
@@ -61,11 +64,8 @@ public:
     u32 GetWaveId() const { return mWaveId; }
     // The player whose damage last reached the mob, or 0.
     u32 GetLastAttacker() const { return mLastAttacker; }
-    // The times are computed once a frame, so this is cheap.
-    MobTargetPriorityInfo GetTargetPriorityInfo() const {
-        return {!mCarriedCores.empty(), static_cast<u16>(mCarriedCores.size()), mPathTimes.mToDestination,
-                mPathTimes.mToExit};
-    }
+    // Update gathers these figures once a frame, so that a tower finds them all in one place.
+    const MobTargetPriorityInfo& GetTargetPriorityInfo() const { return mTargetPriorityInfo; }
     const KZArray<KZSafePtr<PowerCore>>& GetCarriedCores() const { return mCarriedCores; }
     // The rewards of the mobs that it has yet to release periodically.
     f32 GetRemainingPeriodicSubSpawnScore() const;
@@ -125,7 +125,7 @@ private:
     void TriggerEventMapEvent(const KZString& name, f32 delay);
 
     // Defined in mobhealth.cpp.
-    KZArray<KZSafePtr<KZAura>> GetShields() const;
+    KZArray<KZAura*> GetShields() const;
     f32 AbsorbByShields(f32 amount, KZArray<Shield>* shields, bool isDryRun) const;
     void HandleHealthMessage(KZMessage* message);
 
@@ -155,7 +155,7 @@ private:
     bool mHeadingToExit = false;
     bool mIsGlass = false;
     u32 mPartitionIndex = 0; // where the mob system last listed it
-    PathTimes mPathTimes;
+    MobTargetPriorityInfo mTargetPriorityInfo;
     KZArray<KZSafePtr<PowerCore>> mCarriedCores;
     KZSafePtr<MobDescription> mDescription;
     PathMovementController* mMovementController = nullptr;

@@ -78,7 +78,7 @@ void Mob::Heal(f32 percentage) {
 
 // Shields.
 
-KZArray<KZSafePtr<KZAura>> Mob::GetShields() const {
+KZArray<KZAura*> Mob::GetShields() const {
     return GetAuraPropertyBag().GetAurasAffectingProperty(KZAuraProperty::Shield);
 }
 
@@ -153,7 +153,7 @@ void Mob::HandleHealthMessage(KZMessage* message) {
             GetAuraPropertyBag().ApplyAuraStack(message);
             message->SetHandled();
             if (const KZMessageData_AuraStack* stack = KZRead<MessageType::AuraStack>(message))
-                if (!mDead && !stack->mAuraAsset.IsEmpty() && !GetShields().empty() &&
+                if (!mDead && !stack->mAuraAsset.IsEmpty() &&
                     DisablesShields(GetAuraDescription(stack->mAuraAsset)))
                     hideShields();
             break;

@@ -150,11 +150,12 @@ void MobSystem::AsyncUpdate(f32 deltaTime) {
 
     KZArray<Mob*> mobs(mMobs.size());
     KZArray<PathMovementController*> movers(mMobs.size());
+    mPartitionPlayers.resize(mMobs.size());
     const auto findMover = [&](u32 index) {
         Mob* mob = mMobs[index];
         if (!IsInPlay(mob) || mob->IsPaused() || !mob->GetMovementController())
             return;
-        mob->mPartitionIndex = index;
+        NotePartitionIndex(mob, index);
         mobs[index] = mob;
         movers[index] = mob->GetMovementController();
     };
@@ -166,6 +167,11 @@ void MobSystem::AsyncUpdate(f32 deltaTime) {
     for (u32 i = 0; i < mobs.size(); ++i)
         mPartition.Insert(mobs[i], mGrid.GetPosition(i));
     mPartition.Build();
+}
+
+void MobSystem::NotePartitionIndex(Mob* mob, u32 index) {
+    mob->mPartitionIndex = index;
+    mPartitionPlayers[index] = static_cast<u32>(mob->mPlayerPermissions);
 }
 
 void MobSystem::DrawDebugHealth(KZGameCamera* camera, KZDebugPrimitiveDrawable* primitives) const {
@@ -323,9 +329,10 @@ bool MobSystem::Serialize(KZSerializeContext* context, KZStream* stream, bool is
     const bool ok = KZSerialize(context, stream, isWriting, &mobs);
     if (!isWriting) {
         mMobs = std::move(mobs);
+        mPartitionPlayers.resize(mMobs.size());
         for (u32 i = 0; i < mMobs.size(); ++i) {
             if (mMobs[i])
-                mMobs[i]->mPartitionIndex = i;
+                NotePartitionIndex(mMobs[i], i);
         }
         mPartition.Rebuild(mMobs);
         ClearSpawnGroups();

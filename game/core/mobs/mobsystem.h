@@ -39,6 +39,16 @@ public:
         std::erase_if(out, [](const auto& mob) { return !mob; });
         mPartition.QueryRing(centre, innerRadius, outerRadius, out);
     }
+    // Calls the function with each of those mobs that belongs to one of the players, and with its squared distance.
+    // It reads none of the mobs, which lie scattered in memory.
+    template <class Function>
+    void ForEachMobInRadius(const KZVector3& centre, f32 radius, u32 players,
+                            const Function& function) const {
+        mPartition.ForEachInRadius(centre, radius, [&](Mob* mob, u32 index, f32 squaredDistance) {
+            if (mPartitionPlayers[index] & players)
+                function(mob, squaredDistance);
+        });
+    }
     // A mob calls this when it is deleted.
     void RemoveFromPartition(const Mob* mob) { mPartition.Remove(mob, mob->mPartitionIndex); }
     void DespawnAllMobs();
@@ -72,6 +82,7 @@ public:
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
 private:
+    void NotePartitionIndex(Mob* mob, u32 index);
     void SubscribeRelayLast();
     void Relay(KZMessage* message);
     void UpdateSpawnGroups(f32 deltaTime);
@@ -86,6 +97,7 @@ private:
 
     KZArray<KZSafePtr<Mob>> mMobs;
     ObjectQuadTree<Mob, Mob*> mPartition;
+    KZArray<u32> mPartitionPlayers; // the player permissions of each mob in the partition
     MoverGrid mGrid;
     KZArray<SpawnGroup> mSpawnGroups;
     f32 mStepTime = 0.0f; // game time that the movement steps have not used yet

@@ -37,7 +37,7 @@ void MoverGrid::Build(const KZArray<PathMovementController*>& movers) {
             return;
         const auto [position, direction, radius] = Describe(*movers[index]);
         mUnsorted[index] = {
-            {position.x, position.y, position.z}, {direction.x, direction.y, direction.z}, radius, index};
+            {position.x, position.y, position.z}, radius, {direction.x, direction.y, direction.z}, index};
         mBuckets[index] = GetBucket(GetCell(position.x), GetCell(position.y));
     };
     KZParallelFor(movers.size(), describe, cLightWorkSliceSize);

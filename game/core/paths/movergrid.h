@@ -9,6 +9,10 @@
 #include "engine/allocator/kzcontainers.h"
 #include "engine/math/kzvector.h"
 
+#include <cstring>
+#include <span>
+#include <utility>
+
 class PathMovementController;
 
 class MoverGrid {
@@ -31,38 +35,60 @@ public:
     template <class Function>
     void ForEachNear(u32 index, const KZVector3& position, const Function& function) const {
         const i32 centreX = GetCell(position.x), centreY = GetCell(position.y);
+        // The entries are written unconditionally and counted only if they match, because a branch for each would
+        // be mispredicted too often.
+        const Entry* near[cBatchSize];
+        u32 count = 0;
+        const auto report = [&] {
+            for (const Entry* entry : std::span(near, std::exchange(count, 0)))
+                function(See(*entry, index, position));
+        };
         for (i32 y = centreY - 1; y <= centreY + 1; ++y) {
             for (i32 x = centreX - 1; x <= centreX + 1; ++x) {
                 const u32 bucket = GetBucket(x, y);
                 for (u32 i = mStarts[bucket]; i < mStarts[bucket + 1]; ++i) {
                     const Entry& entry = mEntries[i];
-                    const f32 squaredDistance = (entry.GetPosition() - position).LengthSquared();
-                    if (squaredDistance > cRange * cRange || entry.mIndex == index)
-                        continue;
-                    if (entry.mIndex < index && mpStepped)
-                        function(Describe(*(*mpStepped)[entry.mIndex]));
-                    else
-                        function(entry.Unpack(entry.mIndex < index && squaredDistance == 0.0f));
+                    near[count] = &entry;
+                    count += ((Entry::Load(entry.mPosition) - position).LengthSquared() <= cRange * cRange) &
+                             (entry.mIndex != index);
+                    if (count == cBatchSize)
+                        report();
                 }
             }
         }
+        report();
     }
 
 private:
+    static constexpr u32 cBatchSize = 64;
+
     // A mover before the step. Every thread reads all of these, so they are kept small.
-    struct Entry {
-        f32 mPosition[3], mDirection[3];
+    struct alignas(32) Entry {
+        f32 mPosition[3];
         f32 mCollisionRadius;
+        f32 mDirection[3];
         u32 mIndex;
 
-        KZVector3 GetPosition() const { return {mPosition[0], mPosition[1], mPosition[2]}; }
-        // Two movers in the very same place would never part, so one sees the other a little to the side.
-        Neighbour Unpack(bool isShifted) const {
-            const KZVector3 direction(mDirection[0], mDirection[1], mDirection[2]);
-            return {isShifted ? GetPosition() + KZVector3(direction.y, -direction.x, 0.0f) : GetPosition(),
-                    direction, mCollisionRadius};
+        // Reads one of the vectors together with the member behind it, which takes a single instruction.
+        static KZVector3 Load(const f32* vector) {
+            using Bits [[gnu::vector_size(16)]] = u32;
+            Bits bits;
+            std::memcpy(&bits, vector, sizeof bits);
+            return std::bit_cast<KZVector3>(bits & Bits{~0u, ~0u, ~0u, 0});
         }
     };
+
+    // Returns the neighbour as the mover with this index and position sees it.
+    Neighbour See(const Entry& entry, u32 index, const KZVector3& position) const {
+        if (mpStepped && entry.mIndex < index)
+            return Describe(*(*mpStepped)[entry.mIndex]);
+        Neighbour seen = {Entry::Load(entry.mPosition), Entry::Load(entry.mDirection),
+                          entry.mCollisionRadius};
+        // Two movers that step at once from the very same place would never part, so one sees the other aside.
+        if (seen.mPosition == position && entry.mIndex < index)
+            seen.mPosition += KZVector3(seen.mDirection.y, -seen.mDirection.x, 0.0f);
+        return seen;
+    }
 
     static Neighbour Describe(const PathMovementController& mover);
     static i32 GetCell(f32 coordinate);

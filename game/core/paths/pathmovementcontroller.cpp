@@ -55,6 +55,12 @@ KZVector3 LimitTurn(const KZVector3& old, KZVector3 wanted, f32 deltaTime) {
     return KZVector3(old.x * c - old.y * s, old.x * s + old.y * c, wanted.z).GetNormalized();
 }
 
+// Returns the cosine of that share of a right angle, to within 0.00001.
+f32 GetQuarterCosine(f32 share) {
+    const f32 square = share * share;
+    return 0.9999933f + square * (-1.2334845f + square * (0.2525802f + square * -0.0190957f));
+}
+
 } // namespace
 
 KZGameObject3D* PathMovementController::GetMover() const {
@@ -190,7 +196,8 @@ KZVector3 PathMovementController::FollowRoute(PathMovementState* state) const {
     return (target - state->mPosition).GetNormalized();
 }
 
-// Returns the mean sideways push of the neighbours, each at most of unit length.
+// Returns the mean sideways push of the neighbours, each at most of unit length. It is written without branches,
+// because they would go either way at random.
 KZVector3 PathMovementController::GetSeparation(MoverNeighbours neighbours) const {
     const KZVector3& direction = mState.mDirection;
     const KZVector3 side(direction.y, -direction.x, direction.z);
@@ -199,14 +206,13 @@ KZVector3 PathMovementController::GetSeparation(MoverNeighbours neighbours) cons
     neighbours.mGrid->ForEachNear(
         neighbours.mIndex, mState.mPosition, [&](const MoverGrid::Neighbour& other) {
             const KZVector3 away = mState.mPosition - other.mPosition;
-            if (std::abs(away.z) >= cSeparationHeight || other.mCollisionRadius < mCollisionRadius)
-                return;
-            if (direction.Dot(away) > 0.0f && direction.Dot(other.mDirection) < 0.0f)
-                return; // the two have passed each other
+            const bool hasPassed = (direction.Dot(away) > 0.0f) & (direction.Dot(other.mDirection) < 0.0f);
+            const bool pushes = (std::abs(away.z) < cSeparationHeight) &
+                                (other.mCollisionRadius >= mCollisionRadius) & !hasPassed;
             const f32 gap = away.Length() - other.mCollisionRadius - mCollisionRadius;
-            const f32 strength = std::cos(KZClamp(gap / cSeparationRange, 0.0f, 1.0f) * 1.570795f);
-            push += side.Dot(away) < 0.0f ? -strength : strength;
-            ++count;
+            const f32 strength = GetQuarterCosine(std::min(std::max(gap / cSeparationRange, 0.0f), 1.0f));
+            push += std::copysign(strength, side.Dot(away)) * static_cast<f32>(pushes);
+            count += pushes;
         });
     return count > 0 ? side * (push / static_cast<f32>(count)) : KZVector3::cZero;
 }

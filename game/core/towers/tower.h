@@ -113,7 +113,7 @@ public:
     void OverridePose(f32 elapsedSeconds) override;
     void AnimationTextEvent(const KZString& text) override;
     void Update(f32 deltaTime) override;
-    // It reads only its pad, which comes before all towers in the list.
+    // It reads only its pad, which has been updated before.
     bool HasIndependentUpdate() const override { return true; }
     void AsyncUpdate(f32 deltaTime) override;
     KZAsyncPhase GetAsyncPhase() const override { return KZAsyncPhase::Second; }

@@ -28,7 +28,7 @@ public:
     // A null object is never found, but counts as an insertion.
     void Insert(const Pointer& object, const KZVector3& position) {
         if (object)
-            mEntries.push_back({position.x, position.y, position.z, static_cast<u32>(mObjects.size())});
+            AddEntry(static_cast<u32>(mObjects.size()), position);
         mObjects.emplace_back(object);
     }
     // The index counts the insertions. Nothing happens if the object is not there.
@@ -40,9 +40,14 @@ public:
 
     // Replaces the contents by the objects of the list, at their world positions.
     void Rebuild(const KZArray<KZSafePtr<T>>& objects) {
-        Clear();
-        for (const KZSafePtr<T>& object : objects)
-            Insert(object, object ? object->GetWorldPlacement().mPosition : KZVector3());
+        mEntries.clear();
+        mObjects.resize(objects.size());
+        for (u32 i = 0; i < objects.size(); ++i) {
+            T* object = objects[i];
+            mObjects[i] = object; // This costs nothing where the list has not changed.
+            if (object)
+                AddEntry(i, object->GetWorldPlacement().mPosition);
+        }
         Build();
     }
 
@@ -53,18 +58,29 @@ public:
 
     template <class List>
     void QueryRing(const KZVector3& centre, f32 innerRadius, f32 outerRadius, List& out) const {
-        mPartition.ForEachInRadius(centre, outerRadius, [&](const KZSpatialPartition::Entry& entry) {
-            const f32 x = entry.x - centre.x, y = entry.y - centre.y, z = entry.z - centre.z;
-            if (innerRadius > 0.0f && x * x + y * y + z * z < innerRadius * innerRadius)
-                return;
-            if (T* object = mObjects[entry.mHandle])
+        ForEachInRadius(centre, outerRadius, [&](T* object, u32 /*index*/, f32 squaredDistance) {
+            if (innerRadius <= 0.0f || squaredDistance >= innerRadius * innerRadius)
                 out.emplace_back(object);
+        });
+    }
+
+    // Calls the function with each object, the number of its insertion, and its squared distance.
+    template <class Function>
+    void ForEachInRadius(const KZVector3& centre, f32 radius, const Function& function) const {
+        mPartition.ForEachInRadius(centre, radius, [&](const KZSpatialPartition::Entry& entry) {
+            const f32 x = entry.x - centre.x, y = entry.y - centre.y, z = entry.z - centre.z;
+            if (T* object = mObjects[entry.mHandle])
+                function(object, entry.mHandle, x * x + y * y + z * z);
         });
     }
 
 private:
     static constexpr u32 cMaxItems = 16;
     static constexpr u32 cMaxDepth = 5;
+
+    void AddEntry(u32 index, const KZVector3& position) {
+        mEntries.push_back({position.x, position.y, position.z, index});
+    }
 
     KZSpatialPartition mPartition;
     KZArray<KZSpatialPartition::Entry> mEntries; // each holds its own index in place of a handle

@@ -17,7 +17,7 @@ protected:
     void Start() {
         const KZParticleEffectData* effect = GetEffect();
         mEmitter = KZParticleEmitterInstance();
-        mEmitter.Initialize(&mState, effect, &effect->mEmitterData[0]);
+        mEmitter.Initialize(&mState, effect, &effect->mEmitterData[0], gpParticleSystem->TakeSeeds(1));
         mEmitter.Reset(); // which takes away the random phase of its steps
         mState.mAge = 0.0;
     }

@@ -24,7 +24,7 @@ TEST_F(Targeting, EachModeHasItsOwnOrder) {
     Mob* behind = spawn("colossus", 0, 20, 100, 0);
     RunFor(1.8f);
     ASSERT_EQ(oneCore->GetCarriedCores().size() + twoCores->GetCarriedCores().size(), 3u);
-    const KZArray<KZGameObject3D*> candidates = {behind, nullptr, twoCores, ahead, oneCore};
+    const KZArray<KZGameObject3D*> candidates = {behind, twoCores, ahead, oneCore};
 
     using enum TargetingMode;
     const std::pair<TargetingMode, std::vector<KZGameObject3D*>> cases[] = {
@@ -40,7 +40,7 @@ TEST_F(Targeting, EachModeHasItsOwnOrder) {
     };
     for (const auto& [mode, expected] : cases) {
         std::vector<KZGameObject3D*> order;
-        TargetRanking ranking(candidates, mode);
+        TargetRanking ranking(candidates, {}, mode);
         while (KZGameObject3D* best = ranking.TakeBest())
             order.push_back(best);
         EXPECT_EQ(order, expected) << "mode " << static_cast<u32>(mode);
