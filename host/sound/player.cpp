@@ -472,12 +472,14 @@ void Player::Start(Instance& instance) {
         return;
 
     const Event& event = *instance.event;
-    const auto others = std::count_if(mInstances.begin(), mInstances.end(), [&](const auto& entry) {
-        return entry.second.event == &event && !entry.second.voices.empty() && !entry.second.isStopped;
-    });
+    const auto countOthers = [&] {
+        return std::ranges::count_if(mInstances, [&](const auto& entry) {
+            return entry.second.event == &event && !entry.second.voices.empty() && !entry.second.isStopped;
+        });
+    };
     // Copies of a sample that start in the same pass would add up to one sharp peak, so only the first plays.
     const bool isDouble = !event.loop && std::ranges::count(mStartedInPass, &event) > 0;
-    if (event.limit && (others >= event.limit || isDouble)) {
+    if (event.limit && (isDouble || countOthers() >= event.limit)) {
         instance.problems |= cLimitReached;
         return;
     }

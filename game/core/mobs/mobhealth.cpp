@@ -14,6 +14,7 @@
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/gamesettings.h"
+#include "game/core/mobs/mobsystem.h"
 
 #include <algorithm>
 
@@ -48,6 +49,8 @@ f32 Mob::GetBaseHealth() const {
 
 void Mob::SetBaseHealth(f32 health) {
     GetAuraPropertyBag().SetBaseValue(KZAuraProperty::Health, health);
+    if (health <= 0.0f && gMobSystem)
+        gMobSystem->OnHealthGone(this);
 }
 
 void Mob::ScaleHealth(f32 factor) {

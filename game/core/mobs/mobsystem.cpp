@@ -109,6 +109,7 @@ void MobSystem::DespawnAllMobs() {
         gpObjectManager->AddToDeleteList(mob);
         mob = nullptr;
     }
+    mMobsWithoutHealth.clear();
     mPartition.Clear();
 }
 
@@ -116,14 +117,14 @@ void MobSystem::Update(f32 /*deltaTime*/) {
     if (IsPaused())
         return;
     std::erase(mMobs, nullptr);
-    if (!IsAuthority())
-        return;
     KZArray<const Mob*> killed;
-    const auto checkHealth = [&](u32 index) {
-        if (const Mob* mob = mMobs[index]; IsInPlay(mob) && mob->GetBaseHealth() <= 0.0f)
-            KZRunAfterJoin([&killed, mob] { killed.push_back(mob); });
-    };
-    KZParallelFor(mMobs.size(), checkHealth, cLightWorkSliceSize);
+    for (const Mob* mob : std::exchange(mMobsWithoutHealth, {})) {
+        if (IsAuthority() && IsInPlay(mob) && mob->IsInitialized() && mob->GetBaseHealth() <= 0.0f)
+            killed.push_back(mob);
+    }
+    // They die in the order in which they were created.
+    std::ranges::sort(killed, {}, &Mob::GetHandle);
+    killed.erase(std::unique(killed.begin(), killed.end()), killed.end());
 
     for (const Mob* mob : killed) {
         auto* died = KZCreate<KZMessageData_MobDied>();
@@ -328,7 +329,7 @@ bool MobSystem::Serialize(KZSerializeContext* context, KZStream* stream, bool is
         std::ranges::copy_if(mMobs, std::back_inserter(mobs), IsInPlay);
     const bool ok = KZSerialize(context, stream, isWriting, &mobs);
     if (!isWriting) {
-        mMobs = std::move(mobs);
+        mMobs = mMobsWithoutHealth = std::move(mobs); // Update finds out which of them have none.
         mPartitionPlayers.resize(mMobs.size());
         for (u32 i = 0; i < mMobs.size(); ++i) {
             if (mMobs[i])

@@ -49,6 +49,8 @@ public:
                 function(mob, squaredDistance);
         });
     }
+    // A mob calls this when its health is gone. The next Update reports its death, unless it is healed first.
+    void OnHealthGone(Mob* mob) { mMobsWithoutHealth.emplace_back(mob); }
     // A mob calls this when it is deleted.
     void RemoveFromPartition(const Mob* mob) { mPartition.Remove(mob, mob->mPartitionIndex); }
     void DespawnAllMobs();
@@ -96,6 +98,7 @@ private:
     KZArray<MobDescription*> mDescriptions;
 
     KZArray<KZSafePtr<Mob>> mMobs;
+    KZArray<KZSafePtr<Mob>> mMobsWithoutHealth; // Some may be listed twice, or have been healed.
     ObjectQuadTree<Mob, Mob*> mPartition;
     KZArray<u32> mPartitionPlayers; // the player permissions of each mob in the partition
     MoverGrid mGrid;

@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 #include <functional>
+#include <random>
 
 namespace {
 
@@ -182,6 +183,28 @@ TEST_F(Objects, KeepNamedVariables) {
     set("", "lost");
     EXPECT_EQ(actor->GetLocalVariables().size(), 1u);
     EXPECT_EQ(actor->GetLocalVariables().at("door"), KZString("open"));
+}
+
+TEST(HandleTable, AgreesWithAMapWhileItGrowsAndShrinks) {
+    KZMessageTarget targets[2];
+    KZHandleTable table;
+    std::map<RuntimeHandle, KZMessageTarget*> expected;
+    std::mt19937 random(1);
+    for (u32 step = 0; step < 100000; ++step) {
+        const RuntimeHandle handle =
+            (random() % 2 ? cFirstRuntimeHandle : cFirstNetworkHandle) + random() % 3000;
+        KZMessageTarget* target = &targets[random() % 2];
+        const auto found = expected.find(handle);
+        ASSERT_EQ(table.Find(handle), found == expected.end() ? nullptr : found->second) << step;
+        if (random() % 100000 > step) {
+            table.Add(handle, target);
+            expected.try_emplace(handle, target);
+        } else {
+            table.Remove(handle, target);
+            if (found != expected.end() && found->second == target)
+                expected.erase(found);
+        }
+    }
 }
 
 } // namespace

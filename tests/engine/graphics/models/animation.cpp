@@ -120,6 +120,20 @@ TEST_F(Models, PosesAreBuiltWhenDueAndSeen) {
     });
 }
 
+TEST_F(Models, APoseOnDemandIsThatOfTheLastEvaluation) {
+    With("arm.mid", [&] {
+        mpController->SetPoseOnDemand(true);
+        mpController->PlayAnimation(cSwing, {.mSpeed = 2.0f});
+        Step(0.125f, 2);
+        EXPECT_THAT(GetTip(), IsNear(-0.707f, 0.707f, 2));
+        Step(0.3f);
+        mpController->StopAllAnimations();
+        EXPECT_THAT(GetTip(), IsNear(-1, 0, 2));
+        Step(0.1f);
+        EXPECT_THAT(GetTip(), IsNear(0, 1, 2));
+    });
+}
+
 TEST_F(Models, AStoredControllerGoesOnWhereItWas) {
     With("arm.mid", [&] {
         mpController->PlayAnimation(cSwing, {.mLoop = true});

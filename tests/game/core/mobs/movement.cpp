@@ -262,7 +262,7 @@ TEST_P(RandomFight, EveryMobArrivesAndNoCoreGoesMissing) {
 
 INSTANTIATE_TEST_SUITE_P(FrameTimes, RandomFight, testing::Values(1 / 240.0f, 1 / 60.0f, 0.03f, 0.1f, 0.25f));
 
-// The crowd is large enough to be stepped in parallel, and so dense that most mobs wait for a neighbour.
+// The crowd is large enough to be stepped in parallel. Its last two mobs are alike and start in one place.
 TEST(Crowds, WalkTheSameOnAnyNumberOfThreads) {
     const auto walk = [](const char* options) {
         Simulation simulation(options);
@@ -270,6 +270,8 @@ TEST(Crowds, WalkTheSameOnAnyNumberOfThreads) {
         for (u32 i = 0; i < 1200; ++i)
             simulation.SpawnMobAt(i % 3 ? "drifter" : "skitter", {static_cast<f32>(i * 37 % 1201) - 800.0f,
                                                                   static_cast<f32>(i % 7) * 40.0f, 0});
+        for (u32 twin = 0; twin < 2; ++twin)
+            simulation.SpawnMobAt("drifter", {-500.0f, -200.0f, 0});
         simulation.RunFor(1.5f);
         std::vector<f32> course;
         for (const Mob* mob : gMobSystem->GetMobs())
@@ -278,6 +280,7 @@ TEST(Crowds, WalkTheSameOnAnyNumberOfThreads) {
     };
     const std::vector<f32> alone = walk("-numjobthreads 1");
     EXPECT_GT(std::set(alone.begin(), alone.end()).size(), 1000u);
+    EXPECT_NE(alone[1200], alone[1201]);
     EXPECT_EQ(walk("-numjobthreads 8"), alone);
 }
 

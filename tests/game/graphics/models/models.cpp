@@ -181,4 +181,20 @@ TEST(ModelPictures, InstancesAndArmsLookLikeSingleModels) {
     });
 }
 
+TEST(ModelPictures, AModelOutsideTheViewStillThrowsItsShadowIntoIt) {
+    RunOnStage(cOptions, [](Stage& stage) {
+        stage.AddFloor(6);
+        stage.Run();
+        const Picture empty = stage.TakePicture();
+        const KZVector3 toSun = -gpLightManager->mSun->GetDirection();
+        KZVector3 position;
+        while (gpGraphicsManager->GetScreenSegmentVisibilityMask({position, 70.0f}, false))
+            position += toSun * 10.0f;
+        gpLightManager->SetSceneBounds({-900, -900, -40}, {900, 900, position.z + 100.0f});
+        stage.Add(stage.Load("Mobs/brute.mid"), position);
+        stage.Run(2);
+        EXPECT_GT(Difference(stage.TakePicture(), empty).GetCount(), 30u);
+    });
+}
+
 } // namespace

@@ -108,4 +108,47 @@ TEST(ParticlePictures, LightsDistortionCheatsAndReloading) {
     });
 }
 
+TEST(ParticlePictures, EffectsSleepFarFromTheViewAndWakeAsIfTheyHadRun) {
+    RunOnStage(cOptions, [](Stage& stage) {
+        const KZVector3 far(5000, 0, 0);
+        KZGameObject3D* mob = stage.Add(stage.Load("Mobs/brute.mid"), far);
+        stage.Run();
+        const auto play = [&](const char* name) -> KZSafePtr<KZAttachedParticleInstance> {
+            return mob->PlayEffectOnBone(gpParticleSystem->FindEffectData(name), 1, false, {});
+        };
+        const auto loop = play("aura_shield"), stopped = play("aura_slow"), brief = play("explosion_small");
+        EXPECT_TRUE(mob->WouldGoUnseen(*gpParticleSystem->FindEffectData("explosion_small")));
+        EXPECT_FALSE(mob->WouldGoUnseen(*gpParticleSystem->FindEffectData("aura_shield")));
+        stage.Run(30);
+        stopped->StopEffect();
+        stage.Run(60);
+        EXPECT_EQ(gpParticleSystem->GetLiveParticleCount(), 0u);
+        EXPECT_EQ(gpParticleSystem->GetInstanceCount(), 1u);
+        EXPECT_TRUE(loop && !stopped && !brief);
+
+        // The camera jumps to it during a pause. The shield spawns six particles a second, which live for 0.75 s.
+        const KZParticleEffectInstance* shield = loop->GetEffectInstance();
+        gpParticleSystem->SetPaused(true);
+        stage.LookAt(far, 300.0f);
+        stage.Run(2);
+        EXPECT_GE(gpParticleSystem->GetDrawnParticleCount(), 3u);
+        EXPECT_NEAR(shield->GetAge(), 3.0, 0.1);
+        KZVector3 bone;
+        ASSERT_TRUE(mob->GetBonePositionByIndex(1, &bone));
+        EXPECT_LT((shield->GetPosition() - bone).Length(), 0.01f);
+
+        // The mob walks into the view of a camera that stands still.
+        gpParticleSystem->SetPaused(false);
+        stage.LookAt({}, 300.0f);
+        stage.Run(10);
+        for (f32 x = 1500.0f; x > 0.0f; x -= 10.0f) {
+            mob->SetPosition({x, 0, 0});
+            stage.Run();
+            if (gpGraphicsManager->GetScreenSegmentVisibilityMask({{x, 0, 0}, 30.0f}, false)) {
+                ASSERT_GE(shield->GetLiveParticleCount(), 3u) << x;
+            }
+        }
+    });
+}
+
 } // namespace
