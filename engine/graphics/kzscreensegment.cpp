@@ -99,8 +99,8 @@ void KZScreenSegment::UpdateValues() {
     gpLightManager->GetWarpedShadowMatrix(&values.mWarpedShadowMatrix, camera);
     values.mSeenShadows = FindSeenShadows(values);
     const f32 bottom = gpLightManager->GetSceneMin().z;
-    values.mLowestShadow =
-        gpLightManager->mSun && bottom < gpLightManager->GetSceneMax().z ? bottom : -cMaxFloat;
+    const bool hasBottom = gpLightManager->mSun && bottom < gpLightManager->GetSceneMax().z;
+    values.mLowestShadow = hasBottom ? std::min(bottom, gpLightManager->mLowestGround) : -cMaxFloat;
     // For a warped map, use the scale at its centre.
     constexpr f32 cStep = 0.01f;
     const KZMatrix44& warp = values.mWarpedShadowMatrix;
@@ -122,13 +122,9 @@ u32 KZScreenSegment::GetVisibilityMask(const KZSphere& sphere, bool testShadow) 
         return 0;
     if (!mCamera || values.mLowestShadow == -cMaxFloat || values.mDirectionToSun.z < cLowestSun)
         return cThrowsShadow;
-    // The shadow lies within a sphere around the way from the caster down to the bottom of the scene.
     const f32 height = std::max(sphere.mCenter.z + sphere.mRadius - values.mLowestShadow, 0.0f);
-    const f32 half = 0.5f * height / values.mDirectionToSun.z;
-    return mCamera->GetFrustum().IsSphereOutside(sphere.mCenter - values.mDirectionToSun * half,
-                                                 sphere.mRadius + half)
-               ? 0
-               : cThrowsShadow;
+    const KZVector3 end = sphere.mCenter - values.mDirectionToSun * (height / values.mDirectionToSun.z);
+    return mCamera->GetFrustum().IsCapsuleOutside(sphere.mCenter, end, sphere.mRadius) ? 0 : cThrowsShadow;
 }
 
 // Writes constants of one of the buffers that all effects share.

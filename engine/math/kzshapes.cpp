@@ -49,6 +49,14 @@ void KZFrustum::SetFromMatrix(const KZMatrix44& viewProjection) {
         mPlanes[i] = planes[i] / planes[i].GetXYZ().Length();
 }
 
+bool KZFrustum::IsCapsuleOutside(const KZVector3& from, const KZVector3& to, f32 radius) const {
+    for (const KZVector4& plane : mPlanes) {
+        if (plane.Dot({from, 1.0f}) < -radius && plane.Dot({to, 1.0f}) < -radius)
+            return true;
+    }
+    return false;
+}
+
 bool KZFrustum::IsSphereOutside(const KZVector3& center, f32 radius) const {
     for (const KZVector4& plane : mPlanes) {
         if (plane.x * center.x + plane.y * center.y + plane.z * center.z + plane.w < -radius)

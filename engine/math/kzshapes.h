@@ -33,4 +33,6 @@ struct KZFrustum {
 
     void SetFromMatrix(const KZMatrix44& viewProjection);
     bool IsSphereOutside(const KZVector3& center, f32 radius) const;
+    // Returns true if a sphere stays outside one of the planes all the way from one point to the other.
+    bool IsCapsuleOutside(const KZVector3& from, const KZVector3& to, f32 radius) const;
 };

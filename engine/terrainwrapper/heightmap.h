@@ -35,6 +35,7 @@ public:
     f32 GetHeight(f32 x, f32 y) const;
     KZVector3 GetNormal(f32 x, f32 y) const;
 
+    f32 GetLowestHeight() const { return mLevels.back()[0].mMin; }
     // Returns the bounds of a square of 2^level cells. x and y are measured in such squares.
     KZBoundingBox GetSquareBounds(u32 level, i32 x, i32 y) const;
 

@@ -115,6 +115,10 @@ f32 TerrainObject::GetHeightAtWorldXY(const KZVector3& worldPosition) const {
     return mDrawable->GetHeightmap().GetHeight(local.x, local.y) + mTransform.GetTranslation().z;
 }
 
+f32 TerrainObject::GetLowestHeight() const {
+    return mWorldMatrix.TransformPoint({0.0f, 0.0f, mDrawable->GetHeightmap().GetLowestHeight()}).z;
+}
+
 bool TerrainObject::HitTest(KZRayPickResult& ray) const {
     if (!mDrawable)
         return false;

@@ -32,6 +32,8 @@ public:
     KZVector3 WorldToTerrain(const KZVector3& worldPosition) const;
     // The terrain must be ready. Positions beyond the border get the border's height.
     f32 GetHeightAtWorldXY(const KZVector3& worldPosition) const;
+    // The terrain must be ready.
+    f32 GetLowestHeight() const;
     // Shortens the ray and returns true when it hits the ground within its distance.
     bool HitTest(KZRayPickResult& ray) const;
 

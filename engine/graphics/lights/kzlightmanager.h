@@ -75,6 +75,8 @@ public:
     void SetSceneBounds(const KZVector3& min, const KZVector3& max);
     const KZVector3& GetSceneMin() const { return mSceneMin; }
     const KZVector3& GetSceneMax() const { return mSceneMax; }
+    // Terrain and water may lie below those bounds, and shadows fall on them too.
+    f32 mLowestGround = cMaxFloat;
 
     // Computes the shadow matrix for the camera's view. It maps world space to x and y from -1 to 1 and depth
     // from 0 to 1. The volume and the extent, which is half its width, are written only if there is a sun.

@@ -53,6 +53,9 @@ void GameWorld::DestroyEnvironment() {
         // The next mode may have no world to replace these.
         gpLightManager->mWater = {};
         gpLightManager->mColorLUT = nullptr;
+        gpLightManager->mLowestGround =
+            std::min(mWaterEnabled ? mWaterHeight : cMaxFloat,
+                     mTerrain && mTerrain->IsReady() ? mTerrain->GetLowestHeight() : cMaxFloat);
         gpLightManager->mReflectionMap = nullptr;
         gpGraphicsManager->SetSkyTexture(nullptr);
     }
