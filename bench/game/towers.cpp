@@ -61,12 +61,16 @@ public:
         RunFrames(4);
     }
 
+    // It walks over the towers as the object manager's passes do.
     static void ChooseTargets() {
+        const std::vector<KZGameObject*> towers(gTowerSystem->GetTowers().begin(),
+                                                gTowerSystem->GetTowers().end());
         u32 found = 0;
-        for (const Tower* tower : gTowerSystem->GetTowers()) {
-            tower->GetController(0)->RefreshTargetLists();
-            found += tower->GetController(0)->AcquireTarget();
-        }
+        KZForEachPrefetched(towers, [&](KZGameObject* tower) {
+            TowerController* weapon = static_cast<Tower*>(tower)->GetController(0);
+            weapon->RefreshTargetLists();
+            found += weapon->AcquireTarget();
+        });
         KZ_ASSERT(found > gTowerSystem->GetTowers().size() * 9 / 10, "Only %u towers have a target.", found);
     }
 

@@ -10,6 +10,8 @@
 #include "engine/core/auras/kzaurapropertybag.h"
 #include "engine/core/kzcomponent.h"
 
+#include <span>
+
 // The second phase starts after the first has finished, so its objects may read those of the first. For
 // example, towers aim at mobs that are already posed. Objects of the last phase are purely visual. They get
 // neither Update nor FixedUpdate, have no fixed order, and are not among their parent's children or in the
@@ -99,3 +101,18 @@ private:
 
     KZ_CLASS(KZGameObject, KZAssetLoader)
 };
+
+// Calls the function with each object, and meanwhile prefetches the following ones in stages.
+template <class Function>
+void KZForEachPrefetched(std::span<KZGameObject* const> objects, const Function& function) {
+    constexpr size_t cStride = 2; // objects between two stages
+    for (size_t index = 0; index < objects.size(); ++index) {
+        if (index + 4 * cStride < objects.size())
+            KZPrefetch(objects[index + 4 * cStride], sizeof(KZAssetLoader) + 64); // up to the list of auras
+        for (u32 depth = 0; depth < 3; ++depth) {
+            if (const size_t ahead = index + (3 - depth) * cStride; ahead < objects.size())
+                objects[ahead]->PrefetchUpdate(depth);
+        }
+        function(objects[index]);
+    }
+}

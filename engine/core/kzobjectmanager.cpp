@@ -14,8 +14,8 @@ KZObjectManager* gpObjectManager = nullptr;
 
 namespace {
 
-constexpr u32 cPrefetchStride = 2; // objects between two depths
-constexpr u32 cUpdateSliceSize = 256;
+constexpr u32 cDeletionsAhead = 3; // that are prefetched
+constexpr u32 cUpdateSliceSize = 128;
 constexpr u32 cTowerSliceSize = 32;
 
 std::atomic<RuntimeHandle> sNextRuntimeHandle = cFirstRuntimeHandle;
@@ -24,19 +24,10 @@ KZGameObject3D* AsPositioned(KZGameObject* object) {
     return object->IsA(KZGameObject3D::cTypeHash) ? static_cast<KZGameObject3D*>(object) : nullptr;
 }
 
-// Each object is prefetched in stages while the ones before it are updated.
 template <class Function>
 void ForEachInParallel(std::span<KZGameObject* const> objects, u32 sliceSize, const Function& function) {
     KZParallelForSlices(objects.size(), sliceSize, [&](u32 first, u32 end) {
-        for (u32 index = first; index < end; ++index) {
-            if (index + 4 * cPrefetchStride < end)
-                KZPrefetch(objects[index + 4 * cPrefetchStride], sizeof(KZAssetLoader) + 64);
-            for (u32 depth = 0; depth < 3; ++depth) {
-                if (const u32 ahead = index + (3 - depth) * cPrefetchStride; ahead < end)
-                    objects[ahead]->PrefetchUpdate(depth);
-            }
-            function(objects[index]);
-        }
+        KZForEachPrefetched(objects.subspan(first, end - first), function);
     });
 }
 
@@ -193,8 +184,8 @@ void KZObjectManager::ProcessDeleteList(bool untilEmpty) {
         mDeletedTypedClasses.Drain(&objects);
         // What the objects queue while they die waits for the next pass. One queued twice reads null by then.
         for (size_t i = 0; i < objects.size(); ++i) {
-            if (i + cPrefetchStride < objects.size())
-                objects[i + cPrefetchStride].Prefetch(sizeof(KZGameObject));
+            if (i + cDeletionsAhead < objects.size())
+                objects[i + cDeletionsAhead].Prefetch(sizeof(KZGameObject));
             DeleteObject(objects[i].Get());
         }
     } while (untilEmpty && !objects.empty());
@@ -237,7 +228,7 @@ void KZObjectManager::RetrieveNewGameObjects() {
         mGameObjects.push_back(
             {object, phase == KZAsyncPhase::Second, object->HasIndependentUpdate(),
              positioned && (positioned->GetParent() || !positioned->GetChildren().empty())});
-        mUpdateListDirty = true;
+        mUpdateListDirty |= mGameObjects.back().mIsLinked;
     }
 }
 
@@ -279,6 +270,8 @@ void KZObjectManager::ClearUpdateLists() {
     mHasIndependentUpdate.clear();
     for (KZArray<KZGameObject*>& objects : mAsyncUpdateObjects)
         objects.clear();
+    mAttachedObjects.clear();
+    mNumListedObjects = 0;
 }
 
 void KZObjectManager::AppendToUpdateLists(const GameObjectEntry& entry) {
@@ -290,31 +283,39 @@ void KZObjectManager::AppendToUpdateLists(const GameObjectEntry& entry) {
 void KZObjectManager::UpdateGameObjectsToUpdate() {
     KZ_ASSERT_IN_UPDATE_JOB("KZObjectManager::UpdateGameObjectsToUpdate");
     RetrieveNewGameObjects();
-    if (!mUpdateListDirty)
+    if (std::exchange(mUpdateListDirty, false)) {
+        ++mUpdateListNumber;
+        ClearUpdateLists();
+        if (mNumGaps > mGameObjects.size() / 4)
+            CloseGaps();
+    }
+    if (mNumListedObjects == mGameObjects.size())
         return;
-    mUpdateListDirty = false;
-    ++mUpdateListNumber;
-    ClearUpdateLists();
-    if (mNumGaps > mGameObjects.size() / 4)
-        CloseGaps();
 
-    KZArray<KZGameObject3D*> attached;
-    for (const GameObjectEntry& entry : mGameObjects) {
+    // The attached objects come last, so they make room for the new ones.
+    for (const GameObjectEntry& entry : mAttachedObjects) {
+        mGameObjectsToUpdate.pop_back();
+        mHasIndependentUpdate.pop_back();
+        mAsyncUpdateObjects[entry.mIsInSecondPhase].pop_back();
+    }
+    for (const GameObjectEntry& entry : std::span(mGameObjects).subspan(mNumListedObjects)) {
         auto* linked = entry.mIsLinked ? static_cast<KZGameObject3D*>(entry.mObject) : nullptr;
         if (!entry.mObject || (linked && linked->GetParent()))
             continue;
         AppendToUpdateLists(entry);
         if (linked)
-            CollectChildren(linked, &attached);
+            CollectChildren(linked);
     }
     // Each object appends its own children, so they come after it.
-    for (u32 i = 0; i < attached.size(); ++i) {
-        AppendToUpdateLists(mGameObjects[attached[i]->mObjectIndex]);
-        CollectChildren(attached[i], &attached);
+    for (u32 i = 0; i < mAttachedObjects.size(); ++i) {
+        AppendToUpdateLists(mAttachedObjects[i]);
+        if (mNumListedObjects == 0)
+            CollectChildren(static_cast<KZGameObject3D*>(mAttachedObjects[i].mObject));
     }
+    mNumListedObjects = mGameObjects.size();
 }
 
-void KZObjectManager::CollectChildren(KZGameObject3D* parent, KZArray<KZGameObject3D*>* attached) {
+void KZObjectManager::CollectChildren(KZGameObject3D* parent) {
     for (const KZSafePtr<KZGameObject3D>& pointer : parent->GetChildren()) {
         KZGameObject3D* child = pointer.Get();
         if (!child || child->mUpdateListNumber == mUpdateListNumber)
@@ -322,7 +323,7 @@ void KZObjectManager::CollectChildren(KZGameObject3D* parent, KZArray<KZGameObje
         KZ_ASSERT(child->GetParent() == parent, "Our child list/parent is messed up for %p (%p != %p)", child,
                   child->GetParent(), parent);
         child->mUpdateListNumber = mUpdateListNumber;
-        attached->push_back(child);
+        mAttachedObjects.push_back(mGameObjects[child->mObjectIndex]);
     }
 }
 

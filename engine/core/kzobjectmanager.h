@@ -107,7 +107,7 @@ private:
     void AppendToUpdateLists(const GameObjectEntry& entry);
     template <class Function>
     void ForEachInUpdateOrder(const Function& function) const;
-    void CollectChildren(KZGameObject3D* parent, KZArray<KZGameObject3D*>* attached);
+    void CollectChildren(KZGameObject3D* parent);
 
     KZArray<KZNetworkObject*> GetNetworkObjects() const; // sorted by handle
     KZMessageTarget* FindNetworkObjectOwner(RuntimeNetworkHandle handle) const;
@@ -137,9 +137,11 @@ private:
     KZArray<KZGameObject*> mGameObjectsToUpdate;
     KZArray<u8> mHasIndependentUpdate; // for each of those
     KZArray<KZGameObject*> mAsyncUpdateObjects[2];
+    KZArray<GameObjectEntry> mAttachedObjects; // the end of those lists
+    size_t mNumListedObjects = 0;              // how many of mGameObjects they cover
     KZArray<KZSafePtr<KZGameObject>> mPendingComponentAdds;
     u32 mUpdateListNumber = 0;
-    bool mUpdateListDirty = true;
+    bool mUpdateListDirty = true; // Appending the new objects is not enough.
 
     KZ_CLASS(KZObjectManager, KZManager)
 };

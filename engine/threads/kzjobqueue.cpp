@@ -27,9 +27,10 @@ constexpr std::size_t cStackSize = 64 << 20; // long roads are read recursively
 constexpr u32 cEndFrame = 1u << 31;
 constexpr u32 cStopped = 1u << 30;
 
-// How long an idle thread looks out for work before it sleeps. This bridges the gaps between the parallel-fors of a
-// frame, each of which would otherwise have to wake all threads.
-constexpr i64 cLookOutTicks = 200'000;
+// How long an idle thread looks out for work before it sleeps. The shortest time is about what waking it would take.
+// A large parallel-for is soon followed by the next, so a thread that has helped with one waits as long as it worked.
+constexpr i64 cShortestLookOut = 30'000;
+constexpr i64 cLongestLookOut = 1'500'000;
 
 // A lock that is held for only a few instructions at a time.
 class SpinLock {
@@ -121,6 +122,7 @@ struct KZJobQueue::Worker {
     // Counts that this thread has reserved in mOpen without a matching job. Queueing a job uses one and
     // finishing a job adds one, which avoids contention on mOpen. An idle thread returns them.
     u32 mSpare = 0;
+    i64 mHelpingTicks = 0; // how long the last job took, unless it was bound to this thread
     const KZJob* mCurrentJob = nullptr;
     KZJob mStolen[cMostStolen]; // a buffer for moving jobs between lists
     std::binary_semaphore mWake{0};
@@ -280,7 +282,8 @@ void* KZJobQueue::ThreadMain(void* worker) {
 void KZJobQueue::Work(Worker& worker) {
     for (;;) {
         KZJob job;
-        if (worker.mBoundJobs.Take(&job, 1)) {
+        const bool isBound = worker.mBoundJobs.Take(&job, 1);
+        if (isBound) {
             // This thread may now be busy for a long time, so another one must take any jobs that it was
             // woken for.
             if (AreJobsWaiting())
@@ -296,19 +299,23 @@ void KZJobQueue::Work(Worker& worker) {
         // A job taken while End Frame runs was queued by End Frame and must wait until it returns.
         for (u32 open = mOpen; open & cEndFrame; open = mOpen)
             mOpen.wait(open);
-        Run(worker, job);
+        const i64 ticks = Run(worker, job);
+        worker.mHelpingTicks = isBound ? 0 : ticks;
         ++worker.mSpare;
     }
 }
 
-void KZJobQueue::Run(Worker& worker, const KZJob& job) {
+// Returns the ticks that the job took.
+i64 KZJobQueue::Run(Worker& worker, const KZJob& job) {
     KZJobProfiler* profiler = gpJobProfiler;
-    const i64 begin = profiler ? KZTimer::GetCounter() : 0;
+    const i64 begin = KZTimer::GetCounter();
     worker.mCurrentJob = &job;
     job.mFunction(job.mArgument1, job.mArgument2);
     worker.mCurrentJob = nullptr;
+    const i64 end = KZTimer::GetCounter();
     if (profiler)
-        profiler->AddRun(worker.mIndex, job.mFunction, begin, KZTimer::GetCounter());
+        profiler->AddRun(worker.mIndex, job.mFunction, begin, end);
+    return end - begin;
 }
 
 // Steals half of another thread's jobs. The first is returned to be run, and the rest go into this thread's
@@ -357,9 +364,10 @@ bool KZJobQueue::Sleep(Worker& worker) {
     } else if (mIsEnding) {
         return false;
     }
-    const i64 begin = KZTimer::GetCounter();
+    const i64 end = KZTimer::GetCounter() +
+                    std::clamp(std::exchange(worker.mHelpingTicks, 0), cShortestLookOut, cLongestLookOut);
     while (!worker.mWake.try_acquire()) {
-        if (KZTimer::GetCounter() - begin > cLookOutTicks) {
+        if (KZTimer::GetCounter() > end) {
             worker.mWake.acquire();
             break;
         }

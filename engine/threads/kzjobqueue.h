@@ -81,7 +81,7 @@ private:
 
     static void* ThreadMain(void* worker);
     void Work(Worker& worker);
-    void Run(Worker& worker, const KZJob& job);
+    i64 Run(Worker& worker, const KZJob& job);
     bool Steal(Worker& worker, KZJob* job);
     bool FinishFrame(Worker& worker);
     bool Sleep(Worker& worker);

@@ -91,13 +91,7 @@ bool LightningEffect::AddVertexPair(const KZVector3& first, const KZVector3& sec
 bool LightningEffect::Submit() {
     KZEffect* effect = GetEffectToSubmit(KZStandardEffect::Lightning);
     const KZGameCamera* camera = effect ? gpGraphicsManager->GetScreenSegmentCamera(0) : nullptr;
-    // No bolt strays further from its middle than its own length.
-    const auto isOutOfView = [](const LightningBolt& bolt) {
-        const KZSphere bounds = {(bolt.mStart + bolt.mEnd) * 0.5f,
-                                 (bolt.mEnd - bolt.mStart).Length() + bolt.mRadius};
-        return gpGraphicsManager->GetScreenSegmentVisibilityMask(bounds, false) == 0;
-    };
-    if (!camera || (!mBolts.empty() && std::ranges::all_of(mBolts, isOutOfView))) {
+    if (!camera) {
         mBolts.clear();
         return false;
     }

@@ -3,6 +3,8 @@
 #include "engine/utilities/kztypes.h"
 
 #include <algorithm>
+#include <bit>
+#include <cstring>
 #include <iterator>
 #include <utility>
 
@@ -15,6 +17,13 @@ void KZSpatialPartition::Build(const KZArray<Entry>& entries) {
                  [&](const Entry& entry) { return mBounds.Contains(entry.x, entry.y); });
     mNodes.assign(1, {.mEnd = static_cast<u32>(mEntries.size())});
     Split(0, mBounds, 0);
+    for (KZArray<f32>& coordinates : mCoordinates)
+        coordinates.resize(mEntries.size() + 3); // The last test may read beyond the entries.
+    for (size_t i = 0; i < mEntries.size(); ++i) {
+        mCoordinates[0][i] = mEntries[i].x;
+        mCoordinates[1][i] = mEntries[i].y;
+        mCoordinates[2][i] = mEntries[i].z;
+    }
 }
 
 void KZSpatialPartition::Split(u32 node, const KZRect& bounds, u32 depth) {
@@ -53,21 +62,35 @@ void KZSpatialPartition::QueryRadius(const KZVector3& centre, f32 radius, KZArra
     ForEachInRadius(centre, radius, [&](const Entry& entry) { out.push_back(entry.mHandle); });
 }
 
-// Children and entries are written unconditionally and counted only if they match, because a branch for each
-// would be mispredicted too often.
+u32 KZSpatialPartition::TestEntries(const Query& query, u32 first, u32 count) const {
+    using Floats [[gnu::vector_size(16)]] = f32;
+    using Bits [[gnu::vector_size(16)]] = u32;
+    Bits inside = {}, bits = {1, 2, 4, 8};
+    for (u32 i = first; i < first + count; i += 4, bits <<= 4) {
+        const auto getOffsets = [&](u32 axis) {
+            Floats coordinates;
+            std::memcpy(&coordinates, &mCoordinates[axis][i], sizeof coordinates);
+            return coordinates - query.mCentre[axis];
+        };
+        const Floats x = getOffsets(0), y = getOffsets(1), z = getOffsets(2);
+        inside |= bits & std::bit_cast<Bits>(x * x + y * y + z * z <= query.mRadius * query.mRadius);
+    }
+    return (inside[0] | inside[1] | inside[2] | inside[3]) & ~0u >> (32 - count);
+}
+
+// Children are written unconditionally and counted only if they match, because a branch for each would be
+// mispredicted too often.
 u32 KZSpatialPartition::Continue(Query* query, const Entry** found) const {
     const KZVector3 centre = query->mCentre;
     const f32 radius = query->mRadius;
     u32 numFound = 0;
     while (numFound < cBatchSize && (query->mNext < query->mEnd || query->mNumOpen > 0)) {
         if (query->mNext < query->mEnd) {
-            const u32 end = std::min(query->mEnd, query->mNext + cBatchSize - numFound);
-            for (u32 i = std::exchange(query->mNext, end); i < end; ++i) {
-                const Entry& entry = mEntries[i];
-                const f32 x = entry.x - centre.x, y = entry.y - centre.y, z = entry.z - centre.z;
-                found[numFound] = &entry;
-                numFound += x * x + y * y + z * z <= radius * radius;
-            }
+            const u32 first = query->mNext,
+                      count = std::min({query->mEnd - first, cBatchSize - numFound, 32u});
+            for (u32 inside = TestEntries(*query, first, count); inside != 0; inside &= inside - 1)
+                found[numFound++] = &mEntries[first + static_cast<u32>(std::countr_zero(inside))];
+            query->mNext += count;
         } else if (const Node& node = mNodes[query->mOpen[--query->mNumOpen]]; node.mFirstChild) {
             // The circle's bounding square touches a child if it extends to that child's side of the middle.
             const u32 left = node.mMiddle.x >= centre.x - radius, right = node.mMiddle.x <= centre.x + radius;

@@ -55,6 +55,8 @@ private:
 
     // Finds the next entries, at most a batch. Returns 0 when there are no more.
     u32 Continue(Query* query, const Entry** found) const;
+    // Returns a bit for each of the entries from `first` on that lies within the radius. There are at most 32.
+    u32 TestEntries(const Query& query, u32 first, u32 count) const;
     void Split(u32 node, const KZRect& bounds, u32 depth);
 
     const KZRect mBounds;
@@ -64,5 +66,6 @@ private:
     // grouped by cell.
     KZArray<Node> mNodes; // the root comes first
     KZArray<Entry> mEntries;
-    KZArray<Entry> mUnsorted; // the entries of the cell that is being split
+    KZArray<f32> mCoordinates[3]; // those of the entries again, so that four can be tested at once
+    KZArray<Entry> mUnsorted;     // the entries of the cell that is being split
 };

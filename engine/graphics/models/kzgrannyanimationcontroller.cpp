@@ -186,7 +186,6 @@ void KZGrannyAnimationController::Initialize(KZGrannyDrawable* drawable,
 void KZGrannyAnimationController::Release() {
     if (mDrawable && mDrawable->mController == this) // the skeleton may go with the assets
         mDrawable->mpPoseSkeleton = nullptr;
-    mIsPosePutOff = false;
     mpModel = nullptr;
     mpSkeleton = nullptr;
     mSlots.clear();
@@ -322,8 +321,8 @@ void KZGrannyAnimationController::Advance(f32 deltaTime) {
 void KZGrannyAnimationController::Evaluate(f32 deltaTime, bool force) {
     if (!mpSkeleton || mpPoseBeingBuilt)
         return;
-    if (mPosesOnDemand) {
-        mIsPosePutOff.store(true, std::memory_order_relaxed);
+    if (mPosesOnDemand && mDrawable && mDrawable->mpPoseSkeleton == mpSkeleton) {
+        mDrawable->mIsPosePutOff.store(true, std::memory_order_relaxed);
         return;
     }
     if (force || mAlwaysEvaluate) {
@@ -340,12 +339,12 @@ void KZGrannyAnimationController::Evaluate(f32 deltaTime, bool force) {
 }
 
 void KZGrannyAnimationController::CompletePose() {
-    if (!mIsPosePutOff.load(std::memory_order_acquire))
-        return;
     const KZScopedLock lock(mPoseLock);
-    if (mIsPosePutOff)
+    if (!mDrawable || !mDrawable->mIsPosePutOff)
+        return;
+    if (mpSkeleton)
         BuildPose(0.0f);
-    mIsPosePutOff.store(false, std::memory_order_release);
+    mDrawable->mIsPosePutOff.store(false, std::memory_order_release);
 }
 
 void KZGrannyAnimationController::BuildPose(f32 elapsed) {
@@ -370,6 +369,7 @@ void KZGrannyAnimationController::BuildPose(f32 elapsed) {
     if (drawable->mpPoseSkeleton != mpSkeleton) {
         GrannyFreeWorldPose(drawable->mpWorldPose);
         drawable->mpWorldPose = GrannyNewWorldPoseNoComposite(boneCount);
+        drawable->mpBones = GrannyGetWorldPose4x4Array(drawable->mpWorldPose);
         drawable->mpPoseSkeleton = mpSkeleton;
     }
     GrannyBuildWorldPose(mpSkeleton, 0, boneCount, local.get(), offset.m[0], drawable->mpWorldPose);

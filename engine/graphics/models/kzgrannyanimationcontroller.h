@@ -130,7 +130,6 @@ private:
     bool mIsVisible = true;
     bool mAlwaysEvaluate = false;
     bool mPosesOnDemand = false;
-    std::atomic<bool> mIsPosePutOff = false;
     f32 mSyncPhase = 0.0f, mSyncRate = 0.0f;
     f32 mUpdateInterval = 1.0f / 30.0f;
     f32 mTimeSinceEvaluation;

@@ -129,14 +129,23 @@ i32 KZGrannyDrawable::FindBone(const KZString& name) const {
     return model ? model->FindBone(name.GetUtf8Ptr()) : -1;
 }
 
-KZMatrix44 KZGrannyDrawable::GetLocalTransformForBone(i32 bone) const {
-    if (mController)
+void KZGrannyDrawable::CompletePose() const {
+    if (mIsPosePutOff.load(std::memory_order_acquire) && mController)
         mController->CompletePose();
+}
+
+void KZGrannyDrawable::PrefetchBones() const {
+    if (mpPoseSkeleton)
+        KZPrefetch(mpBones, static_cast<u32>(mpPoseSkeleton->bones.size() * sizeof(KZMatrix44)));
+}
+
+KZMatrix44 KZGrannyDrawable::GetLocalTransformForBone(i32 bone) const {
+    CompletePose();
     KZMatrix44 matrix;
     if (!mpPoseSkeleton || !KZ_ASSERT(static_cast<u32>(bone) < mpPoseSkeleton->bones.size(),
                                       "Invalid bone id in GetLocalTransformForBone ( %d )!", bone))
         return matrix;
-    std::memcpy(matrix.m, GrannyGetWorldPose4x4Array(mpWorldPose) + 16 * bone, sizeof matrix.m);
+    std::memcpy(matrix.m, mpBones + 16 * bone, sizeof matrix.m);
     return mParent ? matrix * mParent->GetLocalTransformForBone(mParentBone) : matrix;
 }
 

@@ -40,6 +40,8 @@ public:
     i32 FindBone(const KZString& name) const;
     // Returns the bone's matrix in model space, as last evaluated. Without a controller it is the identity.
     KZMatrix44 GetLocalTransformForBone(i32 bone) const;
+    // Starts to load the pose into the cache.
+    void PrefetchBones() const;
     // Call this from the owner's OverridePose.
     void SetLocalQuatForBone(i32 bone, const KZQuaternion& rotation);
 
@@ -89,6 +91,7 @@ private:
 
     bool NeedsController() const;
     void FollowReloads();
+    void CompletePose() const;
     KZMatrix44 GetModelToWorld() const;
 
     // These are defined in kzgrannydrawablerendering.cpp.
@@ -101,6 +104,8 @@ private:
     KZSafePtr<KZGrannyAnimationController> mController;
     host::models::GrannyWorldPose* mpWorldPose = nullptr; // null until the controller has built one
     const host::models::GrannySkeleton* mpPoseSkeleton = nullptr;
+    const f32* mpBones = nullptr;            // the matrices of that pose
+    std::atomic<bool> mIsPosePutOff = false; // see KZGrannyAnimationController::SetPoseOnDemand
     u32 mModelDataVersion = 0, mDescriptionVersion = 0;
 
     u32 mMaterialIndex = 0;

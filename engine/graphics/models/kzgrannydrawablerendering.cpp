@@ -110,8 +110,7 @@ bool KZGrannyDrawable::Submit() {
         if (segmentMask == 0 || (limit > 0.0f && squaredDistance > limit * limit))
             return false;
     }
-    if (mController)
-        mController->CompletePose();
+    CompletePose();
     if (mHasAnimationDetail && mController)
         UpdateAnimationDetail(squaredDistance);
 
@@ -145,10 +144,9 @@ void KZGrannyDrawable::SubmitMesh(KZModelRenderMesh& mesh, const KZMatrix44& wor
         return;
     }
     const Matrix toWorld = LoadMatrix(world.m[0]);
-    const f32* pose = GrannyGetWorldPose4x4Array(mpWorldPose);
     const GrannyBone* bones = mpPoseSkeleton->bones.data();
     KZMatrix44* matrix = matrices.data();
     for (const i32 bone : mesh.mBones)
         StoreMatrix((matrix++)->m[0],
-                    LoadMatrix(bones[bone].inverseWorld) * LoadMatrix(pose + 16 * bone) * toWorld);
+                    LoadMatrix(bones[bone].inverseWorld) * LoadMatrix(mpBones + 16 * bone) * toWorld);
 }

@@ -24,9 +24,9 @@ constexpr u32 cGustCells[] = {32, 32, 4};
 
 // During a rest, an effect and a camera together should come no closer than the margin. A camera that has moved or
 // turned by more than its share ends all rests.
-constexpr f64 cRestTime = 0.25;
-constexpr f32 cViewMargin = 200.0f;
-constexpr f32 cMostCameraMovement = 60.0f;
+constexpr f64 cRestTime = 0.2;
+constexpr f32 cViewMargin = 140.0f;
+constexpr f32 cMostCameraMovement = 50.0f;
 constexpr f32 cMostCameraTurn = 0.02f;    // radians
 constexpr f32 cLongestBriefEffect = 2.0f; // seconds
 

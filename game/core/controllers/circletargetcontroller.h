@@ -32,6 +32,7 @@ public:
     using TowerController::Initialize;
     bool Initialize(TowerControllerDescription* description, Tower* tower) override;
     void ReclaimExpiredProjectile(Projectile* projectile) override;
+    bool IsFixedUpdateIndependent() const override { return !IsFiring(); }
     void FixedUpdate(f32 deltaTime) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
@@ -54,6 +55,7 @@ public:
     using TowerController::Initialize;
     bool Initialize(TowerControllerDescription* description, Tower* tower) override;
     void RequestStop() override;
+    bool IsFixedUpdateIndependent() const override { return !mPulseActive; }
     void FixedUpdate(f32 deltaTime) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 

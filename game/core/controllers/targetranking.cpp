@@ -32,9 +32,6 @@ TargetRanking::TargetRanking(std::span<KZGameObject3D* const> mobs, std::span<KZ
                              TargetingMode mode) {
     // These two modes are the exact reverse of their opposites, down to the way they break ties.
     const f32 sign = mode == TargetingMode::Fastest || mode == TargetingMode::Strongest ? -1.0f : 1.0f;
-    // The mobs lie scattered in memory. Asking for all at once lets the waits overlap.
-    for (const KZGameObject3D* mob : mobs)
-        __builtin_prefetch(&static_cast<const Mob*>(mob)->GetTargetPriorityInfo());
     mEntries.reserve(mobs.size() + cores.size());
     for (KZGameObject3D* candidate : mobs) {
         const MobTargetPriorityInfo& info = static_cast<const Mob*>(candidate)->GetTargetPriorityInfo();

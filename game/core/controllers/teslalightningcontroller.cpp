@@ -1,5 +1,6 @@
 #include "game/core/controllers/teslalightningcontroller.h"
 
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/mobs/mob.h"
@@ -158,6 +159,10 @@ void TeslaLightningController::DrawFiringEffects() {
     if (mChain.empty() || !mChain[0] || !mLightningEffect)
         return;
     const TeslaLightningControllerDescription& description = GetTeslaDescription();
+    const f32 reach = GetMaxRange() + static_cast<f32>(mChain.size()) * description.mMaxChainLinkLength;
+    if (gpGraphicsManager &&
+        !gpGraphicsManager->GetScreenSegmentVisibilityMask({GetPosition(mTower), reach}, false))
+        return;
     LightningBolt bolt;
     bolt.mEnd = mTower->GetFirePointPosition();
     bolt.mColor = description.mFiringBoltColor;

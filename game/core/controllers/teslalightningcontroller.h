@@ -17,6 +17,7 @@ public:
     bool Initialize(TowerControllerDescription* description, Tower* tower) override;
     void RequestStop() override;
     void DrawFiringEffects() override;
+    bool IsFixedUpdateIndependent() const override { return !mDischarging; }
     void FixedUpdate(f32 deltaTime) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 

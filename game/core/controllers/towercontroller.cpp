@@ -294,7 +294,10 @@ const TowerController::Targets& TowerController::GetApproachingTargets() {
 
 TargetRanking TowerController::RankTargets() {
     const std::span targets = GetInRangeTargets();
-    return {targets.first(mNumMobsInRange), targets.subspan(mNumMobsInRange), mTargetingMode};
+    mTower->PrefetchSight(1);
+    TargetRanking ranking(targets.first(mNumMobsInRange), targets.subspan(mNumMobsInRange), mTargetingMode);
+    mTower->PrefetchSight(2);
+    return ranking;
 }
 
 void TowerController::RefreshTargetLists() {
@@ -306,6 +309,7 @@ void TowerController::RefreshTargetLists() {
     mNumMobsInRange = 0;
     if (!mDescription || !mTower || mStopRequested)
         return;
+    mTower->PrefetchSight(0);
     const f32 minRange = std::max(GetMinRange(), 0.0f), maxRange = std::max(GetMaxRange(), 0.0f);
     const f32 outerRange = maxRange * cApproachRangeScale;
     const KZVector3 centre = GetPosition(mTower);
@@ -316,8 +320,13 @@ void TowerController::RefreshTargetLists() {
         else if (squaredDistance >= minRange * minRange)
             mInRangeTargets.push_back(target);
     };
-    if (gMobSystem && KZHasAny(mTargetTypeFlags, TargetTypeFlags::Mobs))
-        gMobSystem->ForEachMobInRadius(centre, outerRange, mTower->mPlayerId, add);
+    if (gMobSystem && KZHasAny(mTargetTypeFlags, TargetTypeFlags::Mobs)) {
+        gMobSystem->ForEachMobInRadius(
+            centre, outerRange, mTower->mPlayerId, [&](Mob* mob, f32 squaredDistance) {
+                KZPrefetch(&mob->GetTargetPriorityInfo(), sizeof(MobTargetPriorityInfo)); // for the ranking
+                add(mob, squaredDistance);
+            });
+    }
     mNumMobsInRange = static_cast<u32>(mInRangeTargets.size());
     if (gPowerCoreSystem && KZHasAny(mTargetTypeFlags, TargetTypeFlags::PowerCores)) {
         KZArray<PowerCore*> cores;

@@ -49,6 +49,9 @@ public:
     virtual bool AcquireTarget() { return false; }
     virtual bool IsCurrentTargetValid() { return false; }
 
+    // Returns true if FixedUpdate will only count timers on, so that it can run in a parallel-for.
+    virtual bool IsFixedUpdateIndependent() const { return true; }
+
     // Winds the weapon down for good.
     virtual void RequestStop();
     virtual void ReclaimExpiredProjectile(Projectile* /*projectile*/) {}

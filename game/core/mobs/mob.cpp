@@ -325,12 +325,16 @@ void Mob::PrefetchUpdate(u32 depth) const {
         KZPrefetch(this, sizeof *this);
     } else if (depth == 1) {
         KZPrefetch(mMovementController, sizeof *mMovementController);
-        mDrawable.Prefetch(sizeof(KZGrannyDrawable));
+        PrefetchModel();
         __builtin_prefetch(mNetworkObject.mTargetHousingName.GetView().data());
     } else if (mMovementController) {
         __builtin_prefetch(mMovementController->GetDestination().GetView().data());
         KZPrefetch(GetAnimationController(), sizeof(KZGrannyAnimationController));
     }
+}
+
+void Mob::PrefetchModel() const {
+    mDrawable.Prefetch(sizeof(KZGrannyDrawable));
 }
 
 void Mob::Update(f32 deltaTime) {

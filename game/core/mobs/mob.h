@@ -94,6 +94,7 @@ public:
     void FixedUpdate(f32 deltaTime) override;
     bool IsFixedUpdateIndependent() const override;
     void PrefetchUpdate(u32 depth) const override;
+    void PrefetchModel() const;
     void Update(f32 deltaTime) override;
     bool HasIndependentUpdate() const override { return true; }
     void SetPosition(const KZVector3& position) override;

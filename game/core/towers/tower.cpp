@@ -328,6 +328,25 @@ void Tower::CompleteRetraction() {
 
 // The frame.
 
+bool Tower::IsFixedUpdateIndependent() const {
+    return std::ranges::all_of(
+        mControllers, [](const TowerController* weapon) { return weapon->IsFixedUpdateIndependent(); });
+}
+
+void Tower::PrefetchUpdate(u32 depth) const {
+    KZGameObject3D::PrefetchUpdate(depth);
+    if (depth == 0) {
+        KZPrefetch(this, offsetof(Tower, mIdleLoop));
+    } else if (depth == 1) {
+        __builtin_prefetch(mControllers.data());
+        __builtin_prefetch(mFirePointBones.data());
+        mDrawable.Prefetch(sizeof(KZGrannyDrawable));
+    } else {
+        for (const KZSafePtr<TowerController>& controller : mControllers)
+            controller.Prefetch(sizeof(TowerController) + 64);
+    }
+}
+
 void Tower::Update(f32 deltaTime) {
     if (mState == TowerState::Retracting && !IsPlaying(mStateAnimation)) {
         KZRunAfterJoin([this] { CompleteRetraction(); });

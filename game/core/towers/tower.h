@@ -75,6 +75,9 @@ public:
     KZGameObject3D* GetTarget() const { return mTarget; }
     bool IsAimedAt(const KZGameObject3D* target) const;
     bool IsSuppressed();
+    // Starts to load what a test of the present target reads, since a weapon mostly chooses it again. Call it with
+    // the depths 0, 1 and 2, and do other work between the calls.
+    void PrefetchSight(u32 depth);
     bool IsTargetInLOS(KZGameObject3D* target);
     bool IsBlockedAhead(f32 distance);
     bool IsInPitchRange(const KZGameObject3D* target) const;
@@ -115,6 +118,8 @@ public:
     void Update(f32 deltaTime) override;
     // It reads only its pad, which has been updated before.
     bool HasIndependentUpdate() const override { return true; }
+    bool IsFixedUpdateIndependent() const override;
+    void PrefetchUpdate(u32 depth) const override;
     void AsyncUpdate(f32 deltaTime) override;
     KZAsyncPhase GetAsyncPhase() const override { return KZAsyncPhase::Second; }
     i32 GetEffectBoneIndex() override;

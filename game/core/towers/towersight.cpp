@@ -2,10 +2,12 @@
 
 #include "game/core/towers/tower.h"
 
+#include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/math/kzrays.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/descriptions/projectiledescription.h"
+#include "game/core/mobs/mob.h"
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/targets.h"
@@ -155,6 +157,18 @@ bool Tower::CanSee(const KZVector3& point) {
     const bool isDebugging = gTowerSystem && gTowerSystem->IsDrawingLOSCells();
     return IsPosInLOS(mTowerDescription, GetFirePointPosition(), mTowerDescription->mFirePointHeight, point,
                       this, isDebugging ? &mLOSDebugBoxes : nullptr);
+}
+
+void Tower::PrefetchSight(u32 depth) {
+    if (depth == 0) {
+        mTarget.Prefetch(sizeof(Mob));
+        if (mDrawable)
+            mDrawable->PrefetchBones();
+    } else if (const Mob* mob = AsMob(mTarget); mob && depth == 1) {
+        mob->PrefetchModel();
+    } else if (const KZGrannyDrawable* model = mTarget ? mTarget->GetModelInstance() : nullptr) {
+        model->PrefetchBones();
+    }
 }
 
 bool Tower::IsTargetInLOS(KZGameObject3D* target) {
