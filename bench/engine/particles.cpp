@@ -72,6 +72,7 @@ int main() {
     KZParticleEffectData effect;
     Describe(&effect);
     KZParticleSystem system;
+    gpParticleSystem = &system;
     std::vector<KZParticleEffectInstance*> instances;
     for (u32 i = 0; i < cEffects; ++i)
         instances.push_back(system.CreateInstance(&effect, true));

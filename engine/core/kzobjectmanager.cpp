@@ -24,10 +24,15 @@ KZGameObject3D* AsPositioned(KZGameObject* object) {
     return object->IsA(KZGameObject3D::cTypeHash) ? static_cast<KZGameObject3D*>(object) : nullptr;
 }
 
-template <class Function>
-void ForEachInParallel(std::span<KZGameObject* const> objects, u32 sliceSize, const Function& function) {
+void AsyncUpdateInParallel(std::span<KZGameObject* const> objects, u32 sliceSize, f32 deltaTime) {
     KZParallelForSlices(objects.size(), sliceSize, [&](u32 first, u32 end) {
-        KZForEachPrefetched(objects.subspan(first, end - first), function);
+        // A level's blocks come in long runs and want no update, so prefetching for them would be wasted.
+        while (first < end && !objects[first]->WantsAsyncUpdate())
+            ++first;
+        KZForEachPrefetched(objects.subspan(first, end - first), [deltaTime](KZGameObject* object) {
+            if (object->WantsAsyncUpdate())
+                object->AsyncUpdate(deltaTime);
+        });
     });
 }
 
@@ -344,8 +349,11 @@ void KZObjectManager::ForEachInUpdateOrder(const Function& function) const {
         while (end < objects.size() && mHasIndependentUpdate[end] == mHasIndependentUpdate[first])
             ++end;
         if (mHasIndependentUpdate[first]) {
-            ForEachInParallel(objects.subspan(first, end - first), cUpdateSliceSize,
-                              [&](KZGameObject* object) { function(object, true); });
+            const auto run = objects.subspan(first, end - first);
+            KZParallelForSlices(run.size(), cUpdateSliceSize, [&](u32 from, u32 to) {
+                KZForEachPrefetched(run.subspan(from, to - from),
+                                    [&](KZGameObject* object) { function(object, true); });
+            });
         } else {
             for (size_t index = first; index < end; ++index)
                 function(objects[index], false);
@@ -362,13 +370,9 @@ void KZObjectManager::SerialUpdateGameObjects(f32 deltaTime) {
 }
 
 void KZObjectManager::AsyncUpdateGameObjects(f32 deltaTime) {
-    const auto update = [deltaTime](KZGameObject* object) {
-        if (object->WantsAsyncUpdate())
-            object->AsyncUpdate(deltaTime);
-    };
-    ForEachInParallel(mAsyncUpdateObjects[0], cParallelSliceSize, update);
-    ForEachInParallel(mAsyncUpdateObjects[1], cTowerSliceSize, update);
-    ForEachInParallel(mEffectObjects, cUpdateSliceSize, update);
+    AsyncUpdateInParallel(mAsyncUpdateObjects[0], cParallelSliceSize, deltaTime);
+    AsyncUpdateInParallel(mAsyncUpdateObjects[1], cTowerSliceSize, deltaTime);
+    AsyncUpdateInParallel(mEffectObjects, cUpdateSliceSize, deltaTime);
 }
 
 void KZObjectManager::FixedUpdateGameObjects(f32 deltaTime) {
