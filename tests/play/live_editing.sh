@@ -33,7 +33,7 @@ expect() { # STATUS COMMAND...
   [ $status -eq "$expected" ] || fail "status $status in place of $expected: $*"
 }
 wait_for() { # LOG TEXT
-  for _ in {1..12000}; do
+  for _ in {1..24000}; do
     ! grep -qsF "$2" "$work/$1.log" || return 0
     sleep 0.01
   done
@@ -94,9 +94,13 @@ quit
 rm "$work"/build/bin/data*.kzz
 
 # A game without compiled assets gets them from the tool, and ends when there is none.
+# The game sends no log lines to a tool that is this busy, so the test reads the game's own log.
 game served -assetsfromamp
-expect 0 debug --assets "$work/served/win32" --until 'Mode loaded'
+debug --assets "$work/served/win32" &
+server=$!
+wait_for served 'Mode loaded'
 quit
+expect 0 wait $server
 game alone -assetsfromamp
 wait_for alone 'over the debug channel'
 quit

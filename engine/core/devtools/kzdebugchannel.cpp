@@ -15,6 +15,8 @@ namespace {
 
 constexpr u32 cMostTools = 5;
 constexpr u32 cDeadToolMilliseconds = 5000;
+// The files that a tool serves can fill the socket for a long time, and crowd out its acknowledgements.
+constexpr u32 cDeadAssetServerMilliseconds = 300'000;
 constexpr const char* cListenerName = "DebugChannel";
 
 // A tool with this many packets waiting gets no log lines until it has caught up.
@@ -48,7 +50,9 @@ void KZDebugChannel::Close() {
 }
 
 void KZDebugChannel::OnConnect(const KZNetworkEvent& event) {
-    event.mConnection->SetTimeout(cDeadToolMilliseconds, cMostSilentMilliseconds);
+    const bool servesAssets = gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp);
+    event.mConnection->SetTimeout(servesAssets ? cDeadAssetServerMilliseconds : cDeadToolMilliseconds,
+                                  cMostSilentMilliseconds);
     mConnections.push_back(event.mConnection);
     mHasConnections = true;
     mAssetFetcher.RepeatRequests();

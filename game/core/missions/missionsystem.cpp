@@ -189,8 +189,14 @@ void MissionSystem::Update(f32 deltaTime) {
     }
     // A handler of an event's message may reset this system.
     while (!mCurrentWaitEvent && mScriptDescription &&
-           mNextEventIndex < mScriptDescription->mScriptEvents.size())
-        RunScriptEvent(mScriptDescription->mScriptEvents[mNextEventIndex++]);
+           mNextEventIndex < mScriptDescription->mScriptEvents.size()) {
+        MissionScriptEvent* event = mScriptDescription->mScriptEvents[mNextEventIndex];
+        // A checkpoint or a Start message can set the script going before its curves have loaded.
+        if (IsLoading() && dynamic_cast<const FollowCurveEvent*>(event))
+            return;
+        ++mNextEventIndex;
+        RunScriptEvent(event);
+    }
     if (!mCurrentWaitEvent && mIsPlaying && !std::exchange(mScriptComplete, true))
         KZLogPrintf(cLog, KZLogLevel::Verbose, "Executing HandleScriptComplete().");
 }

@@ -48,6 +48,38 @@ TEST_F(Missions, TheScriptRunsUpToEachWaitAndGoesOnFromACheckpoint) {
     });
 }
 
+namespace {
+
+class MissionsWithAFlight : public MissionWorld {
+protected:
+    void StartFollowCurve(const FollowCurveEvent&) override {
+        mWasLoadedAtFlights.push_back(!mMission->IsLoading());
+    }
+
+    std::vector<bool> mWasLoadedAtFlights;
+};
+
+} // namespace
+
+TEST_F(MissionsWithAFlight, TheFlightWaitsForItsCurve) {
+    AddRecord<ScoreSystemSettings>("CurveEditor/test.curve", [](auto&) {}); // Nothing reads it here.
+    mMakeScript = []() -> std::vector<MissionScriptEvent*> {
+        return {Make<FollowCurveEvent>(&FollowCurveEvent::mCurveName, "test")};
+    };
+    StartMission();
+    Run([&] {
+        mMission->Update(1.0f); // This step only starts the mission.
+        mMission = Restore(mMission.Get());
+        mMission->Update(1.0f);
+        EXPECT_FALSE(mMission->IsScriptComplete());
+    });
+    Await([&] {
+        mMission->Update(1.0f);
+        return mMission->IsScriptComplete();
+    });
+    EXPECT_THAT(mWasLoadedAtFlights, ElementsAre(true));
+}
+
 TEST_F(Missions, AMasterKeyIsSoldOnceToAPlayerWhoCanPay) {
     mFillMasterKeys = [](MasterKeyDescription& keys) {
         for (const f32 cost : {60.0f, 50.0f, -1.0f, 10.0f}) {
