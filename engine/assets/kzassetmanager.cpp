@@ -1,10 +1,10 @@
 #include "engine/assets/kzassetmanager.h"
 
+#include "engine/assets/kzbackgroundfileloader.h"
 #include "engine/assets/kzpackfileasset.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/assets/kzbackgroundfileloader.h"
 #include "engine/fileio/kzfile.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"

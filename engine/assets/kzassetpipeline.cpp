@@ -2,13 +2,13 @@
 // finally unloaded.
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/assets/kzbackgroundfileloader.h"
 #include "engine/assets/kzpackfileasset.h"
 #include "engine/assets/kzremoteassetsource.h"
-#include "engine/messages/kzpost.h"
-#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/assets/kzbackgroundfileloader.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"

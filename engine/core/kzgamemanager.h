@@ -12,10 +12,10 @@
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/core/kzapplicationmode.h"
+#include "engine/core/kzmanager.h"
 #include "engine/math/kzrandom.h"
 #include "engine/threads/kzframeclock.h"
 #include "engine/threads/kzframesides.h"
-#include "engine/core/kzmanager.h"
 #include "engine/threads/kztimer.h"
 #include "engine/utilities/kzcriticalsection.h"
 
@@ -87,7 +87,6 @@ public:
     // false. It is thread-safe.
     bool GetString(const KZString& key, KZString* out) const;
     u16 GetLanguage() const { return mLanguage; }
-    void SetLanguage(u16 language) { mLanguage = language; }
     void AddStringTable(KZStringTableAsset* table);
     void RemoveStringTable(KZStringTableAsset* table);
 

@@ -1,10 +1,10 @@
 #include "engine/core/kzgameobject.h"
 
-#include "engine/messages/kzpost.h"
-#include "engine/threads/kzframejob.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzmessage.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/utilities/debug/kzlog.h"
 
 namespace {

@@ -1,16 +1,16 @@
 #include "engine/core/kzgameobject3d.h"
 
 #include "engine/audio/kzaudiomanager.h"
-#include "engine/messages/kzpost.h"
-#include "engine/threads/kzframejob.h"
-#include "engine/threads/kzparallelfor.h"
 #include "engine/core/kzobjectmanager.h"
+#include "engine/fileio/kzserialize.h"
+#include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
-#include "engine/graphics/kzvisualcomponent.h"
-#include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzeffectpayloads.h"
+#include "engine/messages/kzpost.h"
+#include "engine/threads/kzframejob.h"
+#include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>

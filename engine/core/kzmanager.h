@@ -20,7 +20,6 @@ struct KZManagerInitParams {
     host::window::Window* mWindow = nullptr;
     i32 mRenderWidth = 0;
     i32 mRenderHeight = 0;
-    bool mExclusiveMouse = false;
     KZKeyboardHandler* mKeyboardHandler = nullptr;
     KZMouseHandler* mMouseHandler = nullptr;
     KZGamepadHandler* mGamepadHandler = nullptr;

@@ -1,9 +1,9 @@
 #include "engine/core/kzobjectmanager.h"
 
-#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzgameobject3d.h"
 #include "engine/messages/kzmessagemanager.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/debug/kzlog.h"
 

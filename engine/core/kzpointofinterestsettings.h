@@ -5,7 +5,6 @@
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzcolor.h"
 #include "engine/math/kzmatrix44.h"
-#include "engine/math/kzmatrix44.h"
 
 struct KZAudioEmitterSettings : KZSerializable {
     KZString mCueName;
@@ -28,9 +27,6 @@ struct KZPlacementOfInterestSettings : KZPointOfInterestSettings {
 
     // Returns the object's orientation before its rotation is applied.
     virtual KZMatrix44 GetTransform() const { return {}; }
-
-    // Returns the matrix that converts the object's axes to those of its placement.
-    virtual KZMatrix44 GetPlacementAxes() const { return {}; }
 
     KZ_RECORD(KZPlacementOfInterestSettings, KZPointOfInterestSettings, 0, 0x419E9FED, mRotation)
 };
@@ -61,8 +57,6 @@ struct KZPlacedParticleSystemSettings : KZPlacementOfInterestSettings {
     // An effect emits along its Y axis, which therefore points up.
     KZMatrix44 GetTransform() const override { return {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1}; }
 
-    KZMatrix44 GetPlacementAxes() const override { return {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0, 0, 0, 0, 1}; }
-
     KZ_RECORD(KZPlacedParticleSystemSettings, KZPlacementOfInterestSettings, 0, 0x77FE726D, mMaxSpawnDelay,
               mMinSpawnDelay, mParticleEffectName, mRadiusVisible, mRepeatEffect, mScale, mSpawnRadius)
 };
@@ -71,7 +65,7 @@ struct KZPlacedLightSettings : KZPlacementOfInterestSettings {
     KZColor mColor;
     f32 mIntensity = 0.0f;
 
-    KZMatrix44 GetPlacementAxes() const override { return {1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1}; }
+    KZMatrix44 GetTransform() const override { return {1, 0, 0, 0, 0, 0, -1, 0, 0, 1, 0, 0, 0, 0, 0, 1}; }
 
     KZ_RECORD(KZPlacedLightSettings, KZPlacementOfInterestSettings, 0, 0x318FF4D3, mColor, mIntensity)
 };

@@ -2,8 +2,8 @@
 
 #include "engine/fileio/kzobjectfilter.h"
 #include "engine/fileio/kzserialize.h"
-#include "engine/math/kzparticlevalue.h"
 #include "engine/math/kzcolor.h"
+#include "engine/math/kzparticlevalue.h"
 #include "engine/math/kzrect.h"
 #include "engine/utilities/debug/kzlog.h"
 

@@ -32,22 +32,11 @@ void KZPlacement::SetAxes(const KZVector3& forward, const KZVector3& worldUp) {
 }
 
 KZMatrix44 KZPlacement::GetViewMatrix() const {
-    return {mRight.x,
-            mForward.x,
-            mUp.x,
-            0, //
-            mRight.y,
-            mForward.y,
-            mUp.y,
-            0, //
-            mRight.z,
-            mForward.z,
-            mUp.z,
-            0, //
-            -mRight.Dot(mPosition),
-            -mForward.Dot(mPosition),
-            -mUp.Dot(mPosition),
-            1};
+    const KZVector3 origin = {-mRight.Dot(mPosition), -mForward.Dot(mPosition), -mUp.Dot(mPosition)};
+    return {mRight.x, mForward.x, mUp.x,    0, //
+            mRight.y, mForward.y, mUp.y,    0, //
+            mRight.z, mForward.z, mUp.z,    0, //
+            origin.x, origin.y,   origin.z, 1};
 }
 
 KZMatrix44 KZComposeWorldMatrix(const KZPlacement& placement) {

@@ -5,8 +5,8 @@
 // data of each message type, and KZPost (kzpost.h) creates it.
 
 #include "engine/allocator/kzalloctoplevel.h"
-#include "engine/utilities/kztypes.h"
 #include "engine/messages/kzmessagetypes.h"
+#include "engine/utilities/kztypes.h"
 
 #include <tuple>
 #include <typeinfo>
@@ -37,8 +37,6 @@ public:
     virtual ~KZMessageDataBase() = default;
     KZMessageDataBase(const KZMessageDataBase&) = delete;
     KZMessageDataBase& operator=(const KZMessageDataBase&) = delete;
-
-    virtual u32 GetNumValues() const = 0;
 
     // The source must hold the same value types. A network payload is copied, never shared.
     virtual void CopyFrom(const KZMessageDataBase* source) = 0;
@@ -82,7 +80,6 @@ public:
     }
     void SetValues(Values... values) { mValues = std::tuple<Values...>(std::move(values)...); }
 
-    u32 GetNumValues() const override { return sizeof...(Values); }
     void CopyFrom(const KZMessageDataBase* source) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
     bool IsNetworkMessage() const override;

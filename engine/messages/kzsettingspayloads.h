@@ -3,8 +3,8 @@
 // Payloads that pass settings to the engine.
 
 #include "engine/core/gameobjecteditorproperties.h"
-#include "engine/messages/kzcursorparams.h"
 #include "engine/fileio/kzrecord.h"
+#include "engine/messages/kzcursorparams.h"
 #include "engine/messages/kzfogsettings.h"
 #include "engine/messages/kzlightsettings.h"
 

@@ -12,6 +12,8 @@
 namespace {
 
 constexpr u64 cSnapshotSize = 10240;
+// The highest handle that the authority may assign. This machine's next ones follow it, and must not wrap around.
+constexpr RuntimeNetworkHandle cHighestAssignedHandle = 0x7FFFFFFF;
 
 // Both sides post to their own object manager, and the network game decides which machine gets the message.
 template <MessageType Type, class Payload>
@@ -179,7 +181,8 @@ void KZObjectManager::HandleNetworkObjectCreate(const KZMessageData_NetworkObjec
     const KZClassType* type = KZClassTypes::FindByTypeHash(static_cast<u32>(payload.mObjectType));
     if (!KZ_ASSERT(type && IsReplicated(type), "Unknown class type: %d", payload.mObjectType))
         return;
-    if (!KZ_ASSERT(IsNetworkHandle(payload.mHandle), "Invalid network handle") ||
+    const bool isValid = IsNetworkHandle(payload.mHandle) && payload.mHandle <= cHighestAssignedHandle;
+    if (!KZ_ASSERT(isValid, "Invalid network handle") ||
         !KZ_ASSERT(!GetObjectByHandle(payload.mHandle), "NetworkHandle collision"))
         return;
     KZLogPrintf(KZLogCategory::Network, KZLogLevel::Verbose, "Handling - handle: %u, type(%u): %s",

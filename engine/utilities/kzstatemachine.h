@@ -43,7 +43,6 @@ public:
     void SetPendingState(KZState* state) { mpPendingState = state; }
     KZState* GetCurrentState() const { return mpCurrentState; }
     KZState* GetPreviousState() const { return mpPreviousState; }
-    KZState* GetPendingState() const { return mpPendingState; }
 
 protected:
     // The two updates call these after any pending switch and before they update the current state.

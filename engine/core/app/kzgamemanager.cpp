@@ -6,35 +6,35 @@
 #include "engine/audio/kzaudiomanagermiles.h"
 #include "engine/browser/kzbrowsersystem.h"
 #include "engine/core/app/kzengineclasses.h"
-#include "engine/core/auras/kzaurasystem.h"
-#include "engine/graphics/particleeffects/kzparticlesystem.h"
-#include "engine/threads/kzframejob.h"
-#include "engine/core/kzglobalsettings.h"
 #include "engine/core/app/kzmain.h"
+#include "engine/core/auras/kzaurasystem.h"
+#include "engine/core/devtools/kzcheatmanager.h"
+#include "engine/core/devtools/kzcollisionmanager.h"
+#include "engine/core/devtools/kzdebugchannel.h"
+#include "engine/core/devtools/kzdebugmenu.h"
+#include "engine/core/devtools/kzmemoryprofiler.h"
+#include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzscriptmanager.h"
 #include "engine/core/kzstatsmanager.h"
-#include "engine/graphics/kzgraphicsmanager.h"
-#include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/deviceio/kzcontrolmappingmanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/deviceio/kzusermanager.h"
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzmessagemanager.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "engine/online/kzonlinemanager.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/threads/kzjobqueue.h"
-#include "engine/core/devtools/kzcheatmanager.h"
-#include "engine/core/devtools/kzcollisionmanager.h"
 #include "engine/ui/kzuimanagerscaleform.h"
 #include "engine/utilities/debug/kzcrashhandler.h"
-#include "engine/core/devtools/kzdebugchannel.h"
-#include "engine/core/devtools/kzdebugmenu.h"
 #include "engine/utilities/debug/kzinputrecorder.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"
-#include "engine/core/devtools/kzmemoryprofiler.h"
 #include "engine/utilities/kzbuild.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "engine/videoplayer/kzvideoplayerdirectshow.h"
@@ -273,9 +273,8 @@ void KZGameManager::Shutdown() {
     ShutdownOnJobThreads();
     Delete(gpJobQueue);
     Delete(gpJobProfiler);
-    for (KZManager* manager :
-         {static_cast<KZManager*>(gpCheatManager), static_cast<KZManager*>(gpMessageManager),
-          static_cast<KZManager*>(gpControlMappingManager), static_cast<KZManager*>(gpUserManager)})
+    KZManager* const managers[] = {gpCheatManager, gpMessageManager, gpControlMappingManager, gpUserManager};
+    for (KZManager* manager : managers)
         manager->Shutdown();
     DeleteManagers();
     KZLog::ShutdownGlobalLog();
@@ -287,11 +286,10 @@ void KZGameManager::ShutdownOnJobThreads() {
     RunOn(cUpdateThreadType, [] { gpUIManager->Reset(); });
     RunOn(cRenderThreadType, [] { gpUIManager->ReleaseRenderer(); });
     RunOn(cUpdateThreadType, [] {
-        for (KZManager* manager :
-             {static_cast<KZManager*>(gpUIManager), static_cast<KZManager*>(gpDeviceManager),
-              static_cast<KZManager*>(gpInputLayerManager), static_cast<KZManager*>(gpCollisionManager),
-              static_cast<KZManager*>(gpScriptManager), static_cast<KZManager*>(gpObjectManager),
-              static_cast<KZManager*>(gpNetworkManager), static_cast<KZManager*>(gpOnlineManager)})
+        KZManager* const managers[] = {gpUIManager,        gpDeviceManager, gpInputLayerManager,
+                                       gpCollisionManager, gpScriptManager, gpObjectManager,
+                                       gpNetworkManager,   gpOnlineManager};
+        for (KZManager* manager : managers)
             manager->Shutdown();
         gpGraphicsManager->ReleaseAssets();
         if (gpParticleSystem)

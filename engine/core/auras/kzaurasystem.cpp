@@ -1,7 +1,7 @@
 #include "engine/core/auras/kzaurasystem.h"
 
-#include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzassetmanager.h"
+#include "engine/assets/kzdataassets.h"
 #include "engine/core/auras/kzauradescription.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzgameobject3d.h"

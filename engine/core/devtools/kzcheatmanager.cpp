@@ -1,12 +1,12 @@
 #include "engine/core/devtools/kzcheatmanager.h"
 
+#include "engine/core/devtools/kzdebugmenu.h"
+#include "engine/core/devtools/kzmemoryprofiler.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
-#include "engine/core/devtools/kzdebugmenu.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
-#include "engine/core/devtools/kzmemoryprofiler.h"
 
 #include <algorithm>
 

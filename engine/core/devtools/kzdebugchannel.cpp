@@ -1,8 +1,8 @@
 #include "engine/core/devtools/kzdebugchannel.h"
 
-#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/networking/kznetworkmanager.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 

@@ -1,8 +1,8 @@
 #include "engine/core/devtools/kzdebugmenu.h"
 
+#include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
-#include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/messages/kzpost.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "engine/utilities/debug/kzlog.h"
 
-#include "engine/utilities/debug/kzloglimit.h"
 #include "engine/fileio/kzfile.h"
 #include "engine/fileio/xmlparser/kzxmlparser.h"
 #include "engine/messages/kzmessagetypes.h"
+#include "engine/utilities/debug/kzloglimit.h"
 
 #include <algorithm>
 #include <cstdarg>

@@ -8,11 +8,11 @@
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/core/app/kzengineclasses.h"
-#include "engine/threads/kzframejob.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzmessagemanager.h"
+#include "engine/threads/kzframejob.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/kzcommandlineargs.h"

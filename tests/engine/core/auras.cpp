@@ -1,7 +1,7 @@
+#include "engine/assets/kzdataassets.h"
 #include "engine/core/auras/kzaura.h"
 #include "engine/core/auras/kzauracontainer.h"
 #include "engine/core/auras/kzaurasystem.h"
-#include "engine/assets/kzdataassets.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kzpost.h"

@@ -1,7 +1,7 @@
 #include "engine/core/devtools/kzdebugmenu.h"
 
-#include "engine/messages/kzmessagemanager.h"
 #include "engine/core/devtools/kzcheatmanager.h"
+#include "engine/messages/kzmessagemanager.h"
 #include "engine/messages/kzpost.h"
 #include "tests/engine/world.h"
 

@@ -173,12 +173,14 @@ TEST_F(NetworkObjects, AreAllThatAPeerCanTouch) {
                                          payload.mObjectType = static_cast<i32>(KZObjectManager::cTypeHash);
                                      }),
                 HasSubstr("Unknown class type"));
-    EXPECT_THAT(ReceiveForged<Spawn>(MessageType::NetworkObjectCreate,
-                                     [](Spawn& payload) {
-                                         payload.mHandle = cGameWorldHandle;
-                                         payload.mObjectType = static_cast<i32>(PowerCore::cTypeHash);
-                                     }),
-                HasSubstr("Invalid network handle"));
+    for (const RuntimeHandle handle : {cGameWorldHandle, ~0u}) {
+        EXPECT_THAT(ReceiveForged<Spawn>(MessageType::NetworkObjectCreate,
+                                         [=](Spawn& payload) {
+                                             payload.mHandle = handle;
+                                             payload.mObjectType = static_cast<i32>(PowerCore::cTypeHash);
+                                         }),
+                    HasSubstr("Invalid network handle"));
+    }
     EXPECT_THAT(ReceiveForged<Spawn>(MessageType::NetworkObjectDelete,
                                      [](Spawn& payload) { payload.mHandle = cMessageManagerHandle; }),
                 HasSubstr("Object not found"));

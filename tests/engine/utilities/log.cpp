@@ -1,5 +1,5 @@
-#include "engine/utilities/debug/kzlog.h"
 #include "engine/messages/kzmessagetypes.h"
+#include "engine/utilities/debug/kzlog.h"
 #include "tests/reports.h"
 
 #include <gmock/gmock.h>
