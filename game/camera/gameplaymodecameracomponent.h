@@ -36,8 +36,6 @@ public:
     void SetActionSettings(const CameraActionSettings& settings) { mActionSettings = settings; }
     void SetBoundsFromSettings();
     void ResetToStart();
-    // The next Update returns to the start position.
-    void RequestStartPosition() { mInitialized = false; }
     // The look-at point is pulled towards this point, unless it is the origin.
     void SetFocusPoint(const KZVector3& point) { mFocusPoint = point; }
 

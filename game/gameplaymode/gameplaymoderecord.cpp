@@ -152,6 +152,8 @@ void GameplayMode::GoBackCheckpoints(i32 count, bool pause) {
 void GameplayMode::BeginCheckpointLoad(u32 index, bool pause) {
     mLoadingCheckpoint = true;
     gTimeScale = 0.0f;
+    if (gpGameUI)
+        gpGameUI->RemovePlayerPanels();
     ClearGameplayObjects();
     KZPostDelayed<MessageType::CheckpointLoad>(cCheckpointLoadDelay, GetHandle(), cSubscribers,
                                                static_cast<i32>(index), pause);

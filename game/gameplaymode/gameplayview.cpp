@@ -21,6 +21,18 @@ CurveFollower* AddDisabledFollower(KZGameCamera* camera) {
     return follower;
 }
 
+KZVector2 GetPipSize(f32 growth) {
+    const GameCameraSettings& settings = GetGameSettings().mGameCameraSettings;
+    return {std::lerp(settings.mPIPMinWidth, settings.mPIPMaxWidth, growth),
+            std::lerp(settings.mPIPMinHeight, settings.mPIPMaxHeight, growth)};
+}
+
+void PlacePipInCorner(f32 growth) {
+    const KZVector2 size = GetPipSize(growth);
+    gpGraphicsManager->RequestScreenSegmentViewport(
+        cPipSegment, {1.0f - size.x - cPipMargin, 1.0f - size.y - cPipMargin, size.x, size.y});
+}
+
 KZVector3 GetDuplicateOffset(const GameWorld& world) {
     return world.ApplyDuplicateOffset({}, false);
 }
@@ -39,6 +51,13 @@ GameplayView::GameplayView()
     gpGraphicsManager->RequestScreenSegmentCamera(cMainSegment, mMainCamera);
     gpGraphicsManager->RequestScreenSegmentViewport(cMainSegment, {});
     gpGraphicsManager->RequestScreenSegmentCamera(cPipSegment, mPipCamera);
+    // The settings place the small picture. It moves to the corner when its size first changes.
+    const GameCameraSettings& settings = GetGameSettings().mGameCameraSettings;
+    if (sPipMinimised && settings.mPIPWidth > 0.0f && settings.mPIPHeight > 0.0f)
+        gpGraphicsManager->RequestScreenSegmentViewport(
+            cPipSegment, {settings.mPIPX, settings.mPIPY, settings.mPIPWidth, settings.mPIPHeight});
+    else
+        PlacePipInCorner(mPipGrowth);
 }
 
 GameplayView::~GameplayView() {
@@ -134,19 +153,16 @@ void GameplayView::PlacePictureInPicture(const GameWorld& world) {
 void GameplayView::ResizePictureInPicture(f32 deltaTime) {
     const GameCameraSettings& settings = GetGameSettings().mGameCameraSettings;
     const f32 step = settings.mPIPSizeChangeTime > 0.0f ? deltaTime / settings.mPIPSizeChangeTime : 1.0f;
-    mPipGrowth = KZClamp(mPipGrowth + (sPipMinimised ? -step : step), 0.0f, 1.0f);
-    const f32 width = std::lerp(settings.mPIPMinWidth, settings.mPIPMaxWidth, mPipGrowth);
-    const f32 height = std::lerp(settings.mPIPMinHeight, settings.mPIPMaxHeight, mPipGrowth);
-    gpGraphicsManager->RequestScreenSegmentViewport(
-        cPipSegment, {1.0f - width - cPipMargin, 1.0f - height - cPipMargin, width, height});
+    const f32 growth = KZClamp(mPipGrowth + (sPipMinimised ? -step : step), 0.0f, 1.0f);
+    if (growth != std::exchange(mPipGrowth, growth))
+        PlacePipInCorner(growth);
 
     // New render targets are costly, so the picture keeps the small ones until it has fully grown.
-    const bool isLarge = mPipGrowth == 1.0f;
+    const KZVector2 size = GetPipSize(growth == 1.0f ? 1.0f : 0.0f);
     const auto toPixels = [](f32 fraction, u32 screen) {
         return static_cast<u16>(std::max(fraction * static_cast<f32>(screen), 1.0f));
     };
-    gpGraphicsManager->RequestRenderContext(
-        cPipSegment,
-        {false, toPixels(isLarge ? width : settings.mPIPMinWidth, gpGraphicsManager->GetRenderWidth()),
-         toPixels(isLarge ? height : settings.mPIPMinHeight, gpGraphicsManager->GetRenderHeight())});
+    gpGraphicsManager->RequestRenderContext(cPipSegment,
+                                            {false, toPixels(size.x, gpGraphicsManager->GetRenderWidth()),
+                                             toPixels(size.y, gpGraphicsManager->GetRenderHeight())});
 }

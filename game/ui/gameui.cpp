@@ -5,6 +5,7 @@
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/messages/kzpost.h"
+#include "engine/messages/kztowerpayloads.h"
 #include "engine/online/kzdownloadablecontent.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/utilities/kzcommandlineargs.h"
@@ -305,6 +306,8 @@ bool GameUI::OpenMessageBox(const KZString& title, const KZString& text,
 // The HUD.
 
 bool GameUI::ShowHud(bool show) {
+    if (!show)
+        RemovePlayerPanels();
     return Hold(&mStatusPanel, show, "HudStatusPanel", "HUD") &&
            Hold(&mReconPanel, show, "HudReconPanel", "HUD") &&
            Hold(&mScorePanel, show, "HudScorePanel", "HUD");
@@ -313,6 +316,21 @@ bool GameUI::ShowHud(bool show) {
 void GameUI::HideGameplayLayers(bool hide) {
     for (const char* layerName : {"HUD", "UI", "UITooltip"})
         gpUIManager->SetLayerVisible(layerName, !hide);
+}
+
+void GameUI::RemovePlayerPanels() {
+    if (!gpUIManager->HasRootMovie())
+        return;
+    for (const i32 player : {1, 2}) {
+        for (const char* sceneName : {"HudTowerBuildPanel", "HudTowerUpgradePanel", "MobInfo"})
+            gpUIManager->RemoveAllScenesByName(GetSceneOfPlayer(sceneName, player));
+        mPlayerPanels[player - 1] = {};
+    }
+    gpUIManager->RemoveAllScenesByName("HudMasterKeyPanel");
+    mMasterKeyPanel = nullptr;
+    // The level no longer shows what the panels have offered.
+    KZPost<MessageType::SetDisplayQueryPath>(cNoHandle, cSubscribers, false);
+    KZPost<MessageType::TowerUIOverChanged>(cNoHandle, cSubscribers, KZMessageData_TowerUIOverChanged());
 }
 
 bool GameUI::ShowBuildUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem) {

@@ -76,6 +76,8 @@ public:
     // The HUD. The player is a local one, 1 or 2.
     bool ShowHud(bool show);
     void HideGameplayLayers(bool hide);
+    // Removes what the players have open about towers, drifters and the master key. Its objects are about to die.
+    void RemovePlayerPanels();
     bool ShowBuildUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem);
     bool ShowUpgradeUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem);
     bool ShowMasterKeyPanel(bool show, i32 player);

@@ -14,7 +14,6 @@ public:
     bool IsClosing() const { return mIsClosing; }
     // Open, and not closing.
     bool IsActive() const { return IsOpen() && !mIsClosing; }
-    bool IsOpenComplete() const { return mIsOpenComplete; }
     // A scene whose movie is still loading is removed at once.
     void InvokeClose();
 
@@ -31,7 +30,7 @@ public:
     virtual bool OnBackPressed() { return false; }
     virtual bool OnNextPressed() { return false; }
     virtual void OnCloseComplete() { RemoveFromUI(); }
-    virtual void OnOpenComplete() { mIsOpenComplete = true; }
+    virtual void OnOpenComplete() {}
 
 protected:
     // Does nothing while no other machine is connected.
@@ -47,7 +46,6 @@ private:
     void PushCursor(const KZCursorParams& params);
     void PopCursor();
 
-    bool mIsOpenComplete = false;
     bool mIsClosing = false;
     bool mHasPushedCursor = false;
 

@@ -21,7 +21,7 @@ define('Graph', {
         this.rangeY = [0, 1];
         this.markersX = this.markersY = [0, 0];
         this.markerSizes = [6, 3];
-        this.lines = {};
+        this.lines = []; // The last one lies on top.
         this.ClearLinesOfInterest();
         this.plot = this.add({type: 'shape'});
         this.labels = this.add({});
@@ -35,7 +35,12 @@ define('Graph', {
     SetAxisMarkerSize: function (major, minor) { this.markerSizes = [major, minor]; },
     ClearLineData: function (id) { this.getLine(id).points = []; },
     SetLineColor: function (id, color) { this.getLine(id).color = brighten(color); },
-    AddLineData: function (id, x, y) { this.getLine(id).points.push(x, y); },
+    AddLineData: function (id, x, y) {
+        var line = this.getLine(id);
+        if (line.points.length === 0)
+            this.lines.push(this.lines.splice(this.lines.indexOf(line), 1)[0]);
+        line.points.push(x, y);
+    },
     ClearLinesOfInterest: function () {
         this.interests = [];
         this.points = [];
@@ -59,12 +64,17 @@ define('Graph', {
         this.pictures.clear();
         this.drawMarkers(figures);
         this.drawInterests(figures);
-        Object.keys(this.lines).forEach(function (id) { this.drawLine(figures, this.lines[id]); }, this);
+        this.lines.forEach(function (line) { this.drawLine(figures, line); }, this);
         this.points.forEach(function (point) { this.drawPoint(figures, point); }, this);
         this.plot.draw(figures);
     },
 
-    getLine: function (id) { return this.lines[id] || (this.lines[id] = {points: [], color: 0xFFFFFF}); },
+    getLine: function (id) {
+        var line = this.lines.filter(function (each) { return each.id === id; })[0];
+        if (!line)
+            this.lines.push(line = {id: id, points: [], color: 0xFFFFFF});
+        return line;
+    },
     toX: function (x) { return this.width * clamp((x - this.rangeX[0]) / (this.rangeX[1] - this.rangeX[0])); },
     toY: function (y) { return this.height * clamp((this.rangeY[1] - y) / (this.rangeY[1] - this.rangeY[0])); },
 

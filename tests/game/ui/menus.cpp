@@ -403,6 +403,30 @@ TEST(Screens, MayBeOpenWhenTheGameEnds) {
     });
 }
 
+// A panel that stayed would offer towers for a pad that is gone, and hold the reticle in the next game.
+TEST(Screens, OfAPlayerEndWithTheirWorld) {
+    PlayWithoutWarnings([]() -> GameScript {
+        constexpr const char* cPanel = "HudTowerBuildPanelFlipped";
+        const auto openPanel = [] {
+            gpGameUI->ShowBuildUI(true, 2, FindPad(GetGoodPlace(0))->GetHandle(), GetSessionMissionSystem());
+            return UntilShown(cPanel);
+        };
+        co_await StartMission(cLandfall);
+        co_await openPanel();
+        co_await Press(Keyboard_BACK);
+        co_await UntilGone(cPanel);
+        co_await Until([] { return !GetGameplayMode().IsLoadingCheckpoint() && IsPlaying(); });
+
+        co_await openPanel();
+        co_await Pause(Device::Keys);
+        co_await Choose(Device::Keys, "$PAUSE_EXIT_TO_MAIN_MENU");
+        co_await UntilShown("MessageBox");
+        co_await Choose(Device::Keys, "$YES");
+        co_await UntilShown("MainMenu");
+        co_await UntilGone(cPanel);
+    });
+}
+
 TEST(Screens, ShowPlayersNamesAsTheyAre) {
     PlayWithoutWarnings([]() -> GameScript {
         gpGameUI->OpenLeaderboard(true);
