@@ -34,6 +34,7 @@ namespace {
 constexpr const char* cProductName = "Vorlune 2";
 constexpr const char* cExecutable = "/proc/self/exe";
 constexpr size_t cLongestTitle = 1023;
+constexpr i32 cLargestSide = 16384; // OpenGL 4.5 guarantees render targets of this size.
 
 std::optional<std::string> sRestartCommandLine;
 
@@ -74,11 +75,14 @@ void GoToProgramFolder() {
         KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning, "The program's folder cannot be entered.");
 }
 
-// Returns the option's two positive integers, or `otherwise` if it does not have them.
+// Returns the size that the option gives, or `otherwise` if it gives none that is possible.
 host::window::Size GetSize(KZOption option, host::window::Size otherwise) {
+    const auto isPossible = [](i32 side) { return side > 0 && side <= cLargestSide; };
     const host::window::Size size = {gpCommandLineArgs->GetInt(option, 0),
                                      gpCommandLineArgs->GetInt(option, 1)};
-    return gpCommandLineArgs->IsSpecified(option) && size.mWidth > 0 && size.mHeight > 0 ? size : otherwise;
+    return gpCommandLineArgs->IsSpecified(option) && isPossible(size.mWidth) && isPossible(size.mHeight)
+               ? size
+               : otherwise;
 }
 
 host::window::Settings GetWindowSettings() {
