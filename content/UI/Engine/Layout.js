@@ -10,8 +10,9 @@ global.screen = {
     get spareX() { return (root.width - 1280) / 2; },
     get spareY() { return (root.height - 720) / 2; },
     margins: {left: 0, top: 0, right: 0, bottom: 0},
+    hasMenu: false, // whether a menu covers the game
 
-    // Calls the object's `adapt` now, and again after each change of the window or the input device.
+    // Calls the object's `adapt` now, and again after each change of the window, the input device or `hasMenu`.
     watch: function (object) {
         watchers = watchers.filter(function (each) { return each.onStage; }).concat(object);
         object.adapt();

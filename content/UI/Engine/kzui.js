@@ -92,6 +92,11 @@ function arrange() {
             }));
         }
     });
+    var hasMenu = !!(findActiveScene('System', 1) || findActiveScene('UIOverlay', 1));
+    if (hasMenu !== screen.hasMenu) {
+        screen.hasMenu = hasMenu;
+        screen.changed();
+    }
     [1, 2].forEach(function (player) {
         var front = layerNames.map(function (name) { return findActiveScene(name, player); }).filter(function (scene) {
             return scene && (isModal(scene) || findFocus(scene));

@@ -2,7 +2,7 @@
 
 var scene = this;
 var corner = this.Corner;
-var field = corner.Field;
+var field = corner.Talk.Field;
 var lines = [];
 var mostLines = 5;
 var secondsShown = 12;
@@ -13,8 +13,13 @@ function fadeLater(object) {
     object.tween({}, secondsShown, function () { object.tween({alpha: 0}, 1); });
 }
 
+// Beside a menu's title there is room for two lines.
+function hideLinesAbove() {
+    lines.forEach(function (line) { line.visible = corner.Talk.y + line.y >= 4; });
+}
+
 this.OnReceiveChatText = function (sender, text) {
-    var line = corner.Lines.add({});
+    var line = corner.Talk.Lines.add({});
     var face = line.add({type: 'shape'});
     var words = line.add({type: 'text', x: 10, y: 4, width: 340, size: 15, wrap: true, color: style.ink,
         text: '<font color="' + style.accent + '"><b>' + escapeMarkup(sender) + '</b></font> ' + escapeMarkup(text)});
@@ -24,11 +29,12 @@ this.OnReceiveChatText = function (sender, text) {
     if (lines.length > mostLines)
         lines.shift().remove();
     lines.forEach(function (each) { each.y -= height + 4; });
+    hideLinesAbove();
     fadeLater(line);
 };
 
 this.SetInputFieldFocus = function () {
-    corner.Hint.visible = false;
+    corner.Talk.Hint.visible = false;
     field.visible = true;
     field.input.typing = true;
 };
@@ -51,4 +57,13 @@ field.onEnter = function (text) {
     stopTyping();
 };
 
-this.onOpen = function () { fadeLater(corner.Hint); };
+// Over a menu the chat moves up beside the title, where it covers nothing.
+this.adapt = function () {
+    corner.place = screen.hasMenu ? 9 : 1;
+    corner.Talk.x = screen.hasMenu ? 856 : 16;
+    corner.Talk.y = screen.hasMenu ? 72 : 544;
+    hideLinesAbove();
+};
+screen.watch(this);
+
+this.onOpen = function () { fadeLater(corner.Talk.Hint); };

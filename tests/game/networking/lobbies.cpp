@@ -41,7 +41,7 @@ protected:
         co_await UntilShown("MultiplayerChat");
         co_await Press(Keyboard_GRAVE);
         EXPECT_TRUE(gpUIManager->IsTyping());
-        RunInMovie(std::string("findScene('MultiplayerChat').Corner.Field.onEnter('") +
+        RunInMovie(std::string("findScene('MultiplayerChat').Corner.Talk.Field.onEnter('") +
                    (IsAuthority() ? "Good luck" : "Same to you") + "');");
         co_await UntilText("Good luck");
         co_await UntilText("Same to you");
