@@ -4,18 +4,17 @@ var box = this.Top.Waves;
 var weapon = this.Corner.Weapon;
 var pace = this.Top.Pace;
 var rival = this.Rival;
-var cardWidth = 124;
-var cardStep = 130;
+var cardsWidth = 384;
+var gap = 6;
 var waves, current, total, shownCountdown, shownShare, shownPace, shownRival, shownWeapon;
 
-function addCard(wave, place, isCurrent) {
-    var x = place * cardStep;
-    box.Cards.add({type: 'shape', draw: [{rect: [x, 0, cardWidth, 58], radius: 4, fill: '#3D4955', fillEnd: '#66727E',
+function addCard(wave, x, width, isCurrent) {
+    box.Cards.add({type: 'shape', draw: [{rect: [x, 0, width, 58], radius: 4, fill: '#3D4955', fillEnd: '#66727E',
         stroke: isCurrent ? '#D9A7C0' : '#FFFFFF00', strokeWidth: 2}]});
     box.Cards.add({type: 'text', x: x + 6, y: 3, size: 12, bold: true, color: isCurrent ? '#F7D7E6' : '#C5CDD6',
         text: isCurrent ? '$HUD_WAVE_NOW' : formatText('$HUD_WAVE_NUMBER', wave.number)});
     // The icons lie above all cards, so that the cards are drawn in one batch.
-    var step = Math.min(38, (cardWidth - 46) / Math.max(wave.icons.length - 1, 1));
+    var step = Math.min(38, (width - 46) / Math.max(wave.icons.length - 1, 1));
     wave.icons.forEach(function (icon, index) {
         box.Icons.add({type: 'image', x: x + 4 + index * step, y: 18, width: 38, height: 38, source: textureSource(icon)});
     });
@@ -28,8 +27,11 @@ function showWaves() {
         '<font size="16" color="' + style.quiet + '"> / ' + total + '</font>';
     box.Cards.clear();
     box.Icons.clear();
-    waves.slice(first, first + 3).forEach(function (wave, place) { addCard(wave, place, first + place === current); });
-    box.Countdown.x = box.Cards.x + (current + 1 - first) * cardStep + cardWidth - 70;
+    // The last waves bring the most kinds of drifters, and share the room of those that are over.
+    var shown = waves.slice(first, first + 3);
+    var step = (cardsWidth + gap) / Math.max(shown.length, 1);
+    shown.forEach(function (wave, place) { addCard(wave, place * step, step - gap, first + place === current); });
+    box.Countdown.x = box.Cards.x + (current + 2 - first) * step - gap - 70;
     box.Countdown.visible = box.Wait.visible = current + 1 < waves.length;
     shownCountdown = shownShare = -1;
 }
