@@ -19,8 +19,9 @@ constexpr u32 cDeadToolMilliseconds = 5000;
 constexpr u32 cDeadAssetServerMilliseconds = 300'000;
 constexpr const char* cListenerName = "DebugChannel";
 
-// A tool with this many packets waiting gets no log lines until it has caught up.
+// A tool with this many packets waiting gets its log lines only once it has caught up.
 constexpr u32 cMostWaitingPackets = 2000;
+constexpr size_t cMostLateLines = 100'000; // Further ones are dropped.
 
 // Lines logged while sending are not sent, because one failure would then cause the next.
 thread_local bool tIsSending = false;
@@ -53,14 +54,14 @@ void KZDebugChannel::OnConnect(const KZNetworkEvent& event) {
     const bool servesAssets = gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp);
     event.mConnection->SetTimeout(servesAssets ? cDeadAssetServerMilliseconds : cDeadToolMilliseconds,
                                   cMostSilentMilliseconds);
-    mConnections.push_back(event.mConnection);
+    mTools.push_back({event.mConnection, {}});
     mHasConnections = true;
     mAssetFetcher.RepeatRequests();
 }
 
 void KZDebugChannel::OnDisconnect(const KZNetworkEvent& /*event*/) {
-    std::erase_if(mConnections, [](const auto& connection) { return !connection; });
-    mHasConnections = !mConnections.empty();
+    std::erase_if(mTools, [](const Tool& tool) { return !tool.mConnection; });
+    mHasConnections = !mTools.empty();
 }
 
 bool KZDebugChannel::OnNetEvent(KZNetworkEvent& event) {
@@ -124,29 +125,42 @@ void KZDebugChannel::Queue(Kind kind, const KZString& name, const void* data, u3
     mFrames.push_back(std::move(frame));
 }
 
-// Returns true if every frame was sent to every tool.
+// Returns false if a frame could not be sent to a tool.
 bool KZDebugChannel::SendQueued() {
     KZArray<Frame> frames;
     {
         KZScopedLock lock(mLock);
         frames.swap(mFrames);
     }
-    if (frames.empty())
-        return true;
     bool ok = true;
     tIsSending = true;
-    for (const KZSafePtr<KZNetworkConnection>& connection : mConnections) {
-        if (!connection)
-            continue;
-        const bool isSlow = connection->GetNumWaitingPackets() > cMostWaitingPackets;
-        for (const Frame& frame : frames) {
-            if (!isSlow || frame.mKind != Kind::Log)
-                ok = connection->SendReliable(static_cast<u8>(frame.mKind), frame.mBytes.data(),
-                                              static_cast<u32>(frame.mBytes.size())) &&
-                     ok;
-        }
-    }
+    for (Tool& tool : mTools)
+        ok = SendToTool(&tool, frames) && ok;
     tIsSending = false;
+    return ok;
+}
+
+bool KZDebugChannel::SendToTool(Tool* tool, const KZArray<Frame>& frames) {
+    KZDeque<Frame>& lateLines = tool->mLateLines;
+    if (!tool->mConnection || (frames.empty() && lateLines.empty()))
+        return true;
+    bool ok = true;
+    const auto send = [&](const Frame& frame) {
+        ok = tool->mConnection->SendReliable(static_cast<u8>(frame.mKind), frame.mBytes.data(),
+                                             static_cast<u32>(frame.mBytes.size())) &&
+             ok;
+    };
+    const bool isSlow = tool->mConnection->GetNumWaitingPackets() > cMostWaitingPackets;
+    for (u32 i = 0; !isSlow && i < cMostWaitingPackets && !lateLines.empty(); ++i) {
+        send(lateLines.front());
+        lateLines.pop_front();
+    }
+    for (const Frame& frame : frames) {
+        if (frame.mKind != Kind::Log || (!isSlow && lateLines.empty()))
+            send(frame);
+        else if (lateLines.size() < cMostLateLines)
+            lateLines.push_back(frame);
+    }
     return ok;
 }
 

@@ -65,12 +65,17 @@ private:
         Kind mKind;
         Bytes mBytes;
     };
+    struct Tool {
+        KZSafePtr<KZNetworkConnection> mConnection;
+        KZDeque<Frame> mLateLines; // the log lines that it was too far behind to get
+    };
 
     void RunCommands(bool isInEndFrame);
     void Queue(Kind kind, const KZString& name, const void* data, u32 size);
     bool SendQueued();
+    static bool SendToTool(Tool* tool, const KZArray<Frame>& frames);
 
-    KZArray<KZSafePtr<KZNetworkConnection>> mConnections;
+    KZArray<Tool> mTools;
     std::atomic<bool> mHasConnections = false;
     KZDeque<KZDebugCommand> mCommands;
     KZDebugAssetFetcher mAssetFetcher;

@@ -147,7 +147,7 @@ TEST_F(DebugChannel, SendsFromAnyThread) {
     EXPECT_THAT(tool.mPackets[Kind::Log][0], EndsWith("UI: line"));
 }
 
-TEST_F(DebugChannel, GoesOnWithoutASlowTool) {
+TEST_F(DebugChannel, GoesOnWithoutASlowToolAndGivesItTheLogLater) {
     Tool tool;
     Connect(&tool);
     // It connects and then takes nothing any more.
@@ -168,13 +168,18 @@ TEST_F(DebugChannel, GoesOnWithoutASlowTool) {
             Update();
     }
     EXPECT_TRUE(UpdateUntil([&] { return tool.mPackets[Kind::Log].size() == cNumLines; }));
-    u32 numLinesForSlow = 0;
-    while (slow->Service(100).mType == KZNetworkEvent::EventType::Receive) {
-        ++numLinesForSlow;
-        Update();
-    }
-    EXPECT_GT(numLinesForSlow, 0u);
-    EXPECT_LT(numLinesForSlow, 3000u);
+    std::vector<std::string> linesForSlow;
+    EXPECT_TRUE(UpdateUntil([&] {
+        while (true) {
+            const KZNetworkEvent event = slow->Service(0);
+            if (event.mType != KZNetworkEvent::EventType::Receive)
+                return linesForSlow.size() == cNumLines;
+            if (event.mChannel == static_cast<u8>(Kind::Log))
+                linesForSlow.emplace_back(reinterpret_cast<const char*>(event.mPacket.GetData()),
+                                          event.mPacket.GetSize());
+        }
+    }));
+    EXPECT_EQ(linesForSlow, tool.mPackets[Kind::Log]);
 }
 
 // A port of one address only is free at another.
