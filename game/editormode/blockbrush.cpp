@@ -159,20 +159,6 @@ KZArray<u32> GetEditorIndices(const BlockList& blocks) {
     return indices;
 }
 
-bool SerializeRolls(KZSerializeContext* context, KZStream* stream, bool isWriting, const BlockList& blocks) {
-    for (Block* block : blocks) {
-        KZPlacement& placement = block->GetWorldPlacement();
-        KZVector3 up = placement.mUp;
-        if (!up.Serialize(stream, isWriting, context->mSwapBytes))
-            return false;
-        if (!isWriting && up != placement.mUp) {
-            placement.SetOrientation(placement.mForward, up);
-            block->UpdateLocalPlacementFromWorldPlacement();
-        }
-    }
-    return true;
-}
-
 void SetBlockVisible(Block* block, bool visible) {
     block->SetVisible(visible);
     if (const auto* road = dynamic_cast<RoadBlock*>(block)) {
@@ -194,4 +180,14 @@ KZMatrix44 GetRotation(const KZVector3& axis, f32 degrees) {
 void RotateBlock(Block* block, const KZMatrix44& rotation, const KZVector3& centre) {
     block->MoveTo(centre + rotation.TransformCoord(block->GetPosition() - centre));
     block->RotateWorldPlacement(rotation);
+}
+
+void TiltBlock(Block* block, const KZMatrix44& rotation) {
+    constexpr f32 cSteepest = 0.99f; // the sine of 82 degrees
+    KZPlacement& placement = block->GetWorldPlacement();
+    const KZVector3 forward = rotation.TransformVector(placement.mForward).GetNormalized();
+    if (std::abs(forward.z) > cSteepest)
+        return;
+    placement.SetOrientation(forward, KZVector3::cUnitZ);
+    block->UpdateLocalPlacementFromWorldPlacement();
 }

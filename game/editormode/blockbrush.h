@@ -42,7 +42,7 @@ public:
     bool Load(const KZFileName& path);
 
     KZColor mColor{0.8f, 0.8f, 0.8f, 1.0f};
-    // For the spawn blocks of the next stamp, in order. Blocks that were cut out keep their names this way.
+    // The names for the spawn blocks of the next stamp, in order. This is how blocks that were cut keep their names.
     KZArray<KZString> mSpawnNames;
 
 private:
@@ -55,11 +55,12 @@ Block* CopyBlock(const Block& original, u32 blockId);
 // Returns new blocks in the order of the originals. Roads between the originals are copied as well.
 BlockList CopyBlocks(const BlockList& originals);
 KZArray<u32> GetEditorIndices(const BlockList& blocks);
-// A block's own record has its forward axis but not its roll about that axis, so the undo history adds this.
-bool SerializeRolls(KZSerializeContext* context, KZStream* stream, bool isWriting, const BlockList& blocks);
-// A road block takes its edges along.
+// Also shows or hides the edges of a road block.
 void SetBlockVisible(Block* block, bool visible);
-// Quarter turns are exact, so that a block stays on the grid however often it is turned.
+// Quarter turns are exact, so repeated turns keep a block on the grid.
 KZMatrix44 GetRotation(const KZVector3& axis, f32 degrees);
-// Turns the block, and swings its position about the centre.
+// Turns the block and its position about the centre.
 void RotateBlock(Block* block, const KZMatrix44& rotation, const KZVector3& centre);
+// Turns the block's forward axis. The block does not lean to the side, because a level stores no roll about that
+// axis. For the same reason it does not become vertical.
+void TiltBlock(Block* block, const KZMatrix44& rotation);

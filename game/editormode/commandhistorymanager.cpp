@@ -12,8 +12,7 @@ constexpr const char* cStreamName = "an undo checkpoint";
 bool SerializeStamp(KZSerializeContext* context, KZStream* stream, bool isWriting,
                     CommandHistoryManager::Stamp* stamp) {
     return KZSerialize(context, stream, isWriting, &stamp->mBlocks) &&
-           KZSerialize(context, stream, isWriting, &stamp->mJoinedRoad) &&
-           SerializeRolls(context, stream, isWriting, stamp->mBlocks) && context->PostSerialize(isWriting);
+           KZSerialize(context, stream, isWriting, &stamp->mJoinedRoad) && context->PostSerialize(isWriting);
 }
 
 bool ReadStamp(const CommandHistoryManager::Bytes& bytes, CommandHistoryManager::Stamp* stamp) {

@@ -21,7 +21,7 @@ namespace {
 using Key = KZBindingId;
 using State = EditorEditState;
 
-// A press that has moved the cursor further than the root of this many pixels is a drag.
+// A press becomes a drag when the cursor has moved further than this, in pixels squared.
 constexpr f32 cDragDistanceSquared = 20.0f;
 
 bool WasPressed(Key key) {
@@ -50,12 +50,12 @@ KZVector2 GetCursorClientPosition() {
     return {static_cast<f32>(cursor.mX), static_cast<f32>(cursor.mY)};
 }
 
-// In pixels, with y upwards.
+// Returns the distance in pixels, with y pointing up.
 KZVector2 GetScreenDrag(const KZVector2& from, const KZVector2& to) {
     return {to.x - from.x, from.y - to.y};
 }
 
-// A turn about the world's axis that is nearest to the direction of view.
+// Returns a rotation about the world's axis that is nearest to the direction of view.
 KZMatrix44 BuildViewAxisRotation(const KZVector3& view, f32 degrees) {
     const u32 axis =
         std::max({2u, 0u, 1u}, [&](u32 a, u32 b) { return std::abs(view[a]) < std::abs(view[b]); });
@@ -153,9 +153,9 @@ void EditorMode::HandleEditKeys() {
     } else if (Block* anchor = mBrush.GetAnchor(); anchor && mEditState == State::Brush) {
         if (isCtrlHeld && !mCarrying && WasPressed(Key::PasteSelection))
             StampBrushAtCursor();
+        const KZVector3 view = anchor->GetPosition() - mCameraObject->GetWorldPlacement().mPosition;
         if (WasPressed(Key::RotateCursorBlock) && IsAnyKeyHeld({ScanCode::LeftShift}))
-            anchor->RotateWorldPlacement(BuildViewAxisRotation(
-                anchor->GetPosition() - mCameraObject->GetWorldPlacement().mPosition, 15.0f));
+            TiltBlock(anchor, BuildViewAxisRotation(view, 15.0f));
         else if (WasPressed(Key::RotateCursorBlock) && !isCtrlHeld)
             RotateBrushQuarterTurn();
         if (WasPressed(Key::SwitchOriginBlock))
@@ -206,14 +206,14 @@ void EditorMode::HandleMouse(const KZMouseState& mouse) {
             SetEditState(State::Select);
         }
     } else if (isDown && mouse.mMoved && !mouse.mChanged[0] && gpDeviceManager->IsCursorInClientArea()) {
-        HandleDrag(); // Movement in the frame of the press has usually come before it.
+        HandleDrag(); // Movement in the same frame as the press usually came before it.
     }
     if (isDown)
         return;
     mButtonRearmed = true;
     mPickTested = false;
     if (std::exchange(mDragPainted, false))
-        mCheckpointRequested = true; // The history has the stamps already.
+        mCheckpointRequested = true; // The history already has the stamps.
     FinishMouseAction();
 }
 

@@ -41,7 +41,6 @@ constexpr MessageType cSubscriptions[] = {MessageType::BlockDescriptionsChanged,
                                           MessageType::SetSelectedBlockVoxelPosition,
                                           MessageType::AddCheckPoint,
                                           MessageType::EditorLoadLevel,
-                                          MessageType::EditorLoadMission,
                                           MessageType::EditorInternalNewLevel,
                                           MessageType::EditorInternalLoadLevel,
                                           MessageType::CloudUploadSuccess,
@@ -49,7 +48,7 @@ constexpr MessageType cSubscriptions[] = {MessageType::BlockDescriptionsChanged,
                                           MessageType::WorkshopPublishSuccess,
                                           MessageType::WorkshopPublishFail};
 
-// Levels are kept without towers.
+// Levels are stored without towers.
 void RemoveTowers(GameWorld& world) {
     for (BuildableBlock* pad : world.mBuildableBlocks) {
         if (Tower* tower = pad->GetOccupantTower()) {
@@ -63,7 +62,7 @@ void RemoveTowers(GameWorld& world) {
     }
 }
 
-// Takes over the record, which may be null.
+// Takes ownership of the record, which may be null.
 void SendSelectionProperties(GameObjectEditorProperties* properties) {
     SendEditorReply("newselectedgameobjectproperties", properties);
     gpObjectManager->AddToDeleteList(properties);
@@ -90,7 +89,7 @@ void EditorMode::Initialize() {
     GameWorldMode::Initialize();
     SetName("EditorMode");
     gpDebugChannel->AddCommandHandler(std::bind_front(&EditorMode::HandleDebugChannelCommand, this));
-    // Assets that come from the tool are commands too, and the editor would wait for them for ever.
+    // With this option the tool sends assets as commands. The editor would wait for ever if it held them back.
     if (!gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp))
         gpDebugChannel->SetHoldCondition([this] { return IsBusy(); });
 }
@@ -188,7 +187,7 @@ void EditorMode::Update(f32 deltaTime) {
         WriteLevel();
     TakeRequestedCheckpoint();
 
-    // The hover comes first, so that a click acts where the cursor is now, however long the frame took.
+    // The hover is updated first, so that a click acts where the cursor is now, even after a long frame.
     UpdateHover();
     HandleEditorInput();
     if (const KZMouseState* mouse = gpDeviceManager->GetMouseState(); mouse && mouse->mIsValid)
@@ -228,8 +227,6 @@ void EditorMode::HandleMessage(KZMessage* message) {
             MoveBlockToCell(block, *cell);
     } else if (const KZString* path = KZRead<EditorLoadLevel, EditorInternalLoadLevel>(message)) {
         LoadLevel(*path);
-    } else if (const KZString* mission = KZRead<EditorLoadMission>(message)) {
-        mMissionPath = *mission;
     } else if (message->mType == EditorInternalNewLevel) {
         mIsLevelChangeQueued = false;
         mPreviousLevel.reset();
@@ -343,7 +340,7 @@ bool EditorMode::SerializeWorld(KZSerializeContext* context, KZStream* stream, b
     KZLogPrintf(KZLogCategory::EditorMode, KZLogLevel::Warning, "serialize gameworld");
     if (isWriting) {
         RemoveTowers(*GetGameWorld());
-        // What the reader would refuse must not replace a good file or become a checkpoint.
+        // A level that could not be read again must not replace a good file or become a checkpoint.
         if (const char* fault = FindFaultInBlocks(GetGameWorld()->mBlocks)) {
             ReportEditorError(KZFormat("The level cannot be stored: %s.", fault));
             return false;
@@ -360,7 +357,6 @@ bool EditorMode::SerializeCheckpoint(KZSerializeContext* context, KZStream* stre
     const bool ok = KZSerializeContext::SerializeVersion(context, stream, isWriting) &&
                     SerializeWorld(context, stream, isWriting) &&
                     KZSerialize(context, stream, isWriting, &mSelectedBlocks) &&
-                    SerializeRolls(context, stream, isWriting, GetGameWorld()->mBlocks) &&
                     context->PostSerialize(isWriting);
     if (!isWriting) {
         mLastRoadBlock = nullptr;

@@ -53,8 +53,8 @@ bool EditAtRandom(std::mt19937& random) {
             editor.TakeSelectionIntoBrush(kind == 9);
             editor.GetBrush().MoveTo(CellCentre({x, y, 0}), 30, false);
             editor.RotateBrushQuarterTurn();
-            if (y > 10)
-                editor.GetBrush().Rotate(GetRotation(KZVector3::cUnitX, 15.0f));
+            if (Block* anchor = editor.GetBrush().GetAnchor(); anchor && y > 10)
+                TiltBlock(anchor, GetRotation(KZVector3::cUnitX, 15.0f));
             editor.StampBrush(false);
             editor.SetEditState(EditorEditState::Select);
             break;

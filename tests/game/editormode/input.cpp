@@ -212,7 +212,7 @@ TEST(EditorInput, RoadsAreJoinedPartedAndHealed) {
     });
 }
 
-TEST(EditorInput, KeysRollAnimateShowRoadMarkersAndCentre) {
+TEST(EditorInput, KeysTiltAnimateShowRoadMarkersAndCentre) {
     Edit([]() -> GameScript {
         auto& orbit = *Editor().GetCamera()->GetComponent<EditorModeCameraComponent>();
         orbit.mPitch = 0.5f; // The view is now nearest to the blocks' forward axis.
@@ -221,9 +221,21 @@ TEST(EditorInput, KeysRollAnimateShowRoadMarkersAndCentre) {
         Send("setblockbrush 12 0");
         co_await PointAt(2, -3);
         co_await PressWith(Keyboard_LSHIFT, Keyboard_V);
+        // A level could not store a block that leans to the side, or one that is vertical.
+        const KZPlacement& brush = Editor().GetBrush().GetAnchor()->GetWorldPlacement();
+        EXPECT_EQ(brush.mUp, KZVector3::cUnitZ);
+        orbit.mYaw += 90 * cDegreesToRadians;
+        co_await Frames(2);
+        co_await PointAt(2, -3);
+        for (u32 i = 0; i < 7; ++i)
+            co_await PressWith(Keyboard_LSHIFT, Keyboard_V);
+        EXPECT_NEAR(std::abs(brush.mForward.z), std::sin(75 * cDegreesToRadians), 0.001f);
         co_await Click(0);
         const std::string level = DescribeLevel();
         EXPECT_THAT(level, testing::HasSubstr(", up "));
+        co_await Do("savelevel " + GetPath("tilted.vlw"));
+        co_await Do("loadlevel " + GetPath("tilted.vlw"));
+        EXPECT_EQ(DescribeLevel(), level);
         co_await Press(Keyboard_ESC);
 
         // The animations come round, with a rest after the last one.
