@@ -71,7 +71,6 @@ public:
     void Notify(bool endRequest);
 
     const KZString& GetName() const { return mName; }
-    const KZString& GetDescriptionName() const { return mDescriptionName; }
     KZLeaderboardDescription* GetDescription() const;
     LeaderboardListenerStatus GetStatus() const { return mStatus; }
     u64 GetHandle() const { return mHandle; }

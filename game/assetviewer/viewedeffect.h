@@ -11,8 +11,8 @@ class KZParticleEffectInstance;
 
 class ViewedEffect {
 public:
-    // Replaces the effect, unless it is the one that is shown already. An empty name only removes it. Returns
-    // false, and shows none, when the effect cannot be played.
+    // Replaces the effect, unless this one is already shown. An empty name only removes it. Returns false, and shows
+    // no effect, if this one cannot be played.
     bool PlayParticleEffect(const KZString& name);
     // Lets the remaining particles run out.
     void Stop();

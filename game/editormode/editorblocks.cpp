@@ -198,7 +198,7 @@ void EditorMode::MoveSelection(const KZVector3& steps) {
         block->MoveTo(block->GetPosition() + shift);
         StoreKeyframeOnBlock(block);
     }
-    if (mEditState != EditorEditState::DragMove) // A whole drag is one change.
+    if (mEditState != EditorEditState::DragMove) // The end of the drag reports the change.
         OnBlocksChanged();
 }
 
@@ -224,7 +224,7 @@ void EditorMode::ReplaceSelectedBlocks(u32 blockId) {
     mSelectedBlocks.clear();
     for (Block* old : blocks) {
         Block* block = CopyBlock(*old, blockId);
-        if (!block) // The type cannot be created at all.
+        if (!block) // No block of this type can be created.
             return;
         block->mTransforms = old->mTransforms;
         if (block->IsSpawnBlock() && !old->IsSpawnBlock())
@@ -326,11 +326,11 @@ void EditorMode::StampBrush(bool connectRoad) {
     mCommandHistory.AddStamp({copies, joinsRoad ? static_cast<i32>(previousRoad->mEditorIndex) : -1});
     if (joinsRoad)
         ConnectRoadBlocks(previousRoad, AsRoad(copies[0]));
-    if (mLastRoadBlock != previousRoad) { // The limit on their length is for all roads together.
+    if (mLastRoadBlock != previousRoad) { // The limit on the length applies to all roads together.
         mRoadGrid.reset();
         isSound = isSound && ValidateRoads({world.mRoadBlocks.begin(), world.mRoadBlocks.end()});
     }
     if (!isSound)
         mCommandHistory.RequireWholeCopy(); // which fails, and tells the user why
-    mCheckpointRequested |= !mDragPainted;  // A whole stroke is one change.
+    mCheckpointRequested |= !mDragPainted;  // The end of the stroke requests the checkpoint.
 }

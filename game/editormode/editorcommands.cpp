@@ -1,4 +1,5 @@
-// The text commands of the editor's tool. A command whose words or payload are wrong asserts and changes nothing.
+// The text commands that the editor's tool sends. A command with wrong words or a wrong payload raises an assertion
+// and changes nothing.
 
 #include "game/editormode/editormode.h"
 
@@ -22,7 +23,7 @@
 
 namespace {
 
-// One command as it is run.
+// The context and parameters of one command.
 struct Call {
     // A parameter that is left out is empty.
     KZString Word(u32 i) const { return i < mParameters.size() ? mParameters[i] : KZString(); }
@@ -39,9 +40,9 @@ struct Call {
     std::span<const u8> mPayload;
 };
 
-// The usage names the command and its parameters. A word in lower case must be given as it stands. "#" marks a
-// whole number, "." any number, "?" a last word that may be left out, and "*" one that may come any number of times.
-// "@" stands for the payload.
+// The usage names the command and its parameters. A word in lower case must be given exactly like that. "#" marks a
+// whole number and "." any number. A last word with "?" is optional, and one with "*" may be repeated. "@" stands for
+// the payload.
 struct Command {
     const char* mUsage;
     void (*mRun)(const Call& call);
@@ -372,11 +373,11 @@ void Run(EditorMode& editor, const Command& command, std::span<const KZString> p
          std::span<const u8> payload) {
     if (!KZ_ASSERT(editor.GetGameWorld(), "The editor is still loading its level."))
         return;
-    // The command must not take away blocks that the mouse is working on.
+    // The command must not delete blocks that the mouse is moving.
     editor.FinishMouseAction();
     if (editor.GetEditState() != EditorEditState::Brush)
         editor.SetEditState(EditorEditState::Select);
-    // Many commands change the level without a checkpoint. Choosing a brush, as is usual between stamps, does not.
+    // Many commands change the level without a checkpoint. Choosing a brush, which is common between stamps, does not.
     if (command.mRun != &SetBlockBrush)
         editor.NoteChangeWithoutCheckpoint();
     command.mRun({editor, *editor.GetGameWorld(), parameters, payload});

@@ -1,4 +1,5 @@
-// The editor's groups of blocks. Changing a group adds no step to the history, but joins the newest checkpoint.
+// The editor's groups of blocks. Changing a group adds no step to the history. The newest checkpoint is taken again
+// instead.
 
 #include "game/editormode/editormode.h"
 
@@ -10,7 +11,7 @@
 
 namespace {
 
-// The tool answers this by asking for the list of groups.
+// Makes the tool request the list of groups.
 void SendReloadBlockGroups() {
     SendEditorReply("reloadblockgroup");
 }
@@ -23,7 +24,7 @@ BlockGroup* EditorMode::GetGroup(u32 index) const {
 }
 
 void EditorMode::JoinNewestCheckpoint() {
-    // A checkpoint that is still to be taken is the newest one.
+    // If a checkpoint has been requested already, it will include the change.
     if (!mCheckpointRequested)
         mCommandHistory.DropNewest();
     RequestCheckpoint();

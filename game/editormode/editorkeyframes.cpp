@@ -18,7 +18,7 @@ void SendKeyframe(const BlockTransformEditorData& keyframe, bool isNew) {
         KZFormat("blocktransformationdata %s %f %d", keyframe.mName.GetUtf8Ptr(), keyframe.mDuration, isNew));
 }
 
-// The blocks keep their positions in the keyframe, whichever one they show.
+// The blocks' positions in this keyframe stay the same, even while they show another keyframe.
 void RenameKeyframeOnBlocks(GameWorld& world, const KZString& oldName, const KZString& newName,
                             f32 duration) {
     for (Block* block : world.mBlocks) {
@@ -47,7 +47,7 @@ void EditorMode::ShowKeyframe(u32 index) {
     RebuildVoxelCollision();
 }
 
-// Hands the keyframes to the world, and drops the blocks' entries that would not move them.
+// Copies the keyframes to the world, and removes the blocks' entries that would not move them.
 void EditorMode::CommitKeyframes(bool returnToRoot) {
     StoreKeyframeOnBlocks();
     GetGameWorld()->mBlockTransformEditorData = mKeyframes;

@@ -48,25 +48,26 @@ public:
 
     // The level (editormode.cpp).
 
-    // Whether it is still loading, saving or taking a checkpoint. The tool's next command waits for that.
+    // Returns true while the editor is loading, saving or taking a checkpoint. The tool's next command waits for that.
     bool IsBusy();
     // The level is written in the second update from now. A play test starts after that, unless writing failed.
     void RequestSave(const KZString& path);
     void RequestPlayTest(const KZString& path);
-    // These two take effect in the next update. A file that cannot be read leaves the level as it is.
+    // These take effect in the next update. If the file cannot be read, the open level stays.
     void RequestLoad(const KZString& path);
     void RequestNewLevel();
 
     // The history. However many requests come in one frame, the next update takes one checkpoint.
     void RequestCheckpoint();
-    // For a change that makes no step of its own. The next checkpoint takes it along.
+    // Call this for a change that adds no step to the history. The next checkpoint then includes it.
     void NoteChangeWithoutCheckpoint() { mCommandHistory.RequireWholeCopy(); }
     void TakeRequestedCheckpoint();
     void ResetHistory();
     void Undo();
     void Redo();
     const CommandHistoryManager& GetHistory() const { return mCommandHistory; }
-    // The history calls these two. The second one takes over the blocks, and then selects those of the indices.
+    // The history calls these. RepeatStamps adds the stamped blocks to the world, and selects the blocks with the
+    // given indices.
     bool SerializeCheckpoint(KZSerializeContext* context, KZStream* stream, bool isWriting);
     void RepeatStamps(std::span<const CommandHistoryManager::Stamp> stamps, std::span<const u32> selection);
 
@@ -85,7 +86,7 @@ public:
     KZGameCamera* GetCamera() const;
     void CentreOnSelection();
     void SetRoadsVisible(bool visible);
-    // Null when the cursor is not on a block that can be selected.
+    // Returns null if the cursor is not on a block that can be selected.
     Block* PickBlockUnderCursor();
     // Also moves the brush.
     void UpdateHover();
@@ -97,7 +98,7 @@ public:
     EditorEditState GetEditState() const { return mEditState; }
     // Leaving Brush clears the brush, and entering it clears the selection.
     void SetEditState(EditorEditState state);
-    // Drops what the mouse is carrying or dragging where it is.
+    // Puts down the blocks that the mouse is carrying or dragging.
     void FinishMouseAction();
 
     // The first block carries the gizmo. A block may be listed twice.
@@ -106,17 +107,17 @@ public:
     // An index outside the world's list is ignored.
     void AddToSelection(u32 index);
     void InvertSelection();
-    // By a number of grid steps on each axis.
+    // Moves the blocks by a number of grid steps on each axis.
     void MoveSelection(const KZVector3& steps);
     // Each block turns about its own centre.
     void RotateSelectionAboutVertical(f32 degrees);
     void RandomizeSelectionRotation();
     void ReplaceSelectedBlocks(u32 blockId);
-    // Unless it is confirmed, the user is asked about blocks that have keyframes.
+    // Asks the user before it deletes blocks with keyframes, unless that is already confirmed.
     void DeleteSelectedBlocks(bool confirmed);
-    // Joins or parts two selected road blocks. With one, it gives the whole road the look of its end.
+    // Connects or disconnects two selected road blocks. With one, it gives the whole road the settings of its end.
     void ApplyRoadTool();
-    // Takes the record over. Returns false, and changes nothing, when it is unsound or a target is gone.
+    // Takes ownership of the record. Returns false, and changes nothing, if a value is invalid or a target is gone.
     bool ApplyProperties(GameObjectEditorProperties* properties);
 
     BlockBrush& GetBrush() { return mBrush; }
@@ -125,7 +126,8 @@ public:
     bool SaveBrush(const KZString& path) { return mBrush.Save(path); }
     void RotateBrushQuarterTurn();
     void TakeSelectionIntoBrush(bool removeFromWorld);
-    // With connectRoad, a single road block is joined to the one that was placed before it.
+    // Places copies of the brush's blocks. With connectRoad, a single road block is connected to the one that was
+    // placed before it.
     void StampBrush(bool connectRoad);
     const VoxelCollision& GetVoxelCollision() const { return mVoxelCollision; }
 
@@ -165,8 +167,8 @@ public:
     bool mShowGrid = true;
     bool mShowRoads = true;
     bool mShowVoxelWireframe = false;
-    bool mGridLockedSelection = false; // A rectangle leaves out what lies beyond the grid plane.
-    u32 mBlockKindFilter = ~0u;        // of BlockAttributeFlags; all ones also admits scenery, which has none
+    bool mGridLockedSelection = false; // A rectangle then ignores the blocks beyond the grid plane.
+    u32 mBlockKindFilter = ~0u; // BlockAttributeFlags; all ones also accepts scenery, which has no flags
     i32 mGridHeight = 0;
     WorkshopPackage mWorkshopPackage;
 
@@ -227,7 +229,7 @@ private:
     bool IsEligible(Block* block) const;
     BlockList GetDistinctSelection() const;
     void AddBlockToWorld(Block* block);
-    // Deletes them. Healing joins the two neighbours of a road block that goes.
+    // Deletes the blocks. With healRoads, the two neighbours of a deleted road block are connected.
     void RemoveBlocksFromWorld(const BlockList& blocks, bool healRoads);
     void UnmarkSelectedBlocks();
     void MoveBlockToCell(Block* block, const VoxelCoord& cell);
@@ -258,7 +260,6 @@ private:
     bool mIsLevelChangeQueued = false;
     bool mIsLoadingFile = false;
     std::optional<PreviousLevel> mPreviousLevel;
-    KZString mMissionPath;
     CommandHistoryManager mCommandHistory{this};
     bool mCheckpointRequested = false;
 
@@ -266,7 +267,7 @@ private:
     BlockList mSelectedBlocks;
     BlockBrush mBrush;
     VoxelCollision mVoxelCollision;
-    std::unique_ptr<WorldGridPartition> mRoadGrid; // A change drops it, and the next pick builds it.
+    std::unique_ptr<WorldGridPartition> mRoadGrid; // deleted by each change, and rebuilt by the next pick
     KZSafePtr<RoadBlock> mLastRoadBlock;
     u32 mSpawnCounter = 0;
 
@@ -274,7 +275,7 @@ private:
     u32 mCurrentKeyframe = 0;
     bool mBlockTransformationMode = false;
 
-    // What the tool was last told about the selection.
+    // The selection that was last reported to the tool.
     KZSafePtr<Block> mReportedObject;
     KZSafePtr<RoadEdge> mReportedRoadEdge;
     std::size_t mReportedCount = 0;
@@ -285,7 +286,7 @@ private:
     FlightSimCameraComponent* mFlightCamera = nullptr;
     GameplayModeCameraComponent* mGameplayCamera = nullptr;
     EditorCameraMode mCameraExtentsMode = EditorCameraMode::Orbit;
-    f32 mFieldOfView = 0.0f;           // The gameplay camera sets its own.
+    f32 mFieldOfView = 0.0f;           // for the other two cameras; the gameplay camera sets its own
     KZSafePtr<ReticleObject> mReticle; // owned
     std::unique_ptr<EditorOverlay> mOverlay;
     u32 mGridIncrementIndex = std::size(cGridIncrements) - 1;
@@ -300,7 +301,7 @@ private:
     bool mOverlapKeyHeld = false; // The cursor then looks through blocks at the grid plane.
     bool mDragPainted = false;    // The brush has been stamped during this press.
     bool mCarrying = false;       // The brush holds blocks of the world.
-    bool mPickTested = false;     // This press has had its chance to select a block.
+    bool mPickTested = false;     // This press can no longer select a block.
     bool mButtonRearmed = true;   // The button has been up since blocks were picked up.
     KZVector2 mPressPosition, mLastDragPosition;
     KZVector3 mDragReference, mGrabbedTip; // of the gizmo, when the drag began
@@ -311,5 +312,5 @@ private:
     KZ_CLASS(EditorMode, GameWorldMode)
 };
 
-// Every command of the editor with its parameters, one to a line.
+// Returns every command of the editor with its parameters.
 KZArray<KZString> GetEditorCommandUsages();

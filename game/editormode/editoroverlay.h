@@ -33,13 +33,13 @@ public:
 
     void DrawLine(const KZVector3& from, const KZVector3& to, const KZColor& color);
     void DrawCellBox(const VoxelCoord& cell, f32 margin, const KZColor& color);
-    // A normal of zero marks no face.
+    // With a normal of zero, no face is drawn.
     void DrawCellBoxWithFace(const VoxelCoord& cell, f32 margin, const KZColor& color,
                              const KZVector3& normal, const KZColor& faceColor);
     void DrawBlockCellOutlines(const BlockList& blocks, const KZColor& color);
-    // Translucent boxes, which follow a block that is off the grid.
+    // Draws translucent boxes at the block's voxels, even if the block is off the grid.
     void DrawBlockVoxels(const Block& block, const KZColor& color);
-    // A star in the highlight colour, which nothing hides.
+    // Draws a star in the highlight colour, in front of everything.
     void DrawMarker(const KZVector3& centre, f32 radius);
     // The corners are in screen space.
     void DrawRectangle(const KZVector2& first, const KZVector2& second, const KZColor& color);
@@ -50,14 +50,14 @@ public:
     void DrawGizmo(const KZGameCamera& camera, const KZVector3& origin, i32 hoveredAxis);
 
 private:
-    // Both take a cube, by its centre and half its edge.
+    // These take the centre of a cube and half the length of its edge.
     void DrawBox(const KZVector3& centre, f32 half, const KZColor& color);
     void DrawBoxFace(const KZVector3& centre, f32 half, const KZVector3& normal, const KZColor& color);
 
     KZSafePtr<KZDebugPrimitiveDrawable> mDepthTestedLines, mOverlayLines; // owned
 
     GridExtents mExtents;
-    f64 mLastFitTime = 0.0; // when the extents last were the wanted ones
+    f64 mLastFitTime = 0.0; // when the extents last matched the level
     i32 mStep = 1;
     i32 mMajorInterval = 0; // 0 switches the grids off
 };

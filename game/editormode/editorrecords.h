@@ -1,7 +1,7 @@
 #pragma once
 
-// What the editor and its tool say to each other: replies, and records in both directions. A record travels as it
-// lies in a file: the version word, then the object with its class. Everything here belongs to the Update job.
+// The replies that the editor sends to its tool, and the records that both send each other. A record is sent in the
+// same form as in a file: the version word, then the object with its class. Use everything here in the Update job.
 
 #include "engine/core/kzruntimehandle.h"
 #include "engine/fileio/kzobjectfilter.h"
@@ -15,7 +15,7 @@ struct GameObjectEditorProperties;
 
 // Sends the text to every connected tool, with the record if there is one. Returns the record's size in bytes.
 u32 SendEditorReply(const KZString& text, KZSerializable* record = nullptr);
-// Whether a reply would reach a tool or a test.
+// Returns true if a reply would reach a tool or a test.
 bool IsAnyoneListening();
 // Logs the error, and tells the tools in a reply that begins with "ERROR: ".
 void ReportEditorError(const KZString& text);
@@ -26,7 +26,7 @@ inline std::function<void(const KZString& text, std::span<const u8> record)> gEd
 // hold exactly one such record.
 KZSerializable* ReadEditorRecord(std::span<const u8> bytes, u32 typeHash);
 
-// Whether the record's numbers are ones that a level can hold.
+// Returns true if a level can hold the record's values.
 bool AreEditorPropertiesSound(const GameObjectEditorProperties& properties);
 // Has each target apply the record, and then deletes it.
 void PostToTargets(RuntimeHandle sender, const KZArray<RuntimeHandle>& targets,

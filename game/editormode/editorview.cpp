@@ -41,7 +41,7 @@ const EditorModeSettings& GetSettings(const KZAsset* asset) {
     return settings ? *settings : cNone;
 }
 
-// Returns nothing when the ray meets the plane behind the camera, off the map or not at all.
+// Returns nothing if the ray does not meet the plane, or meets it behind the camera or off the map.
 std::optional<KZVector3> IntersectPlane(const KZRayPickResult& ray, f32 height) {
     const f32 distance = ray.mDirection.z == 0.0f ? 0.0f : (height - ray.mOrigin.z) / ray.mDirection.z;
     KZVector3 point = ray.mOrigin + ray.mDirection * distance;
@@ -239,7 +239,7 @@ void EditorMode::PlaceReticle() {
 
 // The aids.
 
-// The box around the centres of all voxels, with those of the brush. It is empty when there are none.
+// Returns the box around the centres of all voxels, including the brush's. It is empty if there are none.
 KZBoundingBox EditorMode::ComputeLevelBounds() const {
     const GameWorld& world = *GetGameWorld();
     const KZVector3 halfVoxel = KZVector3(0.5f, 0.5f, 0.5f) * cVoxelSize;
@@ -300,7 +300,8 @@ void EditorMode::DrawGizmo() {
     mOverlay->DrawGizmo(*mCameraObject, origin, mHoveredAxis);
 }
 
-// Marks the voxels of all blocks, or else the blocks that the keyframe moves and those that are wrongly off the grid.
+// Marks either the voxels of all blocks, or the blocks that the keyframe moves and those that are off the grid but must
+// not be.
 void EditorMode::DrawBlockMarks() {
     using enum BlockAttributeFlags;
     const bool showsKeyframe = mBlockTransformationMode && mCurrentKeyframe > 0;

@@ -1,7 +1,7 @@
 #pragma once
 
-// Which blocks fill which cell of the editor's grid. Blocks may overlap, so a cell can list several. The map does
-// not own the blocks and does not notice when they move: the editor keeps it up to date.
+// Maps each cell of the editor's grid to the blocks that fill it. Blocks may overlap, so a cell can have several. The
+// map does not own the blocks, and the editor must update it when they move.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/math/kzvector.h"
@@ -14,12 +14,12 @@ using VoxelCoord = KZVector3Int<i32>;
 
 VoxelCoord WorldToCell(const KZVector3& point);
 KZVector3 CellCentre(const VoxelCoord& cell);
-// Where the centres of the block's voxels are in the world, and the cells that they lie in.
+// These return the centres of the block's voxels in the world, and the cells that contain them.
 KZArray<KZVector3> GetVoxelCentres(const Block& block);
 KZArray<VoxelCoord> GetCells(const Block& block);
-// Whether the block stands within half a unit of the centre of a cell.
+// Returns true if the block is within half a unit of the centre of a cell.
 bool IsBlockOnGrid(const Block& block);
-// Whether a level may have a block there. False for a point that is not a number.
+// Returns true if a level may have a block there. Returns false for a point that is not a number.
 bool IsOnMap(const KZVector3& point);
 
 class VoxelCollision {
@@ -39,5 +39,5 @@ private:
         }
     };
 
-    std::unordered_map<VoxelCoord, KZArray<const Block*>, Hash> mCells; // No list is empty.
+    std::unordered_map<VoxelCoord, KZArray<const Block*>, Hash> mCells; // contains no empty list
 };

@@ -15,7 +15,7 @@ bool WorkshopPackage::File::Store(const KZFileName& path, const char* kind) {
     }
     mName = path.GetFileName();
     mIsPending = true;
-    // A message brings the result, good or bad.
+    // A message reports whether this worked.
     gpOnlineManager->GetUserStorage()->StoreFileRemote(
         mName, &stream, nullptr, true, MessageType::CloudUploadSuccess, MessageType::CloudUploadFail);
     return true;

@@ -9,7 +9,7 @@
 
 class LauncherMode : public KZApplicationMode {
 public:
-    // False without a display or without the browser module. Call it on the main thread.
+    // Returns false if there is no display or no browser module. Call it on the main thread.
     static bool IsAvailable();
 
     void Activate() override;

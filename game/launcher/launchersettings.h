@@ -13,7 +13,7 @@ struct LauncherSettings {
     u32 mQuality = cHighestQuality;
     bool mHasVSync = true;
 
-    // The options that start the game with these choices, each with a blank before it.
+    // Returns the options that start the game with these choices, each after a space.
     KZString GetOptions() const;
 
     bool operator==(const LauncherSettings&) const = default;

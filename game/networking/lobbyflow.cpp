@@ -81,7 +81,7 @@ KZString FindVersusMission(const KZString& id) {
     return first;
 }
 
-// Friends are those with whom one has played.
+// The people that the player has played with become friends.
 void RememberPartner() {
     const KZLobby* lobby = KZGetCurrentLobby();
     for (const KZOnlineFriend& member : lobby ? lobby->GetMembers() : KZArray<KZOnlineFriend>())
@@ -285,7 +285,7 @@ void LobbyFlow::EvaluateAsMember(const KZLobby& lobby, const KZString& ownerStat
         gpCommandLineArgs->SetValue(KZOption::JoinHost, KZFormat("%" PRIu64, lobby.GetGameServerId()));
         gpCommandLineArgs->SetSpecified(KZOption::Host, false);
         SetMyLobbyState(cLoading);
-        // On a first match the settings are still to come, and bring the mission with them.
+        // Before the first match, the mission is not known yet. It arrives with the settings.
         if (Game().GetStatus() < Status::InitConnection)
             Game().SetStatus(Status::InitConnection);
         else if (!mMissionName.IsEmpty())

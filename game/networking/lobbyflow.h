@@ -3,8 +3,8 @@
 // Leads two players from their meeting to a match, and on to the next one. It is the game's side of the network
 // game: it opens the screens, chooses the mission and switches the mode.
 //
-// In a lobby, each side writes how far it is under a key of its own, and both act on the pair of states. A direct
-// game has no lobby, so there the handshake of the connection alone moves things on.
+// In a lobby, each side publishes its state under a key of its own, and both act on the pair of states. A direct game
+// has no lobby, so there the connection's handshake decides the next step.
 
 #include "engine/networking/kznetworkgame.h"
 #include "game/networking/towerbacklog.h"

@@ -11,9 +11,9 @@ namespace {
 
 using enum MessageType;
 
-constexpr f32 cLongestWait = 10.0f; // A decision that makes no sense here must not hold up the others.
+constexpr f32 cLongestWait = 10.0f; // so that a decision that cannot be carried out does not block the others
 
-// Returns null for a message that is about no pad.
+// Returns null if the message is not about a pad.
 const KZVector3* GetBuildPosition(const KZMessage& message) {
     if (const auto* spawn = KZRead<TowerSpawn, TowerUpgrade>(&message))
         return &spawn->mBuildPos;

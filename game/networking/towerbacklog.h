@@ -8,9 +8,9 @@
 
 class TowerBacklog {
 public:
-    // For a message from the host. Returns true if a copy has been kept for later.
+    // Takes a message from the host. Returns true if it keeps a copy for later.
     bool Hold(const KZMessage& message);
-    // Delivers what can be carried out by now.
+    // Delivers the messages that can be carried out by now.
     void Update();
     void Clear() { mEntries.clear(); }
 

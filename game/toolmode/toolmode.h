@@ -1,7 +1,7 @@
 #pragma once
 
 // With "-mode ToolMode -tool uccuploader", publishes user-created content. The user picks a folder of metadata files
-// (uccmetadata.h). For each that is new, the mode uploads the packs and then their context, which lists them. Last it
+// (uccmetadata.h). For each new file, the mode uploads the packs and then their context, which lists them. Finally it
 // uploads the mapper, which lists all contexts, and attaches it to the leaderboard "UCC", where every game finds it.
 //
 // Any failure ends the run with a message.

@@ -68,7 +68,7 @@ bool CurveEditor::LoadCurve(const KZString& assetName) {
     KZStream stream;
     stream.AttachBuffer(asset->GetData(), asset->GetStreamSize());
     KZSerializeContext context(assetName);
-    CurveEditor* editor = gpCurveEditor; // A pointer that is set already is read in place.
+    CurveEditor* editor = gpCurveEditor; // As the pointer is set, the data is read into this object.
     const bool ok = KZSerializeContext::SerializeVersion(&context, &stream, false) &&
                     KZSerialize(&context, &stream, false, &editor) && editor && context.PostSerialize(false);
     gpAssetManager->ReleaseAsset(asset->GetRadId());
@@ -111,7 +111,7 @@ void CurveEditor::SampleCurve(KZArray<KZVector3>* out, f32 first, f32 last) {
         *out = mControlPoints;
         return;
     }
-    // The parameter stands still at the end of the curve, and where the curve has no length.
+    // The parameter stops advancing at the end of the curve, and where control points coincide.
     for (f32 t = first, previous = first - 1.0f; t < last && t > previous;) {
         out->push_back(mCurve.GetPosition(t));
         previous = std::exchange(t, mCurve.GetParameterAtDistance(t, cSampleSpacing));

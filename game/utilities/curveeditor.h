@@ -1,7 +1,7 @@
 #pragma once
 
 // Holds one camera path: the control points of a curve, and up to two points to look at on the way. The gameplay
-// mode creates the one instance, and loads the curves of its flythroughs through it. Update job only.
+// mode creates the only instance, and uses it to load the curves of its flythroughs. Use it only in the Update job.
 
 #include "engine/assets/kzasset.h"
 #include "engine/core/kzgameobject.h"
@@ -19,10 +19,10 @@ class CurveEditor : public KZGameObject {
 public:
     ~CurveEditor() override;
 
-    // Reads an asset that has been loaded into the one instance. False when it is missing or damaged.
+    // Reads a loaded asset into the only instance. Returns false if the asset is missing or damaged.
     static bool LoadCurve(const KZString& assetName);
 
-    // Points at equal distances between two parameters of the curve.
+    // Returns points at equal distances between two parameters of the curve.
     void SampleCurve(KZArray<KZVector3>* out, f32 first, f32 last);
     void ResampleCurve();
     void ClearCurve();
@@ -44,7 +44,7 @@ private:
     KZSafePtr<CurveEditorSettings> mSettings;
 
     u32 mLookAtCount = 0;
-    u32 mNextLookAt = 0; // the one that a new point replaces
+    u32 mNextLookAt = 0; // the index of the point that a new one replaces
     KZVector3 mLookAtPoints[2];
     KZArray<KZVector3> mControlPoints;
     KZArray<KZVector3> mSampledPoints;

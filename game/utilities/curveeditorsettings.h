@@ -1,6 +1,6 @@
 #pragma once
 
-// The files of the curve editor.
+// The names of the curve editor's files. They are only stored.
 
 #include "engine/fileio/kzrecord.h"
 

@@ -19,11 +19,11 @@ public:
     State GetState() const { return mState; }
     void SetSpeed(f32 unitsPerSecond) { mSpeed = unitsPerSecond; }
 
-    // Looking ahead, by an amount of the curve's parameter, wins over the look-at point.
+    // Looks at the point that is this far ahead in the curve's parameter. This takes precedence over the look-at point.
     void SetLookAhead(bool enabled, f32 lookAhead);
     void SetLookAtPoint(const KZVector3& point);
 
-    // From 0 to 1 in the direction of the run.
+    // The progress runs from 0 to 1 in the direction of movement.
     f32 GetProgress() const;
     void SetProgress(f32 fraction);
 

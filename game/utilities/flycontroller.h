@@ -1,7 +1,7 @@
 #pragma once
 
-// Free flight for its owner, a KZGameObject3D. Mouse and stick turn it, and keys move it along its own axes or
-// the world's. The keys count for one frame, so call PollInput before each Update.
+// Lets the user fly its owner, a KZGameObject3D. The mouse and the stick turn it, and keys move it along its own axes
+// or the world's. Each Update forgets the keys, so call PollInput before it.
 
 #include "engine/core/kzcomponent.h"
 #include "engine/math/kzvector.h"
@@ -17,12 +17,12 @@ public:
         bool operator==(const Keys&) const = default;
     };
 
-    // Returns true when the controller has consumed the event.
+    // Returns true if the controller has consumed the event.
     bool HandleButton(u32 inputCode, bool pressed);
     bool PollInput();
-    // Of unit length, or zero.
+    // Returns a unit vector, or zero.
     KZVector3 GetMoveDirection() const;
-    // In radians. The pitch stops just short of straight up and straight down.
+    // Takes angles in radians. The pitch stops just before straight up and straight down.
     void Turn(f32 yaw, f32 pitch);
 
     void PostCreate() override;

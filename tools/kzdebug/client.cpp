@@ -16,7 +16,7 @@ using EventType = KZNetworkEvent::EventType;
 
 constexpr u32 cNumChannels = static_cast<u32>(KZDebugChannel::Kind::Command) + 1;
 
-// Whether the other machine says at once that nobody has the port. The transport itself would not notice.
+// Returns true if the other machine reports at once that no program uses the port. ENet would not notice that.
 bool IsPortClosed(const std::string& address, u16 port) {
     sockaddr_in target{};
     target.sin_family = AF_INET;
@@ -97,7 +97,7 @@ std::optional<DebugReply> DebugClient::Receive(Milliseconds limit) {
         return std::nullopt;
     const KZNetworkEvent event = mHost->Service(static_cast<u32>(limit.count()));
     if (event.mType != EventType::Receive) {
-        // A game that has crashed says nothing, but its port closes.
+        // If the game has crashed, nothing arrives, but its port is closed.
         if (mConnection && Clock::now() - mLastSignOfLife > std::chrono::seconds(1)) {
             mLastSignOfLife = Clock::now();
             if (IsPortClosed(mAddress, mPort))
@@ -110,7 +110,7 @@ std::optional<DebugReply> DebugClient::Receive(Milliseconds limit) {
     DebugReply reply{static_cast<KZDebugChannel::Kind>(event.mChannel), {}, {}};
     std::string_view bytes(reinterpret_cast<const char*>(event.mPacket.GetData()), event.mPacket.GetSize());
     if (reply.mKind == KZDebugChannel::Kind::Text) {
-        reply.mText = bytes.substr(0, bytes.find('\0')); // zeros stand for what is beyond ASCII
+        reply.mText = bytes.substr(0, bytes.find('\0')); // non-ASCII characters leave zeros at the end
     } else {
         reply.mText = TakeText(&bytes);
         reply.mData = TakeText(&bytes);

@@ -29,16 +29,17 @@ public:
     DebugClient(const DebugClient&) = delete;
     DebugClient& operator=(const DebugClient&) = delete;
 
-    // Waits for a game that has yet to start, and then for its answer, each no longer than its limit.
+    // Waits up to startLimit for the game to start, and then up to answerLimit for its answer.
     bool Connect(const std::string& host, u16 port, Milliseconds startLimit, Milliseconds answerLimit);
-    // False once the game has ended. One that only stands still, as behind a message box, stays connected.
+    // Returns false once the game has ended. A game that is only blocked, for example by a message box, stays
+    // connected.
     bool IsConnected() const { return mConnection != nullptr; }
 
     bool Send(std::string_view line, std::string_view payload = {});
-    // The next reply, or nothing when there is none in that time.
+    // Returns the next reply, or nothing if none arrives within the limit.
     std::optional<DebugReply> Receive(Milliseconds limit);
 
-    // Asks for a sign that all commands sent so far have run; IsEnd tells whether a reply is that sign.
+    // Makes the game send an end reply once it has run all commands sent so far. IsEnd recognises that reply.
     bool SendEnd() { return Send("serializemember - end"); }
     static bool IsEnd(const DebugReply& reply) { return reply.mText == "WARNING: Unable to find file -"; }
 

@@ -1,5 +1,5 @@
-// The debug channel from a shell: sends commands to the running game, prints what it answers, and serves it
-// assets. It is also the level editor's tool (docs/editor.md).
+// Gives access to the debug channel from a shell: it sends commands to the running game, prints the answers, and can
+// serve assets to the game. It is also the level editor's tool (docs/editor.md).
 
 #include "tools/kzdebug/client.h"
 
@@ -33,7 +33,7 @@ constexpr const char* cUsage =
     "@FILE sends the bytes of that file along, and @FILE.json the record that it describes. Records in\n"
     "answers are printed in that same form. The game always understands\n"
     "\n"
-    "  cheat CODE                           throws a cheat: 1 shows the frame rate\n"
+    "  cheat CODE                           activates a cheat: 1 shows the frame rate\n"
     "  setcameraposition X Y Z              moves the camera\n"
     "  assetchanged ASSET TIME              loads the asset again (kzassets build --reload does it)\n"
     "  serializemember ASSET MEMBER @FILE   changes one member of a loaded record to its stored form\n"
@@ -48,11 +48,11 @@ constexpr const char* cUsage =
     "  --log            prints the game's log too\n"
     "  --until TEXT     stays until an answer or a line of the log holds the text\n"
     "  --data FOLDER    keeps the records in answers as files there (1.json, 2.json, ...)\n"
-    "  --assets FOLDER  serves the compiled assets there to a game with -assetsfromamp, to its end\n"
+    "  --assets FOLDER  serves the compiled assets there to a game with -assetsfromamp until the game ends\n"
     "\n"
-    "It ends with 0 when the game has run all commands; with 1 when it refused one or raised an assertion\n"
-    "meanwhile; with 2 when it does not understand the options; with 3 when there is no game, no answer in\n"
-    "time, or no such file.\n";
+    "The status is 0 if the game has run all commands, 1 if it refused one or raised an assertion "
+    "meanwhile,\n"
+    "2 for wrong options, and 3 if there is no game, no answer in time, or no such file.\n";
 
 constexpr const char* cOtherCommands =
     "\nGameplayMode:\n"
@@ -193,8 +193,8 @@ private:
     std::string mInput; // the line that is not complete yet
     bool mHasMoreInput = false;
     bool mIsEnded = false;     // all commands have run
-    bool mHasSeenText = false; // of --until
-    bool mHasWarned = false;   // of a game that stands still
+    bool mHasSeenText = false; // the text of --until has arrived
+    bool mHasWarned = false;   // that the game is busy or blocked
     u32 mNumQuietFrames = 0;
     u32 mNumDataFiles = 0;
     Clock::time_point mDeadline;
@@ -222,7 +222,7 @@ bool Session::Connect() {
 Status Session::Run() {
     if (!Connect())
         return Fail("no game answers at");
-    // From now on the game is to hear when this ends.
+    // From now on, the game must be told when this program ends.
     for (const int signal : {SIGINT, SIGTERM, SIGPIPE})
         std::signal(signal, [](int) { sIsInterrupted = 1; });
     if (mOptions.ReadsInput() && isatty(STDIN_FILENO))
@@ -300,8 +300,8 @@ void Session::SendInput() {
     }
 }
 
-// The game names the files, so they stay below the folder. Without one it gets an empty file, which is no
-// asset, and goes on.
+// The game chooses the names, so only files below the folder are sent. For a missing file the game gets an empty one,
+// which it rejects, and goes on.
 void Session::SendAsset(const std::string& name) {
     std::string path = name + "bin";
     std::replace(path.begin(), path.end(), '\\', '/');
@@ -340,7 +340,7 @@ void Session::Handle(const DebugReply& reply) {
         Print(reply);
         return;
     }
-    // By an assertion the game refuses a command.
+    // The game refuses a command by raising an assertion.
     const bool isAssertion = !mIsEnded && text.find("ASSERT: ") != std::string::npos;
     if (isAssertion)
         mStatus = std::max(mStatus, Refused);

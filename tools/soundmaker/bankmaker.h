@@ -3,15 +3,15 @@
 // Makes a sound bank from its source, a JSON file:
 //     sounds    by name: a recipe (see synthesizer.h), or the path of an Ogg Vorbis or WAV file beside the source
 //     events    by name, as the game asks for them, each with
-//         play          a sound, or a list of which one is drawn at each play
+//         play          a sound, or a list of sounds from which one is chosen at random each time
 //         layers        in place of play: sounds that play together, each { play, volume, fadeIn or fadeOut },
-//                       the last two naming a variable to follow
-//         bus           effects (at first), music or dialogue
+//                       where the last two name the variable that controls the fade
+//         bus           effects (the default), music or dialogue
 //         volume        decibels
 //         loop, limit, pitchSpread, distances [full, silent]
 //         stops         buses that the event silences
-//         persistent    other events' "stops" leave this one playing
-//         like          another event whose members count where this one has none
+//         persistent    true if other events' "stops" do not silence this one
+//         like          another event, from which all missing members are taken
 
 #include <string>
 #include <vector>

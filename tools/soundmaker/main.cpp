@@ -1,6 +1,6 @@
 // soundmaker SOURCE BANK: makes a sound bank.
-// soundmaker play BANK EVENT [WAV]: plays one of its events, or writes it into a WAV file.
-// soundmaker list BANK: length and level of every sound.
+// soundmaker play BANK EVENT [WAV]: plays an event of the bank, or writes it into a WAV file.
+// soundmaker list BANK: prints the length and the level of every sound.
 
 #include "host/sound/player.h"
 #include "tools/soundmaker/bankmaker.h"

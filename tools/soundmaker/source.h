@@ -1,6 +1,6 @@
 #pragma once
 
-// Reading the members of JSON sources: every one must be known and of its type.
+// Functions that read the members of JSON sources. They throw SourceError for an unknown member or a wrong type.
 
 #include "tools/json/jsonsource.h"
 
@@ -11,7 +11,7 @@
 
 namespace soundmaker {
 
-// A mistake in a source: where the value at fault begins, and what is wrong with it.
+// Reports a mistake in a source. The offset is where the wrong value begins.
 struct SourceError : std::runtime_error {
     SourceError(const Json::Value& at, const std::string& text)
         : std::runtime_error(text), offset(at.getOffsetStart()) {}

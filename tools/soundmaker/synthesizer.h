@@ -1,19 +1,19 @@
 #pragma once
 
-// Sounds from short recipes, so that the content needs no recordings. A recipe is an object:
-//     seconds    length; with "tempo" (beats a minute) give "beats" instead, and all times below are beats
-//     loop       what rings past the end comes back at the start, so that the loop has no seam
+// Synthesises sounds from short recipes, so that the content needs no recordings. A recipe is a JSON object:
+//     seconds    length; with "tempo" (in beats per minute) give "beats" instead, and all times below are in beats
+//     loop       true if the sound repeats; its end then rings on into its start, so that the loop has no seam
 //     stereo     two channels
-//     level      loudest point in decibels below full scale, -3 at first
+//     level      the peak level in decibels relative to full scale, -3 by default
 //     echo       [time, strength]
-//     parts      what sounds, each with
-//         wave       sine, triangle, saw, square, noise, or a struck wood, metal or skin
-//         pitch      hertz, a note such as "A3" or "F#4", or a list: a chord
-//         slide      factor that the pitch reaches at the end
-//         at         times at which the part sounds, 0 at first; or "every" and "times"
-//         attack, hold, decay    seconds (never beats) of the volume's rise, rest and fall
-//         gain       1 at first
-//         lowpass, highpass      hertz, or [from, to] over the sound's life
+//     parts      a list of parts, each with
+//         wave       sine, triangle, saw, square, noise, or struck wood, metal or skin
+//         pitch      hertz, a note such as "A3" or "F#4", or a list of them for a chord
+//         slide      the factor by which the pitch has changed at the end
+//         at         the times at which the part begins, 0 by default; or "every" and "times"
+//         attack, hold, decay    how long the volume rises, stays and falls, always in seconds
+//         gain       1 by default
+//         lowpass, highpass      the cutoff in hertz, or [from, to] if it changes over the part's length
 //         spread     detuning in cents between the voices of the two channels
 
 #include "host/sound/bank.h"
