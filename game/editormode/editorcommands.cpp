@@ -96,10 +96,16 @@ void SendList(const char* prefix, const KZArray<KZString>& names) {
     SendEditorReply(reply);
 }
 
-void SendAssetList(const char* prefix, const char* extension) {
+void SendAssetList(const char* prefix, const char* pattern) {
     KZArray<KZString> names;
-    gpAssetManager->GetAssetNamesByExtension(extension, &names);
+    gpAssetManager->GetAllAssetNames(pattern, &names);
     SendList(prefix, names);
+}
+
+void SendLookUpTextures(const Call&) {
+    KZArray<KZString> names;
+    gpAssetManager->GetAssetNamesByExtension("lut", &names);
+    SendList("luttexturelist ", names);
 }
 
 void SendParticleEffects(const Call&) {
@@ -107,12 +113,6 @@ void SendParticleEffects(const Call&) {
     if (!gpParticleSystem->GetEffectNames(&names))
         names.clear();
     SendList("particleeffectlist ", names);
-}
-
-void SendRoadMaterials(const Call&) {
-    KZArray<KZString> names;
-    gpAssetManager->GetAllAssetNames("Roads\\*", &names);
-    SendList("roadmateriallist ", names);
 }
 
 void SendBlockDescriptions(const Call& call) {
@@ -291,10 +291,10 @@ const Command cSubCommands[] = {
         c.mEditor.ApplyCameraExtentsMode(c.Int(0) == 1 ? EditorCameraMode::Gameplay : EditorCameraMode::Orbit); }},
 
     // Lists and queries.
-    {"requestskyboxtexturelist", [](const Call&) { SendAssetList("skyboxtexturelist ", "cubdds"); }},
-    {"requestluttexturelist", [](const Call&) { SendAssetList("luttexturelist ", "lut"); }},
+    {"requestskyboxtexturelist", [](const Call&) { SendAssetList("skyboxtexturelist ", "Textures\\sky*"); }},
+    {"requestluttexturelist", &SendLookUpTextures},
     {"requestparticleeffectlist", &SendParticleEffects},
-    {"requestroadmateriallist", &SendRoadMaterials},
+    {"requestroadmateriallist", [](const Call&) { SendAssetList("roadmateriallist ", "Roads\\*"); }},
     {"requestgameworldproperties", [](const Call& c) {
         c.mEditor.SendGameWorldProperties();
         c.mEditor.SendWorldBlockList(); }},
