@@ -19,7 +19,8 @@
 */
 #include "globals.hlsl"
 
-// With the depth test things are part of the scene, which is linear light; without they lie over the picture.
+// Primitives with a depth test are part of the scene, so their colours are converted to linear light. Those without one
+// are drawn over the finished picture.
 
 cbuffer DebugPrimitiveConstants : register(b2) {
     row_major float4x4 gWorldMatrix;

@@ -10,7 +10,7 @@
 */
 #include "globals.hlsl"
 
-// Letters over the finished picture. The texture holds their shapes in its alpha.
+// Draws text over the finished picture. The texture's alpha holds the shapes of the letters.
 
 TEXTURE_2D(gSamplerBase, 0)
 

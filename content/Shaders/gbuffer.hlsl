@@ -1,20 +1,20 @@
-// What is seen in each pixel, as the models write it and the lights read it.
+// The surface that each pixel shows. Models and terrain write it to the G-buffer, and the lights read it.
 
 struct Surface {
     float3 albedo;
     float3 normal;
     float roughness;
-    float3 glow; // light of its own
-    float shine; // how much of a mirror it is
+    float3 glow; // the light that the surface emits
+    float shine; // 1 for a metal mirror, 0 for a dull surface
 };
 
-// A surface may glow brighter than white.
+// The brightest glow that the G-buffer can store. White is 1.
 static const float cMostGlow = 2.5;
 
 struct GBuffer {
     float4 albedo : SV_Target0;
-    float4 normal : SV_Target1; // with the roughness
-    float4 glow : SV_Target2;   // with the shine
+    float4 normal : SV_Target1; // the roughness is in alpha
+    float4 glow : SV_Target2;   // the shine is in alpha
 };
 
 GBuffer PackSurface(Surface surface) {

@@ -1,10 +1,10 @@
-// What every effect knows about the camera and the sun. The engine writes these constants before each render
-// pass; all effects share them, so they must be the same everywhere.
+// Camera and sun values for all effects. The engine writes these constants before each render pass. All effects
+// share the two buffers, so every effect must declare them in the same way.
 
 cbuffer TransformGlobals : register(b0) {
-    row_major float4x4 gCameraViewProjectionMatrix; // the sun's, in the shadow map
+    row_major float4x4 gCameraViewProjectionMatrix; // the sun's while the shadow map is drawn
     row_major float4x4 gCameraInvViewProjectionMatrix;
-    row_major float4x4 gCameraLastInvViewProjectionMatrix;
+    row_major float4x4 gCameraLastInvViewProjectionMatrix; // from two frames ago
     row_major float4x4 gInvProjectionMatrix;
     row_major float4x4 gCameraViewMatrix;
     row_major float4x4 gProjectionMatrix;
@@ -21,14 +21,14 @@ cbuffer LightingSharedGlobals : register(b1) {
     float3 gSunLightColor;
 };
 
-// A texture and how it is sampled, in the same slot.
+// Declares a texture and its sampler state in the slot of the same number.
 #define TEXTURE_2D(name, slot) \
     Texture2D name : register(t##slot); \
     SamplerState name##State : register(s##slot);
 #define SAMPLE(name, uv) name.Sample(name##State, uv)
 #define SAMPLE_LEVEL(name, uv, level) name.SampleLevel(name##State, uv, level)
 
-// Colours in pictures, and light as it adds up.
+// These convert between the colours of pictures, which are gamma-encoded, and linear light.
 float3 ToLinear(float3 color) {
     return pow(abs(color), 2.2);
 }
@@ -36,8 +36,8 @@ float3 ToPicture(float3 light) {
     return pow(abs(light), 1 / 2.2);
 }
 
-// Colours stay as they are up to here. What is brighter comes closer and closer to white, the brightest by way of
-// its own colour.
+// Maps light of any brightness to the range from 0 to 1. Up to `start`, the light is unchanged. Above it, brighter
+// light approaches 1 ever more slowly, and very bright light also fades to white.
 float3 Expose(float3 light) {
     const float start = 0.75;
     float brightest = max(max(light.r, light.g), max(light.b, 0.0001));
@@ -46,13 +46,13 @@ float3 Expose(float3 light) {
     return lerp(light * (shown / brightest), shown, saturate((brightest - 1) / 8));
 }
 
-// x and y of clip space, and what the depth buffer holds.
+// Takes x and y in clip space, and the depth from the depth buffer.
 float3 GetWorldPosition(float2 screen, float depth) {
     float4 position = mul(float4(screen, depth, 1), gCameraInvViewProjectionMatrix);
     return position.xyz / position.w;
 }
 
-// For the quad that covers the whole target.
+// The vertex shader for a quad that covers the whole target, and its output.
 struct QuadVaryings {
     float4 position : SV_Position;
     float2 uv : TEXCOORD0;
@@ -67,7 +67,8 @@ QuadVaryings QuadVertex(float3 position : POSITION, float2 uv : TEXCOORD0) {
     return v;
 }
 
-// A texel of the distortion target as an offset. A half means none, but eight bits store it as 127 or as 128.
+// Converts a texel of the distortion target to an offset from -1 to 1. A half means no offset, and eight bits store it
+// as 127 or 128, so both must give exactly 0.
 float2 ToOffset(float2 texel) {
     float2 offset = texel * 2 - 1;
     return sign(offset) * max(abs(offset) - 1.01 / 255, 0);

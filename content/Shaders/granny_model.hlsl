@@ -1,9 +1,10 @@
-// Vertices and materials of models, the same in every render mode.
+// Vertex shaders and materials of models. All render modes share them.
 
 #include "globals.hlsl"
 #include "gbuffer.hlsl"
 
-// What changes with each copy of a model has a buffer of its own, which the pixel shaders do not read.
+// The values that differ between the copies of a model. They have their own buffer because they change with each draw,
+// and pixel shaders do not read it.
 cbuffer ModelCopy : register(b3) {
     row_major float4x4 gWorldMatrix;
     float gGlobalTime;
@@ -20,9 +21,9 @@ cbuffer ModelBones : register(b6) {
 };
 
 TEXTURE_2D(gSamplerDiffuse, 0)
-TEXTURE_2D(gSamplerNormalRoughness, 1) // bend in red and green, roughness in blue, glow in alpha
-TEXTURE_2D(gSamplerControlMask, 2)     // shine in red
-TEXTURE_2D(gSamplerGlowLookup, 3)      // colours of the glow, from faint to bright
+TEXTURE_2D(gSamplerNormalRoughness, 1) // normal in red and green, roughness in blue, glow in alpha
+TEXTURE_2D(gSamplerControlMask, 2)     // the shine is in red
+TEXTURE_2D(gSamplerGlowLookup, 3)      // the glow colours, from faint to bright
 
 struct ModelVaryings {
     float4 position : SV_Position;
@@ -51,18 +52,18 @@ ModelVaryings RigidVertex(float3 position : POSITION, float3 normal : NORMAL, fl
     return MakeModelVaryings(position, normal, tangent, binormal, uv, gWorldMatrix);
 }
 
-// One matrix for each instance, row by row.
+// The instance stream holds the rows of each world matrix.
 ModelVaryings InstancedVertex(float3 position : POSITION, float3 normal : NORMAL, float3 tangent : TANGENT,
                               float3 binormal : BINORMAL, float2 uv : TEXCOORD0, float4 row0 : COLOR0,
                               float4 row1 : COLOR1, float4 row2 : COLOR2, float4 row3 : COLOR3) {
     return MakeModelVaryings(position, normal, tangent, binormal, uv, float4x4(row0, row1, row2, row3));
 }
 
-// The bones' matrices lead into the world.
+// The bone matrices include the world matrix.
 ModelVaryings SkinnedVertex(float3 position : POSITION, float4 weights : BLENDWEIGHT, uint4 bones : BLENDINDICES,
                             float3 normal : NORMAL, float3 tangent : TANGENT, float3 binormal : BINORMAL,
                             float2 uv : TEXCOORD0) {
-    // Most vertices follow one bone, and reading a matrix is what a software renderer spends its time on.
+    // Most vertices have a single bone. Stopping at the last weight saves software renderers much time.
     float4x4 world = 0;
     [loop] do {
         world += gBoneMatrices[bones.x] * weights.x;

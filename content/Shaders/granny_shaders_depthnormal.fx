@@ -48,8 +48,8 @@
 #include "granny_shadows.hlsl"
 #include "granny_translucent.hlsl"
 
-// Drawn twice: first the normals, for the lights to work with, then the colours under the light that these have
-// added up.
+// Models in deferred lighting are drawn twice. The first pass writes normals, which the lights need. The second one
+// draws the materials, using the light that has been accumulated.
 
 TEXTURE_2D(gSamplerLight, 5)
 

@@ -40,10 +40,10 @@
 #include "granny_shadows.hlsl"
 #include "granny_translucent.hlsl"
 
-// Lit at once by sun and sky.
+// Models in forward shading are drawn once, lit by the sun and the sky.
 
 cbuffer ForwardConstants : register(b8) {
-    float gOutputGamma; // 1 for a target that takes linear colours
+    float gOutputGamma; // 1 if the target takes linear colours
 };
 
 #if defined(MATERIAL)

@@ -1,4 +1,4 @@
-// What models and terrain leave in the shadow map, and its blur.
+// Draws models into the shadow map, and blurs the map.
 
 #include "sunlight.hlsl"
 
@@ -6,7 +6,7 @@ TEXTURE_2D(gSamplerShadow, 4)
 
 cbuffer ShadowBlurConstants : register(b7) {
     float4 gGauss9Offset;
-    float4 gSeenUVScaleAndBias; // from the quad to the part of the map that is seen
+    float4 gSeenUVScaleAndBias; // maps the quad to the visible part of the shadow map
 };
 
 float4 ShadowPixel(ModelVaryings v) : SV_Target0 {
@@ -14,7 +14,7 @@ float4 ShadowPixel(ModelVaryings v) : SV_Target0 {
     return float4(GetShadowMoments(v.position.z), 0, 1);
 }
 
-// Nine texels by five samples, since each takes the mean of two.
+// Covers nine texels with five samples, because each outer sample averages two texels.
 float4 ShadowBlurPixel(QuadVaryings v) : SV_Target0 {
     float2 uv = v.uv * gSeenUVScaleAndBias.xy + gSeenUVScaleAndBias.zw;
     float4 sum = SAMPLE_LEVEL(gSamplerShadow, uv, 0) * 0.2042;

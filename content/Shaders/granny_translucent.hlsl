@@ -1,4 +1,4 @@
-// What models draw over the finished scene, the same in every render mode.
+// Shaders for models that are drawn over the finished scene. All render modes share them.
 
 cbuffer ModelLight : register(b9) {
     float4 gLightColor;
@@ -6,7 +6,7 @@ cbuffer ModelLight : register(b9) {
     float gLightIntensity;
 };
 
-// Marks on the ground and the like, in the colours of their texture.
+// For flat marks, such as those on the ground. They show their texture without lighting.
 struct MarkVaryings {
     float4 position : SV_Position;
     float2 uv : TEXCOORD0;
@@ -24,7 +24,7 @@ float4 MarkPixel(MarkVaryings v) : SV_Target0 {
     return float4(ToLinear(color.rgb), color.a);
 }
 
-// A body of glass shows at its edges, and bends what lies behind it.
+// Glass is almost invisible except at its edges, and distorts the image behind it.
 float4 GlassPixel(ModelVaryings v) : SV_Target0 {
     float facing = abs(dot(normalize(v.normal), normalize(gCameraPosition - v.world)));
     float edge = saturate(1 - facing) * saturate(1 - facing);
@@ -37,7 +37,7 @@ float4 GlassDistortionPixel(ModelVaryings v) : SV_Target0 {
     return float4(bend * 0.25 + 0.5, 0, 1);
 }
 
-// The player's own arms, under the light that they are given.
+// The player's own arms in the first-person view, lit by the light that the drawable sets.
 float4 ArmsPixel(ModelVaryings v) : SV_Target0 {
     float3 albedo = ToLinear(SAMPLE(gSamplerDiffuse, v.uv).rgb);
     float light = 0.4 + gLightIntensity * saturate(dot(normalize(v.normal), -gLightDirection));

@@ -16,8 +16,8 @@
 */
 #include "globals.hlsl"
 
-// Over the roads: how much damage towers do there, from none to the most on the map, and the ring up to which a
-// tower reaches.
+// Overlays for the roads. The heat map shows how much damage towers do at each place, relative to the highest on the
+// map. The ring shows a tower's range.
 
 TEXTURE_2D(gSamplerHeatmap, 0)
 TEXTURE_2D(gSamplerColorLookup, 1)

@@ -43,8 +43,8 @@
 */
 #include "sunlight.hlsl"
 
-// The techniques with "GBuffer" in their names add what the eye sees. The others add up light alone, for
-// materials that are drawn under it.
+// The techniques with "GBuffer" in their names are for deferred shading. They combine the light with the materials in
+// the G-buffer. The others are for deferred lighting. They accumulate only the light, and the materials follow later.
 
 TEXTURE_2D(gSamplerDepth, 0)
 TEXTURE_2D(gSamplerGBuffer0, 1)
@@ -92,7 +92,7 @@ float3 ReadWorldPosition(float4 position, float2 screen) {
     return GetWorldPosition(screen, gSamplerDepth.Load(int3(position.xy, 0)).r);
 }
 
-// The sun and the sky, wherever something is in front of the farthest depth.
+// Sunlight and sky light. They apply to every pixel that is nearer than the far plane.
 
 QuadVaryings SunVertex(float3 position : POSITION, float2 uv : TEXCOORD0) {
     QuadVaryings v = QuadVertex(position, uv);
@@ -101,7 +101,7 @@ QuadVaryings SunVertex(float3 position : POSITION, float2 uv : TEXCOORD0) {
 }
 
 #if defined(SHADOWS)
-// How much of the sun the clouds let through.
+// Returns the fraction of sunlight that passes through the clouds.
 float GetCloudVisibility(float3 position) {
     float2 uv = position.xy * gCloudShadowsMultiplier + gCloudShadowsOffset;
     return lerp(1, SAMPLE_LEVEL(gSamplerCloudShadows, uv, 0).r, gCloudShadowsIntensity);
@@ -130,7 +130,7 @@ float4 SunPixel(QuadVaryings v) : SV_Target0 {
                       light.specular * gDebugLighting3.y + surface.shine * gDebugLighting3.z,
                   1);
 #else
-    // Under simple light, only the water's surface tints what lies below it. That saves finding the position.
+    // Simple lighting ignores the loss of light under water, which saves computing the position.
     return float4(Illuminate(surface, light, REDUCED ? gWaterCoords.xyz : position), 1);
 #endif
 }
@@ -148,7 +148,7 @@ float4 SunLightPixel(QuadVaryings v) : SV_Target0 {
 }
 #endif
 
-// Point lights: a sphere around each, drawn by its far side, so that the eye may be inside.
+// Point lights. Each draws the far side of a sphere, which is visible even if the camera is inside.
 
 struct PointVaryings {
     float4 position : SV_Position;
@@ -159,7 +159,7 @@ struct PointVaryings {
 };
 
 PointVaryings GetPointVaryings(float3 position, float3 center, float radius, float4 color, float4 attenuation) {
-    // The sphere's flat sides lie within the true one.
+    // The mesh's flat faces lie inside the true sphere, so it is enlarged to contain it.
     float size = radius * 1.06;
     PointVaryings v;
     v.position = mul(float4(center + position * size, 1), gCameraViewProjectionMatrix);
@@ -183,12 +183,12 @@ float3 GetPointLight(PointVaryings v, float3 normal) {
     float3 toLight = v.centerAndRadius.xyz - position;
     float distanceSquared = dot(toLight, toLight);
     float strength = max(v.attenuation.y / (1 + v.attenuation.x * distanceSquared) + v.attenuation.z, 0);
-    // Light from a thing of some size reaches a little around corners.
+    // Real lamps have a size, so their light also reaches surfaces that face slightly away.
     float facing = saturate(dot(normal, toLight * rsqrt(distanceSquared)) * 0.85 + 0.15);
     return v.color.rgb * (strength * facing);
 }
 
-// A coloured light keeps some of its colour on surfaces of another one.
+// Makes the albedo greyer, so that a coloured light remains visible on surfaces of another colour.
 float3 GetLampAlbedo(Surface surface) {
     return lerp(surface.albedo, dot(surface.albedo, 1 / 3.0), 0.4);
 }
@@ -204,7 +204,7 @@ float4 PointShapePixel(PointVaryings v) : SV_Target0 {
     return float4(v.color.rgb * 0.3, 1);
 }
 
-// Spot lights: a cone.
+// Spot lights. Each draws a cone.
 
 struct SpotVaryings {
     float4 position : SV_Position;
@@ -239,15 +239,15 @@ float4 SpotShapePixel(SpotVaryings v) : SV_Target0 {
     return float4(ToPicture(gLightColor.rgb) * 0.3, 1);
 }
 
-// Ambient occlusion: looks at four places around the pixel, others for each of 4 x 4 neighbours, and asks how
-// much of the sky above the surface each hides.
+// Ambient occlusion. Each pixel samples four places around it and estimates how much of the sky they hide from the
+// surface. The places differ within each block of 4 x 4 pixels, and the blur then evens out the result.
 
 float4 OcclusionPixel(QuadVaryings v) : SV_Target0 {
     float depth = SAMPLE_LEVEL(gSamplerDepth, v.uv, 0).r;
     float3 position = GetWorldPosition(v.screen, depth);
     float3 normal = normalize(SAMPLE_LEVEL(gSamplerGBuffer1, v.uv, 0).xyz * 2 - 1);
     float distance = length(position - gCameraPosition);
-    // The radius, in units of the world, as it appears at this distance.
+    // `reach` is the sampling radius in world units, and `radius` is its size on the screen at this distance.
     const float reach = gRadiusScale.x * 3;
     float2 radius = gRadiusScale * (3 * gProjectionMatrix[0].x * 0.5 / distance);
     uint2 cell = uint2(v.position.xy) % 4;
@@ -260,7 +260,7 @@ float4 OcclusionPixel(QuadVaryings v) : SV_Target0 {
         float3 toOther = other - position;
         float length2 = dot(toOther, toOther);
         float above = dot(toOther, normal) * rsqrt(length2 + 1);
-        // What is far in front hides nothing here.
+        // An object far in front of the surface does not hide its sky.
         float near = saturate(2 - length2 / (reach * reach));
         hidden += saturate(above * gOcclusionScale * 0.2 + gOcclusionBias) * near;
     }

@@ -13,7 +13,7 @@ struct Varyings {
     float4 color : COLOR0;
 };
 
-// The bolts' colours are linear already. A bolt covers what lies behind it, or it would pale over bright ground.
+// Bolts have linear colours. They are blended, not added, because they would look pale over bright ground otherwise.
 Varyings BoltVertex(float3 position : POSITION, float4 color : COLOR0) {
     Varyings v;
     v.position = mul(float4(position, 1), gCameraViewProjectionMatrix);

@@ -8,7 +8,7 @@
 */
 #include "globals.hlsl"
 
-// A ribbon of light that turns its face to the eye. Each point of the line comes twice, once for each side.
+// A glowing ribbon that faces the camera. Each point of the line has two vertices, one for each side.
 
 TEXTURE_2D(gSamplerDiffuse, 0)
 
@@ -33,6 +33,6 @@ Varyings RibbonVertex(float3 position : POSITION, float2 uv : TEXCOORD0, float3 
 
 float4 RibbonPixel(Varyings v) : SV_Target0 {
     float4 color = SAMPLE(gSamplerDiffuse, v.uv);
-    // It covers what lies behind it, or it would have no colour left over bright ground.
+    // The ribbon also hides some of the background, because its colour would be lost over bright ground otherwise.
     return float4(ToLinear(color.rgb) * (color.a * gIntensity), color.a * saturate(gIntensity));
 }

@@ -33,8 +33,9 @@
 */
 #include "globals.hlsl"
 
-// Particles as quads, made by the processor or, one record for each, here. Those with "Simple" in their names do
-// without the depth of the scene, which forward shading does not have.
+// Particles are quads. Either the CPU builds their vertices (BillboardVertex), or the vertex shader builds them from
+// one record for each particle (InstanceVertex). The techniques with "Simple" in their names do not read the scene's
+// depth, which forward shading does not provide.
 
 TEXTURE_2D(gSamplerDepth, 0)
 TEXTURE_2D(gSamplerParticle, 1)
@@ -76,8 +77,8 @@ Varyings BillboardVertex(float3 position : POSITION, float4 color : COLOR0, floa
     return v;
 }
 
-// The corner has texture coordinates in x and y, its place in z and w; the turn is cosine, sine, half the size and
-// where the frame begins in the texture.
+// `corner` holds the corner's texture coordinates in x and y, and its position in the quad in z and w. `turn` holds the
+// cosine and sine of the rotation, half the particle's size, and the left edge of its animation frame in the texture.
 Varyings InstanceVertex(float4 corner : TEXCOORD1, float3 position : POSITION, float4 color : COLOR0,
                         float4 turn : TEXCOORD0, float3 motion : TEXCOORD2) {
     float3 right = gParticleRight;
@@ -90,9 +91,9 @@ Varyings InstanceVertex(float4 corner : TEXCOORD1, float3 position : POSITION, f
     return BillboardVertex(position + offset * turn.z, color, float2(corner.x * gInverseNumFrames + turn.w, corner.y));
 }
 
-// Particles vanish softly into what they touch.
+// Particles fade out where they touch the scene, which hides the hard edges of the quads.
 float GetDepthFade(Varyings v) {
-    // The last column of the inverse matrix gives one over the distance along the view.
+    // After the inverse projection, w is one over the scene's view depth.
     float4 behind = float4(v.clip.xy / v.clip.w, gSamplerDepth.Load(int3(v.position.xy, 0)).r, 1);
     float fade = saturate(abs(1 / mul(behind, gCameraInvViewProjectionMatrix).w - v.clip.w) * gDepthBlendMultiplier);
     return gDepthBlendMultiplier > 0 && gDisableDepthTesting == 0 ? fade : 1;
@@ -115,7 +116,7 @@ float4 IntensePixel(Varyings v) : SV_Target0 {
     return float4(color.rgb * 3, color.a);
 }
 
-// The texture says which way the air bends the light: 0.5 is not at all.
+// The texture holds the direction of the distortion in red and green, where 0.5 means none.
 float4 DistortionPixel(Varyings v) : SV_Target0 {
     float4 bend = SAMPLE(gSamplerParticle, v.uv);
     return float4(bend.rg, 0, bend.a * v.color.a * gDistortionEnabled);

@@ -38,7 +38,7 @@ cbuffer BloomConstants : register(b2) {
     float gDistortionScale;
 };
 
-// The picture at a quarter of its width and height.
+// Averages the pixels around a pixel of the next smaller level, which has a quarter of the width and height.
 float3 Downsample(float2 uv) {
     float2 offset = gGaussDownsampleOffset;
     return (SAMPLE_LEVEL(gSamplerBloom, uv + offset, 0).rgb + SAMPLE_LEVEL(gSamplerBloom, uv - offset, 0).rgb +
@@ -51,10 +51,11 @@ float4 DownsamplePixel(QuadVaryings v) : SV_Target0 {
     return float4(Downsample(v.uv), 1);
 }
 
-// Little of what is dark, much of what is bright: two straight lines that meet at the threshold.
+// Keeps little of dark light and much of bright light. The brightness curve consists of two straight lines that meet at
+// the threshold.
 float4 HighpassPixel(QuadVaryings v) : SV_Target0 {
     float3 light = Downsample(v.uv) * gExposure;
-    if (any(isnan(light)) || any(isinf(light))) // the blur would spread one such pixel over the picture
+    if (any(isnan(light)) || any(isinf(light))) // the blur would spread such a pixel over the picture
         light = 0;
     float brightest = max(max(light.r, light.g), max(light.b, 0.0001));
     float shown = max(brightest * gBloomLowScale, brightest * gBloomHighScale + gBloomHighBias);
@@ -69,12 +70,12 @@ float4 BlurPixel(QuadVaryings v) : SV_Target0 {
     return float4(sum, 1);
 }
 
-// Of the wider level into the narrower one.
+// Blends a level equally with the next larger one.
 float4 WiderPixel(QuadVaryings v) : SV_Target0 {
     return float4(SAMPLE_LEVEL(gSamplerBloom, v.uv, 0).rgb, 0.5);
 }
 
-// Lights far above white are limited, or one of them would outweigh its neighbours and keep its edge jagged.
+// Limits light to white, because the edge of a much brighter light would stay jagged otherwise.
 float3 SampleScene(float2 uv) {
     float3 light = SAMPLE_LEVEL(gSamplerBaseLight, uv, 0).rgb * gExposure;
     return light / max(max(light.r, light.g), max(light.b, 1));
@@ -84,8 +85,9 @@ float GetBrightness(float3 light) {
     return sqrt(max(dot(light, float3(0.3, 0.59, 0.11)), 0));
 }
 
-// The scene's light with smooth edges. The pixel's corners tell which way an edge runs, and the pixel is blurred
-// only along it. The nearer the edge is to a row or column, the longer its steps are, and the longer the blur.
+// Returns the scene's light with smoothed edges. The brightness at the pixel's corners gives the direction of an edge,
+// and the pixel is blurred only along it. An edge that is almost horizontal or vertical has long steps, so it gets a
+// longer blur.
 float3 SampleSmoothedScene(float2 uv, float2 pixel) {
     float3 middle = SAMPLE_LEVEL(gSamplerBaseLight, uv, 0).rgb * gExposure;
     float4 corners = float4(GetBrightness(SampleScene(uv + pixel * float2(-0.5, -0.5))),
@@ -101,7 +103,7 @@ float3 SampleSmoothedScene(float2 uv, float2 pixel) {
     along = clamp(along / (min(abs(along.x), abs(along.y)) + 0.02), -6, 6) * pixel;
     float3 near = (SampleScene(uv - along / 6) + SampleScene(uv + along / 6)) / 2;
     float3 far = near / 2 + (SampleScene(uv - along / 2) + SampleScene(uv + along / 2)) / 4;
-    // The longer blur may have run past the edge's end, into something else.
+    // If the longer blur has reached beyond the end of the edge, use the shorter one.
     float brightness = GetBrightness(far);
     return brightness < darkest || brightness > brightest ? near : far;
 }
@@ -110,8 +112,8 @@ float3 LoadScene(int2 place, int2 last) {
     return gSamplerBaseLight.Load(int3(clamp(place, 0, last), 0)).rgb;
 }
 
-// The same for a quarter of the cost, for machines that do without bloom. It finds edges in green alone, and mixes in
-// the two nearest neighbours along them.
+// Does the same for a quarter of the cost, for computers that are too slow for bloom. It detects edges only in the
+// green channel and blends in the two nearest neighbours along them.
 float3 SampleQuicklySmoothedScene(float2 uv, float2 size) {
     int2 place = int2(uv * size), last = int2(size) - 1;
     float3 left = LoadScene(place - int2(1, 0), last), right = LoadScene(place + int2(1, 0), last);

@@ -9,8 +9,8 @@
 */
 #include "globals.hlsl"
 
-// The picture bent by what the distorting particles have left, where a half means no change. Bloom does the same
-// on its way; this is for pictures without it.
+// Distorts the picture by the offsets that particles have drawn into the distortion target. The bloom effect does this
+// too, so this one is only for pictures that do not pass through bloom.
 
 TEXTURE_2D(gSamplerBase, 0)
 TEXTURE_2D(gSamplerDistortion, 1)

@@ -10,12 +10,12 @@
 */
 #include "globals.hlsl"
 
-// A texture over a part of the picture.
+// Draws a texture over a part of the picture.
 
 TEXTURE_2D(gSamplerBase, 0)
 
 cbuffer TexturedQuadConstants : register(b2) {
-    float4 gQuadRect; // left, top, width and height in fractions of the target
+    float4 gQuadRect; // left, top, width and height as fractions of the target
     float4 gQuadColor;
 };
 

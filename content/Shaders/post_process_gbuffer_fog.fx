@@ -24,7 +24,7 @@ cbuffer FogConstants : register(b2) {
     float kFogBaseZ;
     float kHeightFalloff;
     float kFogDensity;
-    float2 kFogDistances; // near and far, as depths
+    float2 kFogDistances; // near and far, as values of the depth buffer
     float2 kFogIntensities;
 };
 
@@ -35,13 +35,13 @@ float4 DistanceFogPixel(QuadVaryings v) : SV_Target0 {
     return float4(kFogColor.rgb, depth < 1 ? saturate(amount) : 0);
 }
 
-// Fog that is densest at its base and thins out upwards. Far away it takes the colour of the sky behind it.
+// Ground fog is densest at its base and thins out upwards. In the distance, it takes on the colour of the sky.
 
 float4 FogPixel(QuadVaryings v) : SV_Target0 {
     float depth = SAMPLE_LEVEL(gSamplerDepth, v.uv, 0).r;
     float3 ray = GetWorldPosition(v.screen, depth) - gCameraPosition;
     float distance = length(ray);
-    // The density along the ray, added up: it falls by the height above the base.
+    // Integrates the density along the ray. It falls exponentially with the height above the base.
     float atEye = exp(-max(gCameraPosition.z - kFogBaseZ, 0) * kHeightFalloff);
     float fall = ray.z * kHeightFalloff;
     float mean = abs(fall) > 0.001 ? (1 - exp(-clamp(fall, -60, 60))) / fall : 1;

@@ -61,8 +61,8 @@
 */
 #include "globals.hlsl"
 
-// Quads in the world are part of the scene, which is linear light; those on the screen lie over the finished
-// picture and keep their colours.
+// Quads in the world are part of the scene, so their colours are converted to linear light. Quads on the screen are
+// drawn over the finished picture and keep their colours.
 
 TEXTURE_2D(gSamplerBase, 0)
 

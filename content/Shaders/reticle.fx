@@ -17,7 +17,7 @@
 */
 #include "globals.hlsl"
 
-// Two pictures that turn, thrown from above onto whatever stands within a cylinder.
+// Projects two rotating pictures from above onto everything inside a cylinder.
 
 TEXTURE_2D(gSamplerDepth, 0)
 TEXTURE_2D(gSamplerBase1, 1)
@@ -28,13 +28,13 @@ cbuffer ReticleConstants : register(b2) {
     float gReticleRadius;
     float3 gCameraViewDir;
     float gReticleHeight;
-    float2 gLayerAlphas; // 0 for a layer without a texture
+    float2 gLayerAlphas; // 0 if the layer has no texture
     float gReticleDist;
     float gRotationAngle1;
     float gRotationAngle2;
     float gReticleFadeStartHeightRatio;
-    bool gHasDepth; // forward shading keeps no copy of the depths
-    bool gIsLocal; // the player's own is drawn stronger
+    bool gHasDepth; // false in forward shading
+    bool gIsLocal; // the player's own reticle is more opaque
 };
 
 struct Varyings {
@@ -66,10 +66,10 @@ float4 GetPicture(float3 place) {
     return float4(ToLinear(color.rgb), color.a);
 }
 
-// In radii and heights from the middle.
+// Returns the pixel's position relative to the cylinder, whose radius and half height are 1.
 float3 GetPlace(Varyings v) {
     float3 world = GetWorldPosition(v.clip.xy / v.clip.w, gSamplerDepth.Load(int3(v.position.xy, 0)).r);
-    if (!gHasDepth) { // then the ground is taken to be level
+    if (!gHasDepth) { // assume that the ground is level
         float3 ray = GetWorldPosition(v.clip.xy / v.clip.w, 0.5) - gCameraPosition;
         world = gCameraPosition + ray * ((gReticlePosition.z - gCameraPosition.z) / ray.z);
     }

@@ -11,7 +11,7 @@
 #include "sky.hlsl"
 
 cbuffer SkyConstants : register(b2) {
-    row_major float4x4 gWorldMatrix; // turns the sky
+    row_major float4x4 gWorldMatrix; // rotates the sky
 };
 
 struct Varyings {
@@ -19,7 +19,7 @@ struct Varyings {
     float3 direction : TEXCOORD0;
 };
 
-// A box around the eye, behind everything else.
+// The box surrounds the camera, and its depth is that of the far plane.
 Varyings SkyVertex(float3 position : POSITION) {
     Varyings v;
     v.position = mul(float4(gCameraPosition + position * 100, 1), gCameraViewProjectionMatrix).xyww;

@@ -1,4 +1,4 @@
-// The light of sun and sky, for the deferred lights and for everything that lights itself.
+// Sunlight and sky light, for the deferred lights and for effects that compute their own lighting.
 
 #include "globals.hlsl"
 #include "gbuffer.hlsl"
@@ -13,12 +13,12 @@ cbuffer SunLightConstants : register(b2) {
     float4 gDebugLighting3;
     float4 gWaterRayleighScatterCoeffs;
     float4 gWaterSurfaceColor;
-    float4 gWaterCoords; // the height in z
+    float4 gWaterCoords; // the surface's height is in z
     float gWaterMieScatterCoeff;
     float gAmbientSkyColorIntensity;
     float gAmbientGroundColorIntensity;
     float gAmbientHorizonColorIntensity;
-    float gNumReflectionMapMipLevels; // 0 without a reflection map
+    float gNumReflectionMapMipLevels; // 0 if there is no reflection map
     float gObjectShadowsEpsilon;
     float gVarianceShadowMapPower;
     float gShadowFadeMulitplier;
@@ -29,15 +29,15 @@ TEXTURE_2D(gSamplerObjectShadows, 14)
 TextureCube gSamplerReflectionMap : register(t15);
 SamplerState gSamplerReflectionMapState : register(s15);
 
-// What the shadow map holds of a depth: itself, and the square of its distance from the middle, which takes
-// less precision than that of the whole.
+// Returns what the shadow map stores for a depth: the depth, and the square of its distance from the middle of the
+// range. That square needs less precision than the square of the depth.
 float2 GetShadowMoments(float depth) {
     float middle = depth * 2 - 1;
     return float2(depth, middle * middle);
 }
 
-// How much of the sun reaches the place: 0 in the shadow. The map knows mean and variance of the depths around
-// the texel, which bound how many of them lie behind the place.
+// Returns 0 in the shadow and 1 in the sun. The map gives the mean and the variance of the depths around the texel.
+// Chebyshev's inequality then limits how many of them can be behind the position.
 float GetSunVisibility(float3 position) {
     float4 projected = mul(mul(float4(position, 1), gObjectShadowsViewProjectionMatrix),
                            gObjectShadowsPostProjTransformMatrix);
@@ -45,14 +45,14 @@ float GetSunVisibility(float3 position) {
     float2 moments = SAMPLE_LEVEL(gSamplerObjectShadows, projected.xy * float2(0.5, -0.5) + 0.5, 0).rg;
     float mean = moments.x * 2 - 1;
     float variance = max(moments.y - mean * mean, gObjectShadowsEpsilon);
-    float behind = saturate(projected.z) * 2 - 1 - mean; // what lies below the scene is as low as its ground
+    float behind = saturate(projected.z) * 2 - 1 - mean; // positions below the scene count as its ground
     float visibility = behind <= 0 ? 1 : pow(variance / (variance + behind * behind), gVarianceShadowMapPower);
-    // Outside the map there is light; on the way there the shadows fade.
+    // There are no shadows outside the map, so they fade out towards its border.
     float inside = saturate((1 - max(abs(projected.x), abs(projected.y))) * gShadowFadeMulitplier);
     return lerp(1, visibility, inside);
 }
 
-// Light from all around, as it comes from a direction.
+// Returns the ambient light from a direction.
 float3 GetAmbientLight(float3 direction) {
     float3 horizon = gAmbientHorizonColor.rgb * gAmbientHorizonColorIntensity;
     float3 sky = gAmbientSkyColor.rgb * gAmbientSkyColorIntensity;
@@ -68,7 +68,7 @@ float3 GetReflectedLight(float3 direction, float roughness) {
     return GetAmbientLight(direction);
 }
 
-// What is left of the light under water.
+// Returns the fraction of light that reaches a position through the water.
 float3 GetWaterTransmittance(float3 position) {
     float depth = max(gWaterCoords.z - position.z, 0);
     float3 loss = (gWaterEnabled ? depth * gWaterMieScatterCoeff : 0) * gWaterRayleighScatterCoeffs.rgb;
@@ -82,7 +82,7 @@ struct SunLight {
     float3 reflection;
 };
 
-// The occlusion says how much of the sky the place sees, the visibility how much of the sun.
+// The occlusion is the visible fraction of the sky, and the visibility is that of the sun.
 SunLight GetSunLight(Surface surface, float3 position, float occlusion, float visibility, bool isSimple,
                      float specularPower) {
     SunLight light;
@@ -96,7 +96,7 @@ SunLight GetSunLight(Surface surface, float3 position, float occlusion, float vi
         float smoothness = 1 - surface.roughness;
         float power = specularPower * (1 + 30 * smoothness * smoothness);
         float highlight = pow(saturate(dot(surface.normal, normalize(view + gSunLightDirection))), power);
-        // What the surface mirrors, more so at its edges.
+        // The fraction of light that the surface reflects like a mirror. It is higher at grazing angles.
         float edge = pow(1 - saturate(dot(surface.normal, view)), 5);
         float mirror = lerp(0.04, 1, surface.shine) + (1 - surface.roughness) * edge * 0.6;
         light.specular = light.sun * (highlight * (power + 8) / 25 * mirror);

@@ -1,4 +1,4 @@
-// The ground: a height for each cell, and up to five layers of texture that a blend texture mixes.
+// Vertex shaders and materials of the terrain. A blend texture mixes up to five texture layers.
 
 #include "sunlight.hlsl"
 
@@ -12,13 +12,13 @@ TEXTURE_2D(gSamplerNormalLayer1, 6)
 TEXTURE_2D(gSamplerNormalLayer2, 7)
 TEXTURE_2D(gSamplerNormalLayer3, 8)
 TEXTURE_2D(gSamplerNormalLayer4, 9)
-TEXTURE_2D(gSamplerBlend, 10) // the share of the layers 1 to 4; layer 0 has the rest
+TEXTURE_2D(gSamplerBlend, 10) // the weights of layers 1 to 4; layer 0 gets the rest
 
 cbuffer TerrainConstants : register(b3) {
     row_major float4x4 gTerrainWorldMatrix;
     float4 gTerrainSkirtParams;
-    float4 gTerrainLODParameters; // for each coarser level: where it takes over, and how long the morph before is
-    float4 gLayer0Parameters;     // how often the texture repeats over the terrain, in x
+    float4 gTerrainLODParameters; // for each coarser level: its distance and the length of the morph before it
+    float4 gLayer0Parameters;     // x is how often the texture repeats across the terrain
     float4 gLayer1Parameters;
     float4 gLayer2Parameters;
     float4 gLayer3Parameters;
@@ -36,19 +36,19 @@ struct TerrainVaryings {
     float shade : TEXCOORD3;
 };
 
-// x is in red and green, y in blue and alpha: each as a whole part and a fraction.
+// Red and green hold the high and low bytes of the normal's x, blue and alpha those of its y.
 float3 UnpackNormal(float4 color) {
     float2 slope = (color.rb + color.ga / 255) * 2 - 1;
     return float3(slope, sqrt(saturate(1 - dot(slope, slope))));
 }
 
-// The place holds u, v and the height; the morphs lead to the heights of the two coarser levels.
+// `place` holds u, v and the height. `morphs` holds the height differences to the two coarser levels.
 TerrainVaryings TerrainVertex(float3 place : POSITION, float2 morphs : TEXCOORD0, float4 normal : COLOR0,
                               float4 coarseNormal : COLOR1) {
     TerrainVaryings v;
     float3 position = float3((place.xy - 0.5) * gTerrainSize, place.z);
     float distance = length(mul(float4(position, 1), gTerrainWorldMatrix).xyz - gCameraPosition);
-    // A morph must be complete at the distance at which the patch changes its level.
+    // Each morph ends at the distance at which the patch changes to the coarser level, so that the change is invisible.
     float2 levels = saturate(1 + (distance - gTerrainLODParameters.xz) / max(gTerrainLODParameters.yw, 0.001));
     position.z += lerp(morphs.x * levels.x, morphs.y, levels.y);
     float4 world = mul(float4(position, 1), gTerrainWorldMatrix);
@@ -56,25 +56,26 @@ TerrainVaryings TerrainVertex(float3 place : POSITION, float2 morphs : TEXCOORD0
     v.uv = place.xy;
     v.normal = mul(lerp(UnpackNormal(normal), UnpackNormal(coarseNormal), levels.x), (float3x3)gTerrainWorldMatrix);
     v.world = world.xyz;
-    // Wide patches of lighter and darker ground hide that the textures repeat.
+    // Large lighter and darker areas make the repetition of the textures less obvious.
     float2 waves = sin(position.xy * 0.0061 + 1.7 * sin(position.yx * 0.0037 + float2(0, 2)));
     v.shade = 1 + 0.05 * waves.x * waves.y;
     return v;
 }
 
-// Shadows are cast by the coarsest mesh, which spans hollows and would darken them. So it is lowered.
+// The coarsest mesh casts the shadows. It is lowered, because it would darken the hollows that it spans otherwise.
 TerrainVaryings ShadowVertex(float3 place : POSITION, float2 morphs : TEXCOORD0, float4 normal : COLOR0,
                              float4 coarseNormal : COLOR1) {
     return TerrainVertex(place - float3(0, 0, 24), morphs, normal, coarseNormal);
 }
 
 #if defined(FEW_LAYERS)
-// Where two layers meet, the higher contrast leaves less of a mixture. The cheap variant has a fixed contrast.
+// Returns the share of a layer in the mixture. A higher contrast narrows the transition between two layers. The cheap
+// variant has a fixed contrast.
 float GetShare(float weight) {
     return FEW_LAYERS ? weight * weight : pow(max(weight, 0.0001), clamp(gFeatherContrast, 1, 8));
 }
 
-// With few layers, the first one stands in for the last two, and the normal maps are left out.
+// With FEW_LAYERS, layer 0 replaces layers 3 and 4, and there are no normal maps.
 Surface GetTerrainSurface(TerrainVaryings v) {
     float4 blend = SAMPLE_LEVEL(gSamplerBlend, v.uv, 0);
     float total = 0;

@@ -16,8 +16,8 @@
 */
 #include "terrain.hlsl"
 
-// Drawn twice: first the normals, for the lights to work with, then the colours under the light that these have
-// added up.
+// Terrain in deferred lighting is drawn twice. The first pass writes normals, which the lights need. The second one
+// draws the layers, using the light that has been accumulated.
 
 TEXTURE_2D(gSamplerLight, 13)
 

@@ -16,7 +16,7 @@
 #include "terrain.hlsl"
 
 cbuffer ForwardConstants : register(b8) {
-    float gOutputGamma; // 1 for a target that takes linear colours
+    float gOutputGamma; // 1 if the target takes linear colours
 };
 
 #if defined(FEW_LAYERS)

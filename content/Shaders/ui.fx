@@ -10,7 +10,7 @@
 */
 #include "globals.hlsl"
 
-// The user interface over the finished picture. Its vertices arrive in clip space.
+// Draws the user interface over the finished picture. Its vertices are in clip space.
 
 TEXTURE_2D(gSamplerBase, 0)
 
@@ -28,7 +28,7 @@ Varyings ScreenVertex(float3 position : POSITION, float4 color : COLOR0, float2 
     return v;
 }
 
-// Icons are shown smaller than they are stored. The bias keeps them crisp.
+// Icons are usually drawn smaller than their textures. The bias keeps them sharp.
 float4 ScreenPixel(Varyings v) : SV_Target0 {
     return v.color * gSamplerBase.SampleBias(gSamplerBaseState, v.uv, -0.5);
 }

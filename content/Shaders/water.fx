@@ -26,7 +26,7 @@ cbuffer WaterConstants : register(b3) {
     float3 gLightDirection;
     float gLightIntensity;
     float gGlobalTime;
-    bool gHasDepth; // forward shading keeps no copy of the depths
+    bool gHasDepth; // false in forward shading
     bool gHasShadows;
 };
 
@@ -61,7 +61,7 @@ float4 WaterPixel(Varyings v) : SV_Target0 {
     float3 color = lerp(deep, GetSky(mirrored), mirror) +
                    sun * (pow(saturate(dot(mirrored, -gLightDirection)), 400) * 4);
     float seenThrough = exp(-depth * gWaterMieScatterCoeff);
-    // Ripples show even from above. A line of foam and a tint in the shallowest water mark the shore.
+    // This makes ripples visible even from above. A line of foam marks the shore.
     color *= 1 + (slope.x + slope.y) * 0.45;
     float foam = 1 - smoothstep(1.5, 3.5, depth + slope.x * 5);
     color = lerp(color, GetAmbientLight(normal) + sun * saturate(-gLightDirection.z), foam);

@@ -57,7 +57,7 @@ TEST_F(Bindings, TakeFurtherInputsByName) {
     EXPECT_THAT(add("Pause", "Keyboard_"), HasSubstr("Could not find button named [Keyboard_]"));
     EXPECT_THAT(add("CameraRot", "Keyboard_A"), HasSubstr("Could not find stick named [Keyboard_A]"));
 
-    // What it has already is not added again.
+    // An input that the binding already has is not added again.
     const size_t count = gpInputBindingTable->FindBinding("Pause")->mInputs.size();
     add("Pause", "XboxGamepad_Start");
     EXPECT_EQ(gpInputBindingTable->FindBinding("Pause")->mInputs.size(), count);

@@ -13,7 +13,7 @@ namespace {
 
 using Devices = InputWorld;
 
-// What an input does in four frames: nothing yet, on, still on, off again.
+// Each input is off in the first of four frames, on in the next two, and off again in the last.
 TEST_F(Devices, GiveEveryInputItsStates) {
     using namespace host::window;
     const auto press = [this](bool isOn, u16 button) {
@@ -65,7 +65,7 @@ TEST_F(Devices, ListWhatChanged) {
     };
     mInput.SetKey(30, true);
     mInput.SetKey(30, false);
-    mInput.SetKey(240, true); // a key that no element stands for
+    mInput.SetKey(240, true); // a key without an input element
     mInput.SetMouseButton(0, true);
     mInput.SetPad(1, {.mButtons = host::window::cPadStart});
     Frame();
@@ -73,7 +73,7 @@ TEST_F(Devices, ListWhatChanged) {
     EXPECT_EQ(list(gpInputTable->GetReleasedInputs()), "30/16 ");
     EXPECT_EQ(gpDeviceManager->mLastInputDevice, 0);
 
-    // Somewhere else nothing is heard, and all that was held has been let go.
+    // An inactive window receives no input, and everything that was held counts as released.
     mInput.SetActive(false);
     mInput.MoveMouse(5, 5);
     Frame();
@@ -104,7 +104,7 @@ TEST_F(Devices, MeasureMotionAndSticks) {
     EXPECT_EQ(gpDeviceManager->mLastInputDevice, 2);
     EXPECT_EQ(gpDeviceManager->GetNumGamepads(), 1u);
 
-    // An absent pad is not the one before it.
+    // An absent pad does not return the values of another one.
     EXPECT_EQ(gpDeviceManager->GetGamepadState(1)->GetStick(1, 0.2f), KZVector2());
     EXPECT_THAT(ReportsOf([] { EXPECT_EQ(gpDeviceManager->GetGamepadState(4), nullptr); }),
                 HasSubstr("Invalid game pad index: 4"));
@@ -142,7 +142,7 @@ TEST_F(Devices, StackCursorRules) {
     EXPECT_EQ(rules(), std::pair(false, true));
 }
 
-// What every input does in each frame of a minute of a wild player.
+// Plays random input for a minute, and returns the states of all inputs in each frame.
 std::vector<std::string> Play(const std::string& options, u32 seed) {
     struct Run : InputWorld {
         using InputWorld::Frame;

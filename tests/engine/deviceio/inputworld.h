@@ -1,7 +1,7 @@
 #pragma once
 
-// The player's devices and all that listens to them, without a window. A test does what a player would
-// through mInput, and Frame lets the game look.
+// The input system without a window. A test simulates the player through mInput, and Frame makes the game read
+// the devices.
 
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
@@ -15,7 +15,7 @@
 
 namespace test {
 
-// In place of what the game keeps about its users.
+// Replaces the game's user profile.
 class UserProfile : public KZUserProfile {
 public:
     bool SerializeProfile(u64 /*userId*/, bool isSaving, bool /*isShared*/) override {

@@ -12,7 +12,7 @@ namespace {
 
 constexpr const char* cGameHears = "before Application Mode set"; // there is no mode in these tests
 
-std::string sHeard; // by all screens and the root movie, in order
+std::string sHeard; // the events of all screens and the root movie, in order
 
 class Screen : public KZUISceneScaleform {
 public:
@@ -25,7 +25,7 @@ public:
 
     bool mIsVisible = true;
     u32 mPlayers = 3;
-    char mTakes = 0; // the kind of event
+    char mTakes = 0; // the kind of event that the screen handles
 
 private:
     bool Hear(char kind, u32 what, bool isDown) {
@@ -60,7 +60,7 @@ protected:
         gpUIManager = nullptr;
     }
 
-    // What was said while the game looked.
+    // Processes the input and returns what was logged meanwhile.
     std::string Play() {
         return ReportsOf([&] {
             Frame();

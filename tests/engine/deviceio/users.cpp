@@ -23,7 +23,7 @@ TEST_F(Users, HaveTheirDevices) {
     EXPECT_EQ(gpUserManager->GetUser(2), nullptr);
     EXPECT_EQ(gpUserManager->GetUser(-1), nullptr);
 
-    // Only the first has a profile, which goes with them.
+    // Only the first user has a profile, which is deleted with the users.
     const KZSafePtr<KZUserProfile> profile = gpUserManager->GetUser(0)->mProfile;
     EXPECT_TRUE(static_cast<test::UserProfile*>(profile.Get())->mIsLoaded);
     EXPECT_FALSE(gpUserManager->GetUser(1)->mProfile);

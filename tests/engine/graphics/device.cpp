@@ -23,15 +23,15 @@ TEST_F(Device, EqualRenderStatesShareTheirObjects) {
     EXPECT_EQ(plain->mBlend, MakeStates({{33, 0}, {37, 0}})->mBlend);
     EXPECT_EQ(plain->mDepthStencil, MakeStates({{1, 1}})->mDepthStencil);
     EXPECT_NE(plain->mRasterizer, MakeStates({{36, 0}})->mRasterizer);
-    // What the second target asks for counts with independent blending only, and where it asks for nothing,
-    // the first one's factors serve.
+    // The second target's own states apply only with independent blending. Those that it does not set come
+    // from the first target.
     EXPECT_EQ(plain->mBlend, MakeStates({{9, 1}})->mBlend);
     const auto independent = MakeStates({{0, 1}, {2, 2}, {9, 1}, {11, 3}});
     const TargetBlend& second = independent->mBlend->targets[1];
     EXPECT_TRUE(second.isEnabled);
     EXPECT_EQ(second.source, Blend::SourceAlpha);
     EXPECT_EQ(second.target, Blend::InverseSourceAlpha);
-    // Equal values, but given for the target or not: these differ.
+    // An explicit value differs from an inherited one, even if the two are equal.
     EXPECT_NE(MakeStates({{0, 1}, {2, 2}, {10, 1}})->mBlend, MakeStates({{0, 1}, {2, 2}})->mBlend);
 
     EXPECT_EQ(MakeStates({{35, 7}})->mDepthStencil->comparison, Comparison::Always);

@@ -1,6 +1,6 @@
 #pragma once
 
-// A device without a display that draws into a back buffer of 64 x 64 pixels.
+// Tests with a graphics device. It needs no display and draws into a back buffer of 64 x 64 pixels.
 
 #include "engine/fileio/kzstream.h"
 #include "engine/graphics/device/kzgraphicsdevice.h"
@@ -13,7 +13,7 @@
 struct Pixel {
     int r, g, b, a;
 
-    // Rounding differs between machines.
+    // Allows for rounding, which differs between graphics drivers.
     bool operator==(const Pixel& other) const {
         const auto isNear = [](int x, int y) { return std::abs(x - y) <= 2; };
         return isNear(r, other.r) && isNear(g, other.g) && isNear(b, other.b) && isNear(a, other.a);
@@ -28,7 +28,7 @@ protected:
     static constexpr u32 cSize = 64;
 
     void SetUp() override {
-        gpCommandLineArgs->SetSpecified(KZOption::DebugDX, true); // reports every wrong call
+        gpCommandLineArgs->SetSpecified(KZOption::DebugDX, true); // logs every invalid OpenGL call
         testing::internal::CaptureStderr();
         KZGraphicsDevice::Create()->SetWindow({nullptr, cSize, cSize}, &mWindow);
         gpGraphicsDevice->RenderThreadInitialize();
@@ -58,14 +58,15 @@ protected:
         return effect;
     }
 
-    // For what must fail, or complain: the reports so far do not count against the test.
+    // Returns and forgets what has been logged so far. Call it after provoking an error, because errors in the log fail
+    // the test.
     static std::string TakeReports() {
         std::string reports = testing::internal::GetCapturedStderr();
         testing::internal::CaptureStderr();
         return reports;
     }
 
-    // The back buffer on black, or a target set that the test has cleared.
+    // Starts drawing into the back buffer, which it clears, or into a target set, which it does not.
     void Begin(KZRenderTargetSet* targets = nullptr) {
         mContext->SetRenderTargetSet(targets);
         const KZViewport whole;

@@ -58,7 +58,7 @@ protected:
         return texture->Load("test.tga", &stream) ? texture : nullptr;
     }
 
-    // As texture assets are stored.
+    // Texture assets are stored with one byte before the file.
     static std::vector<u8> Pack(const DdsFile& file) {
         std::vector<u8> bytes = file.Write();
         bytes.insert(bytes.begin(), 0);
@@ -170,7 +170,7 @@ TEST_F(Textures, FilesMayCarryPixelsForTheProcessor) {
     EXPECT_THAT(texture->GetPixels(), ElementsAre(1, 2, 3, 4, 5, 6, 7, 8));
     EXPECT_EQ(texture->GetPixelDimension(0), 2u);
 
-    // A file without the header loads too, and says so.
+    // A file without that header also loads, with a warning.
     EXPECT_TRUE(Load(dds));
     EXPECT_THAT(TakeReports(), HasSubstr("ContainsRawPixelData Byte has a value"));
 }
@@ -233,7 +233,7 @@ TEST_F(Textures, DamageIsRefused) {
             if (const auto texture = Load(damaged))
                 texture->GetHostTexture() ? Read(texture->GetHostTexture(), 0, 0) : Pixel();
         }
-    // Pixels that would end far behind the file.
+    // The pixels would end far beyond the end of the file.
     EXPECT_FALSE(Load({1, 255, 255, 255, 255, 255, 255, 255, 255, 0, 0}));
     EXPECT_THAT(TakeReports(), HasSubstr("doesn't contain the specified number of pixels"));
 }
@@ -268,11 +268,11 @@ TEST_F(Textures, TheContextRefusesWhatCannotBe) {
     KZTexture* target = targets->GetColorTarget(2);
     mContext->SetTexture(target, 5);
     EXPECT_EQ(mContext->GetTexture(5), target);
-    mContext->SetRenderTargetSet(targets); // takes its textures out of the slots
+    mContext->SetRenderTargetSet(targets); // unbinds its textures
     EXPECT_EQ(mContext->GetTexture(5), nullptr);
     mContext->SetTexture(target, 5);
     EXPECT_EQ(mContext->GetTexture(5), nullptr);
-    mContext->SetTexture(Adopt(target->CreateView(cSampleSRGB)), 5); // the same memory
+    mContext->SetTexture(Adopt(target->CreateView(cSampleSRGB)), 5); // it shares the memory
     EXPECT_EQ(mContext->GetTexture(5), nullptr);
     mContext->SetVertexBuffer(nullptr, 2);
     EXPECT_THAT(

@@ -19,7 +19,7 @@
 
 namespace {
 
-// Owned and submitted by an object of the scene.
+// Creates a drawable. An object of the scene owns and submits it.
 template <class Drawable>
 Drawable* Show() {
     auto* drawable = KZCreate<Drawable>();
@@ -60,7 +60,7 @@ TEST(Landscapes, ShowGroundWaterAndSkyInEveryMode) {
         View view({700, -1350, 420}, {650, 100, 40});
         KZVector3 cliff;
         const auto update = [&](u32) {
-            // The first steep place north of the flat.
+            // Find the first steep place north of the flat area.
             KZRayPickResult ray;
             ray.mOrigin = {300, 600, 90};
             ray.mDirection = KZVector3::cUnitY;
@@ -92,8 +92,8 @@ TEST(Landscapes, ShowGroundWaterAndSkyInEveryMode) {
     }
 }
 
-// The distances of the levels of detail sweep over the cliffs in front of a camera that stands still. The water lies
-// far below the ground, so that only a crack could show it.
+// The distances at which the level of detail changes move across the cliffs in front of a fixed camera. The water is far
+// below the ground, so that it is visible only through cracks.
 TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
     constexpr u32 cNumFrames = 24;
     Landscape landscape;

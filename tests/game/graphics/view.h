@@ -1,11 +1,11 @@
 #pragma once
 
-// A camera position for a scene, and the way from places in the world to the pixels of its picture.
+// Places the camera in a scene, and finds the pixels that show a position in the world.
 
 #include "engine/graphics/kzgamecamera.h"
 #include "tests/game/graphics/picture.h"
 
-// The name and the program's arguments.
+// Pairs of a name and the program's options.
 constexpr std::pair<const char*, const char*> cRenderModes[] = {
     {"shading", "-shadows 2"},
     {"lighting", "-deferredlighting -gfx_quality 0"},
@@ -26,7 +26,7 @@ public:
         mPlacement.SetTranslation(eye);
     }
 
-    // For SceneOptions::prepare. The camera takes a few frames to adapt to the window.
+    // Call it from SceneOptions::prepare. The camera needs a few frames to adapt to the window.
     bool Prepare(KZGameCamera* camera) {
         camera->GetWorldPlacement().SetFromMatrix(mPlacement);
         mViewProjection = camera->GetViewProjectionMatrix();

@@ -1,4 +1,4 @@
-// Reads any bytes as a texture file. What is accepted holds all the pixels that the device will read.
+// Reads arbitrary bytes as a texture file. An accepted file must contain all the pixels that the device will read.
 
 #include "host/graphics/dds.h"
 #include "tests/fuzzing.h"
@@ -6,7 +6,7 @@
 namespace {
 
 class Textures : public FuzzTarget {
-    // A texture asset is a zero byte and a DDS file.
+    // A texture asset consists of a zero byte and a DDS file.
     std::vector<std::string> MakeSeeds() override {
         std::vector<std::string> seeds;
         for (const char* suffix : {".png", ".tga"}) {

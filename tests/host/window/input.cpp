@@ -1,4 +1,4 @@
-// A real window on a display of its own, with xdotool and virtual gamepads in place of the player.
+// Tests a real window on its own display. xdotool and virtual gamepads simulate the player.
 
 #include "host/window/window.h"
 #include "tests/display.h"
@@ -35,7 +35,7 @@ protected:
         ASSERT_TRUE(sWindow);
         Do("xdotool mousemove 640 360");
         ASSERT_TRUE(WaitUntil([&] { return Look() && sWindow->GetCursorPosition().mX == 320; }));
-        for (u32 i = 0; i < 8; ++i) // what the test before has left
+        for (u32 i = 0; i < 8; ++i) // discard what the previous test has left
             Look();
         mMessages.clear();
         mEvents.clear();
@@ -43,7 +43,7 @@ protected:
 
     static void Do(const std::string& command) { EXPECT_EQ(std::system(command.c_str()), 0) << command; }
 
-    // Serves the window until the condition holds.
+    // Handles the window's messages until the condition holds.
     bool WaitUntil(const std::function<bool()>& condition) {
         const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
         while (std::chrono::steady_clock::now() < end) {
@@ -57,7 +57,7 @@ protected:
         return false;
     }
 
-    // As the game does once a frame.
+    // Reads the devices, as the game does once per frame.
     bool Look() {
         std::vector<KeyEvent> events;
         const bool isRead = sWindow->GetInput().ReadKeys(mKeys, &events);
@@ -122,10 +122,10 @@ TEST_F(WindowInput, SeesKeysThatAreFasterThanAFrame) {
     Look();
     EXPECT_FALSE(mKeys[cKeyA]);
 
-    // A thousand events in half a second, none lost and none twice.
+    // All of the thousand events in this half second arrive exactly once.
     std::string text;
     for (u32 i = 0; i < 50; ++i)
-        text += "asdfghjkl;"; // side by side
+        text += "asdfghjkl;"; // these keys have consecutive scan codes
     mEvents.clear();
     Do("xdotool type --delay 1 '" + text + "' &");
     EXPECT_TRUE(WaitUntil([&] { return Look() && mEvents.size() >= 1000; }));
@@ -134,7 +134,7 @@ TEST_F(WindowInput, SeesKeysThatAreFasterThanAFrame) {
     EXPECT_EQ(mEvents.size(), 1000u);
 }
 
-// A held key repeats for text fields, and comes up when the window loses the keyboard.
+// A held key repeats for text fields. It counts as released when the window loses the focus.
 TEST_F(WindowInput, LetsGoWithTheFocus) {
     Do("xdotool keydown w");
     const auto isRepeat = [](const Message& message) {
@@ -167,7 +167,7 @@ TEST_F(WindowInput, KeepsTheCursor) {
     moveBy("10 -5", 10, -5);
     EXPECT_TRUE(isAt(330, 235));
 
-    // Captured it has no end, and neither catching it nor letting it go is motion.
+    // While the mouse is captured, the screen's edges do not stop it. Capturing and releasing it cause no motion.
     cursor.Capture(true);
     moveBy("3000 7", 3000, 7);
     EXPECT_TRUE(isAt(320, 240));
@@ -177,7 +177,7 @@ TEST_F(WindowInput, KeepsTheCursor) {
 
     cursor.ClipToWindow();
     moveBy("-900 0", -321, 0);
-    cursor.ClipToRect({400, 200, 500, 300}); // on the desktop: from (80, 80) in the window
+    cursor.ClipToRect({400, 200, 500, 300}); // in desktop coordinates; in the window it starts at (80, 80)
     EXPECT_TRUE(WaitUntil([&] { return isAt(130, 130); }));
     Look();
     moveBy("900 900", 49, 49);
@@ -206,7 +206,7 @@ TEST_F(WindowInput, LetsPadsComeAndGo) {
     sWindow->GetInput().ReadPad(1, &state);
     EXPECT_EQ(state.mButtons, 0);
 
-    // The second keeps its place, and the next to come takes the free one.
+    // The second pad keeps its index, and the next new pad gets the free one.
     first.reset();
     EXPECT_TRUE(WaitUntil([&] { return !isThere(0); }));
     EXPECT_TRUE(isThere(1));

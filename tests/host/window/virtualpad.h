@@ -4,7 +4,7 @@
 
 #include <SDL.h>
 
-// A gamepad that exists in SDL only.
+// A gamepad that exists only inside SDL.
 class VirtualPad {
 public:
     VirtualPad() {

@@ -15,7 +15,7 @@
 #include <thread>
 #include <vector>
 
-// The address sanitizer asks this. The display's libraries keep some memory to the end.
+// The address sanitizer calls this. The display's libraries do not free all of their memory.
 extern "C" const char* __asan_default_options() {
     return "detect_leaks=0";
 }
@@ -26,7 +26,7 @@ using namespace host::window;
 using testing::HasSubstr;
 using testing::IsSupersetOf;
 
-// On a display of their own.
+// These tests have their own display.
 class Windows : public testing::Test {
 protected:
     static void SetUpTestSuite() { ASSERT_TRUE(OpenTestDisplay("1600x900")); }
@@ -39,9 +39,9 @@ protected:
         return window;
     }
 
-    // What comes until nothing has come for a while, as "id wParam text".
+    // Returns the messages up to the first quiet moment, each as "id wParam text".
     static std::vector<std::string> Listen(host::window::Window& window) {
-        // A busy server may take longer than that while to handle what it has been sent.
+        // A busy X server may need more time than that to process the requests.
         if (getenv("DISPLAY"))
             XSync(GetX11(window).info.x11.display, False);
         std::vector<std::string> messages;
@@ -90,7 +90,7 @@ TEST_F(Windows, TellWhatHappensToThem) {
     EXPECT_THAT(Listen(*window), IsSupersetOf({Note(cSize)}));
     EXPECT_EQ(window->GetSize(), (Size{640, 480}));
 
-    // The close button, as a window manager tells of it.
+    // This is what a window manager sends for the close button.
     const SDL_SysWMinfo info = GetX11(*window);
     XEvent event = {};
     event.xclient.type = ClientMessage;
@@ -140,7 +140,7 @@ TEST(MessageBoxes, AnswerEveryThread) {
         return answer;
     };
     unsetenv("DISPLAY");
-    EXPECT_EQ(ask(), Answer::No); // nobody serves
+    EXPECT_EQ(ask(), Answer::No); // no thread serves message boxes
     BeginService();
     std::atomic<bool> isAnswered = false;
     std::thread thread([&] {

@@ -1,4 +1,4 @@
-// What effect files say, and what becomes of those that are wrong.
+// Tests the errors of the effect compiler, and how the engine reads valid, foreign and damaged effect files.
 
 #include "tests/engine/graphics/graphicstest.h"
 #include "tests/reports.h"
@@ -29,7 +29,7 @@ V VS(float3 position : POSITION, float2 uv : TEXCOORD0) { V v; v.position = floa
 float4 PS(V v) : SV_Target0 { return gPicture.Sample(gSampler, v.uv) * gTint; }
 )";
 
-// The text with one part exchanged; it must be there.
+// Replaces the first occurrence of `from`, which must exist.
 std::string Exchange(std::string text, const std::string& from, const std::string& to) {
     const std::size_t position = text.find(from);
     EXPECT_NE(position, std::string::npos) << from;
@@ -77,7 +77,7 @@ TEST(EffectCompiler, NamesFileAndLineOfAMistake) {
         {"gTint;", "gTint = 1;", "plain.fx:11: constants have their defaults in the effect's description"},
         {"V v) : SV_Target0 {", "V v, float2 second : TEXCOORD0) : SV_Target0 { v.uv += second;",
          "two values have the semantic TEXCOORD0"},
-        // What drivers would tell at the first draw only, or never.
+        // A driver would report these only at the first draw, or not at all.
         {"PS(V v)", "PS(V v, float4 c : COLOR0)", "plain.fx:5: PS takes COLOR0, which VS does not give"},
         {"PS(V v) : SV_Target0 { return gPicture.Sample(gSampler, v.uv)",
          "PS(float4 uv : TEXCOORD0) : SV_Target0 { return gPicture.Sample(gSampler, uv.xy)",
@@ -141,11 +141,11 @@ TEST_F(Effects, ShareConstantBuffersByNameAndSlot) {
     const auto shared = Adopt(KZEffect::FindUniformBuffer("TransformGlobals", &index, true));
     EXPECT_EQ(mContext->GetConstantBufferCopy(index, shared), buffer);
 
-    // Another layout reaches the contexts' copies, too.
+    // A new layout also changes the copies that the contexts have.
     const auto wider = LoadEffect(
         Folder().Compile(Exchange(cPlain, "{ float4 gTint; }", "{ float4 gFirst; float4 gTint; }")).file);
     EXPECT_EQ(wider->GetConstantBuffer(mContext, wider->FindShaderParameter("gTint"))->GetSize(), 32u);
-    // And so do other defaults, as when somebody edits the effect while the game runs.
+    // New defaults do too, for example when somebody edits the effect while the game is running.
     const auto brighter = LoadEffect(
         Folder()
             .Compile(Exchange(cPlain, "\"techniques\"", "\"defaults\": {\"gTint\": 2}, \"techniques\""))
@@ -155,7 +155,7 @@ TEST_F(Effects, ShareConstantBuffersByNameAndSlot) {
     EXPECT_EQ(value, 2.0f);
 }
 
-// The file with every occurrence of a word replaced by one of the same length.
+// Replaces every occurrence of the word by another of the same length.
 std::vector<u8> ReplaceAll(std::vector<u8> file, std::string_view word, std::string_view with) {
     for (auto found = file.begin();; found += std::ssize(with)) {
         found = std::search(found, file.end(), word.begin(), word.end());
@@ -178,7 +178,7 @@ TEST_F(Effects, CompileShadersFromTextWhenTheirCodeIsRefused) {
     Begin();
     bundle.Apply(mContext, effect);
     Draw(effect, "Plain_true_1", std::vector<std::array<f32, 5>>{{-1, -1}, {-1, 3}, {3, -1}});
-    EXPECT_EQ(Read(32, 32), (Pixel{55, 255, 0, 255})); // colours arrive linear
+    EXPECT_EQ(Read(32, 32), (Pixel{55, 255, 0, 255})); // colours are converted to linear space
     EXPECT_THAT(TakeReports(), HasSubstr("Compiled PS from text"));
 
     const std::vector<u8> broken = ReplaceAll(mFile, "* gTint", "* gTnit");
@@ -188,18 +188,16 @@ TEST_F(Effects, CompileShadersFromTextWhenTheirCodeIsRefused) {
     EXPECT_THAT(TakeReports(), HasSubstr("Failed to compile VS: plain.fx:14: 'gTnit' : unknown variable"));
 }
 
-// Every cut and a spread of damaged bytes: all end with false or a usable effect, and none with a crash.
+// A truncated or damaged file must give false or a usable effect, and never a crash.
 TEST_F(Effects, SurviveDamage) {
     const ExpectedAssertions expected;
-    // Short shaders keep the compiler out of it: damaged code is refused, and so is what is left of its
-    // source.
     const std::vector<u8> whole = mFile;
     for (std::size_t size = 0; size < whole.size(); size += 97) {
         KZStream stream;
         stream.AttachBuffer(whole.data(), size);
         EXPECT_FALSE(Adopt(gpGraphicsDevice->CreateEffect())->Read("cut", &stream)) << size;
     }
-    // Behind the shaders, whose code has a check sum.
+    // Damage only what follows the shaders, because their code has a checksum.
     const std::string_view text(reinterpret_cast<const char*>(whole.data()), whole.size());
     u32 turn = 0;
     for (std::size_t i = text.rfind("Plain_false_1") - 6; i < whole.size(); ++i) {
@@ -220,7 +218,7 @@ TEST_F(Effects, SurviveDamage) {
     TakeReports();
 }
 
-// As assets load while the game draws.
+// Assets are loaded while the game draws.
 TEST_F(Effects, AreMadeOnAnyThread) {
     const auto effect = LoadEffect(mFile);
     std::vector<std::jthread> threads;
@@ -241,7 +239,7 @@ TEST_F(Effects, AreMadeOnAnyThread) {
 }
 
 TEST_F(Effects, SwappedAndOlderFilesReadAlike) {
-    // The smallest file: no shaders, a technique with one pass that needs none, a constant of each kind.
+    // The smallest file has a technique with one pass but no shaders, and one constant of each kind.
     const auto write = [](u16 version, bool swap) {
         std::vector<u8> file;
         const auto number = [&]<class T>(T value) {
@@ -280,7 +278,7 @@ TEST_F(Effects, SwappedAndOlderFilesReadAlike) {
         for (const int word : {8, 0, 0})
             number(static_cast<u16>(word));
         number(u8{0});
-        // Two bools are swapped as one value.
+        // The default values of two bools are swapped as one number.
         number(u16{0x0100});
         string("gNumber");
         for (const int word : {4, 16, 0})

@@ -1,5 +1,5 @@
-// Everything between an effect's source and a pixel, by scenes that come out wrong, without any report, when
-// a convention is missed.
+// Tests the conventions between an effect's source and the pixels that it draws. A mistake in any of them would
+// cause no error, but only a wrong picture.
 
 #include "tests/engine/graphics/graphicstest.h"
 #include "tools/effectcompiler/effectcompiler.h"
@@ -21,14 +21,14 @@ constexpr Pixel cBlack = {0, 0, 0, 0};
 constexpr Pixel cRed = {255, 0, 0, 255};
 constexpr Pixel cGreen = {0, 255, 0, 255};
 
-// Clockwise as seen: its front is shown. x and y are those of clip space.
+// Takes coordinates in clip space. The triangles are clockwise, so their front faces the viewer.
 std::vector<ColorVertex> MakeQuad(f32 left, f32 bottom, f32 right, f32 top, f32 z, std::array<f32, 4> c) {
     const auto corner = [&](f32 x, f32 y) { return ColorVertex{{x, y, z}, {c[0], c[1], c[2], c[3]}}; };
     return {corner(left, bottom), corner(left, top),  corner(right, top),
             corner(left, bottom), corner(right, top), corner(right, bottom)};
 }
 
-// Texture coordinates 0, 0 at the upper left.
+// Covers the whole target. The texture coordinates start at the upper left.
 std::vector<UVVertex> MakeScreen() {
     const UVVertex a = {{-1, -1, 0}, {0, 1}}, b = {{-1, 1, 0}, {0, 0}}, c = {{1, 1, 0}, {1, 0}},
                    d = {{1, -1, 0}, {1, 1}};
@@ -64,7 +64,7 @@ TEST_F(Pixels, TheUpperLeftIsWherePositiveYAndNegativeXAre) {
     EXPECT_EQ(Read(62, 1), cBlack);
     EXPECT_EQ(Read(1, 62), cBlack);
 
-    // The viewport counts from there, too.
+    // The viewport is also measured from the upper left.
     Begin();
     const KZViewport lowerRight = {0.5f, 0.5f, 0.5f, 0.5f, 0, 1};
     mContext->SetViewport(&lowerRight);
@@ -73,7 +73,7 @@ TEST_F(Pixels, TheUpperLeftIsWherePositiveYAndNegativeXAre) {
     EXPECT_EQ(Read(62, 62), cRed);
     EXPECT_EQ(Read(31, 62), cBlack);
 
-    // And the pixel's position in the shader.
+    // So is the pixel's position in the shader.
     Begin();
     Draw(mEffect, "Constant_6", MakeScreen());
     EXPECT_EQ(Read(10, 40), (Pixel{10, 40, 0, 1}));
@@ -102,7 +102,7 @@ TEST_F(Pixels, DepthRunsFromZeroToOne) {
     EXPECT_EQ(Read(32, 32), cRed);
     Draw(mEffect, "Color", MakeQuad(-1, -1, 1, 1, 0.1f, {0, 1, 0, 1}));
     EXPECT_EQ(Read(32, 32), cGreen);
-    // In front of the near plane at 0 there is nothing.
+    // Everything in front of the near plane, whose depth is 0, is clipped.
     Draw(mEffect, "Color", MakeQuad(-1, -1, 1, 1, -0.5f, {1, 0, 0, 1}));
     EXPECT_EQ(Read(32, 32), cGreen);
 }
@@ -125,7 +125,7 @@ TEST_F(Pixels, BlendingAndWriteMasks) {
     Begin();
     Draw(mEffect, "GreenOnly", MakeQuad(-1, -1, 1, 1, 0, {1, 1, 1, 1}));
     EXPECT_EQ(Read(32, 32), (Pixel{0, 255, 0, 0}));
-    // Clearing heeds no mask.
+    // Clearing ignores the write mask.
     mContext->Clear(cClearColor, {1, 0, 0, 1}, 1, 0);
     EXPECT_EQ(Read(32, 32), cRed);
 }
@@ -192,7 +192,7 @@ TEST_F(Pixels, WhatWasDrawnCanBeSampledAndCopied) {
         EXPECT_EQ(Read(5, 5), texture == depthCopy ? (Pixel{128, 0, 0, 255}) : cRed);
         EXPECT_EQ(Read(5, 60).r, texture == depthCopy ? 255 : 0);
     }
-    // A texture that is not there reads as zeros.
+    // Sampling without a texture gives zeros.
     picture->SetTexture(nullptr);
     Begin();
     mBundle.Apply(mContext, mEffect);
@@ -271,7 +271,7 @@ TEST_F(Pixels, ConstantsArriveInTheirPlaces) {
     GetParameter<KZShaderParameterIntArray>("gTwoInts")->SetData(twoInts, sizeof twoInts);
     const f32 array[2][4] = {{}, {0, 1, 0, 0.5f}};
     GetParameter<KZShaderParameterVectorArray>("gArray")->SetData(array, sizeof array);
-    // A row vector times the matrix: its first row.
+    // The shader multiplies a row vector by the matrix, which gives its first row.
     GetParameter<KZShaderParameterMatrix>("gMatrix")->mValue = {0, 0.2f, 0.4f, 0.6f, 1, 1, 1, 1,
                                                                 1, 1,    1,    1,    1, 1, 1, 1};
     mBundle.Apply(mContext, mEffect);
@@ -349,7 +349,7 @@ TEST_F(Pixels, ARecordedListDrawsWhatWasBoundThen) {
     mContext = recorder;
     three->mValue = {1, 0, 0};
     mContext->BeginRecording(&record);
-    // Two buffers may be written side by side.
+    // Two buffers may be mapped at the same time.
     KZRef<KZGraphicsBuffer> buffers[2];
     f32* memory[2];
     for (u32 i = 0; i < 2; ++i) {
@@ -375,7 +375,7 @@ TEST_F(Pixels, ARecordedListDrawsWhatWasBoundThen) {
     EXPECT_EQ(Read(32, 32).g, 255);
     mContext->PlaybackCommandList(&record);
     EXPECT_EQ(Read(32, 32).r, 255);
-    // Nothing of the list is bound any more, and the context draws as before.
+    // Playing back the list leaves nothing bound, and does not change how the context draws.
     Begin();
     Draw(mEffect, "Constant_0", MakeScreen());
     EXPECT_EQ(Read(32, 32).g, 255);

@@ -44,7 +44,7 @@ StructuredBuffer<float4> gData : register(t2);
 
 cbuffer PixelBones : register(b3) { row_major float4x4 gBones[3]; };
 
-// Each constant in a place where a different packing would show.
+// The constants are placed so that wrong packing would change their values.
 cbuffer PixelConstants : register(b2) {
     float3 gThree;
     float gOne;
@@ -83,7 +83,7 @@ float4 VolumePixel(Varyings v) : SV_Target0 {
     return gVolume.Sample(gVolumeSampler, float3(v.uv, 0.75));
 }
 
-// Corners of one quad, placed and coloured for each instance.
+// Each instance gives the corners of the quad a position and a colour.
 Varyings InstancedVertex(float4 corner : TEXCOORD1, float3 position : POSITION, float4 color : COLOR0) {
     return MakeVaryings(corner.xyz + position, color, 0);
 }
@@ -107,9 +107,10 @@ float4 ConstantPixel(Varyings v) : SV_Target0 {
 #elif WHICH == 4
     return mul(float4(1, 0, 0, 0), gMatrix);
 #elif WHICH == 5
-    return fmod(float4(7, -7, 7, -7), float4(4, 4, -4, -4)) / float4(4, -4, 4, -4); // signed as the first
+    // fmod has the sign of its first parameter.
+    return fmod(float4(7, -7, 7, -7), float4(4, 4, -4, -4)) / float4(4, -4, 4, -4);
 #else
-    return v.position / 255.0; // of the pixel
+    return v.position / 255.0; // in pixels
 #endif
 }
 
@@ -117,7 +118,7 @@ Varyings StructuredVertex(float3 position : POSITION) {
     return MakeVaryings(position, gData[1], 0);
 }
 
-// Each triangle again, upside down.
+// Draws each triangle a second time, upside down.
 [maxvertexcount(6)]
 void DoubleGeometry(triangle Varyings corners[3], inout TriangleStream<Varyings> stream) {
     for (int turn = 0; turn < 2; ++turn) {

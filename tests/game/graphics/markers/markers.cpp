@@ -14,7 +14,7 @@ TEST(Lightning, ZigzagsFromPointToPointAndStaysBounded) {
     LightningBolt bolt = {.mStart = {}, .mEnd = {15, 0, 0}, .mRadius = 5, .mLineSize = 2};
     effect.AddBolt(bolt);
     ASSERT_EQ(effect.BuildStrip(cDown).size(), 6u); // a short bolt has one kink
-    EXPECT_EQ(effect.BuildStrip(cDown).size(), 6u); // which stays without new bolts
+    EXPECT_EQ(effect.BuildStrip(cDown).size(), 6u); // and keeps it until there are new bolts
 
     bolt.mEnd = {1000, 0, 0};
     effect.AddBolt(bolt);
@@ -28,7 +28,7 @@ TEST(Lightning, ZigzagsFromPointToPointAndStaysBounded) {
         EXPECT_TRUE(left.x < 305 && std::abs(left.y) < 8) << i;
     }
 
-    // Steps without length, and branches that never get thinner.
+    // Segments without length, or branches that never get thinner, do not end by themselves.
     for (const f32 step : {0.0f, 10.0f}) {
         bolt.mMinSegmentLength = bolt.mMaxSegmentLength = step;
         bolt.mBranchProbability = bolt.mSizeFalloff = bolt.mBranchScale = 1;
