@@ -3,6 +3,9 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
+#include "engine/threads/kzframeclock.h"
+
+#include <algorithm>
 
 KZVector4 KZGetBlurOffsets(f32 texelX, f32 texelY) {
     constexpr f32 cFar = 3.20057f;
@@ -62,6 +65,7 @@ bool KZPostProcessLUT::Render(KZGraphicsDeviceContext* context, KZTexture* pictu
 // Bloom.
 
 void KZPostProcessBloom::CreateRenderTargets(KZRenderContext* renderContext) {
+    mMotionTarget = nullptr;
     mLevels.clear();
     const u32 quality = gpGraphicsManager->GetQuality().mBloom;
     for (u32 shift = 2; quality != 0 && shift <= (quality == 1 ? 2u : 6u); shift += 2) {
@@ -86,6 +90,7 @@ bool KZPostProcessBloom::Render(KZGraphicsDeviceContext* context, KZTexture* pic
     const bool hasBloom = light.IsBloomEnabled() && !mLevels.empty();
     const KZRenderPass* distortion =
         context->GetCurrentRenderContext()->GetPass(KZPass::ParticleEffectsDistortion);
+    picture = BlurMotion(context, picture);
 
     const KZEffectValues values(context, effect);
     values.Set("gBloomThreshold", bloom.mThreshold);
@@ -106,6 +111,32 @@ bool KZPostProcessBloom::Render(KZGraphicsDeviceContext* context, KZTexture* pic
     const i32 technique = effect->FindTechniqueVariant("Final", {hasBloom, distortion != nullptr});
     gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, technique);
     return true;
+}
+
+KZTexture* KZPostProcessBloom::BlurMotion(KZGraphicsDeviceContext* context, KZTexture* picture) {
+    const KZGraphicsSettings& settings = gpGraphicsManager->GetSettings();
+    KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::PostProcessMotionBlur);
+    KZTexture* depth = context->GetDepthNormalTexture(); // null in forward shading
+    u32 width, height;
+    if (!settings.mMotionBlurEnabled || !effect || !depth || gpGraphicsManager->IsDrawingTiles() ||
+        !picture->GetDimensions(&width, &height))
+        return picture;
+    if (!mMotionTarget) {
+        mMotionTarget = KZRef<KZRenderTargetSet>::Adopt(gpGraphicsDevice->CreateRenderTargetSet());
+        mMotionTarget->SetSize(width, height);
+        mMotionTarget->CreateColorTarget(0, KZTextureFormat::R11G11B10Float, 0);
+    }
+    const KZRef<KZRenderTargetSet> target = context->GetRenderTargetSet();
+    const KZEffectValues values(context, effect);
+    values.Set("gSamplerBase", picture);
+    values.Set("gSamplerDepth", depth);
+    // The shader compares the camera with that of two frames ago.
+    values.Set("gMotionBlurScale", settings.mMotionBlurScale / std::max(2 * gFrameDeltaTime, 0.001f));
+    values.Set("gMotionBlurMaxVelocity", settings.mMotionBlurMaxVelocity);
+    context->SetRenderTargetSet(mMotionTarget);
+    gpGraphicsManager->GetFullScreenQuad().Draw(context, effect, "RenderMotionBlur");
+    context->SetRenderTargetSet(target);
+    return mMotionTarget->GetColorTarget(0);
 }
 
 void KZPostProcessBloom::RenderBloom(KZGraphicsDeviceContext* context, KZEffect* effect,

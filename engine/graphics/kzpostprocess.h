@@ -34,8 +34,8 @@ public:
                 const KZScreenSegment& segment) override;
 };
 
-// Produces the final image from the lit scene. It adds bloom around bright areas, applies heat distortion,
-// and uses the exposure to decide what is white.
+// Produces the final image from the lit scene. It adds motion blur if the settings enable it, bloom around
+// bright areas and heat distortion, and uses the exposure to decide what is white.
 class KZPostProcessBloom : public KZPostProcess {
 public:
     void CreateRenderTargets(KZRenderContext* renderContext) override;
@@ -49,12 +49,15 @@ private:
         KZRef<KZRenderTargetSet> mTargets[2];
     };
 
+    // Returns the picture as if the shutter had been open while the camera moved.
+    KZTexture* BlurMotion(KZGraphicsDeviceContext* context, KZTexture* picture);
     void RenderBloom(KZGraphicsDeviceContext* context, KZEffect* effect, KZTexture* picture) const;
     void Blur(KZGraphicsDeviceContext* context, KZEffect* effect, const Level& level) const;
     void Draw(KZGraphicsDeviceContext* context, KZEffect* effect, const char* technique, KZTexture* source,
               KZRenderTargetSet* target) const;
 
     KZArray<Level> mLevels;
+    KZRef<KZRenderTargetSet> mMotionTarget; // null until it is needed
 };
 
 // Returns the shader constant "gGauss9Offset" for a nine-texel blur along x or y that uses two pairs of

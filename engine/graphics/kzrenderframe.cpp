@@ -128,10 +128,24 @@ void KZGraphicsManager::RenderJob(void* manager, void* /*unused*/) {
     self->ResetBuckets();
 }
 
-// Drivers finish compiling a shader when it first draws, because its code depends on the target and the textures. A
-// software renderer takes a tenth of a second for that. So each technique that may first be needed in the middle of a
-// fight draws a triangle without area here, into its usual target and with a texture of the usual kind.
-static void RehearseLateEffects(KZGraphicsDeviceContext* context, const KZRenderContext& renderContext) {
+// Drivers finish compiling a shader only when it first draws, because its code depends on the target and the textures.
+// That takes a software renderer about a tenth of a second. So while a level loads, each technique that may first appear
+// in the middle of a fight draws an empty triangle, into its usual target and with a texture of the usual kind.
+
+static void DrawEmptyTriangle(KZGraphicsDeviceContext* context, KZEffect* effect, u32 technique,
+                              const KZRenderPass& pass) {
+    context->SetRenderTargetSet(pass.GetRenderTargetSet());
+    context->SetPrimitiveType(KZPrimitiveType::TriangleList);
+    const u32 passCount = effect->BeginTechnique(context, static_cast<i32>(technique));
+    for (u32 i = 0; i < passCount; ++i) {
+        effect->BeginPass(context, i);
+        context->Draw(3, 0); // without a vertex buffer, all three vertices are the same
+        effect->EndPass(context);
+    }
+    effect->EndTechnique(context);
+}
+
+static void WarmUpEffects(KZGraphicsDeviceContext* context, const KZRenderContext& renderContext) {
     using enum KZStandardEffect;
     static constexpr std::pair<KZStandardEffect, const char*> cEffectsAndTextures[] = {
         {ParticleEffects, "gSamplerParticle"},
@@ -156,19 +170,9 @@ static void RehearseLateEffects(KZGraphicsDeviceContext* context, const KZRender
             };
             if (!technique || has("Debug") || (has("ParticleColor") && has("Simple") != isForward))
                 continue;
-            const KZRenderPass* pass = renderContext.GetPass(
-                has("Distortion") ? KZPass::ParticleEffectsDistortion : KZPass::ParticleEffectsColor);
-            if (!pass)
-                continue;
-            context->SetRenderTargetSet(pass->GetRenderTargetSet());
-            context->SetPrimitiveType(KZPrimitiveType::TriangleList);
-            for (u32 step = 0, count = effect->BeginTechnique(context, static_cast<i32>(i)); step < count;
-                 ++step) {
-                effect->BeginPass(context, step);
-                context->Draw(3, 0); // Without a vertex buffer, all three vertices are the same.
-                effect->EndPass(context);
-            }
-            effect->EndTechnique(context);
+            if (const KZRenderPass* pass = renderContext.GetPass(
+                    has("Distortion") ? KZPass::ParticleEffectsDistortion : KZPass::ParticleEffectsColor))
+                DrawEmptyTriangle(context, effect, i, *pass);
         }
     }
 }
@@ -185,7 +189,7 @@ void KZGraphicsManager::RenderFrame() {
     }
     if (mIsLinkingRequested.exchange(false)) {
         LinkShaders();
-        RehearseLateEffects(mImmediateContext, mRenderContext);
+        WarmUpEffects(mImmediateContext, mRenderContext);
     }
     gpLightManager->PreRender();
     RenderScreenSegments();

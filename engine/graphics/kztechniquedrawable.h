@@ -36,7 +36,7 @@ protected:
     KZShaderParameterBundle mParameters;
 
 private:
-    KZSafePtr<KZEffect> mParametersEffect; // changes with the render mode
+    KZSafePtr<KZEffect> mParametersEffect; // changes with the render mode and when it is reloaded
 };
 
 // The device's copy of a triangle list.

@@ -67,7 +67,7 @@ u32 KZPointLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context, KZRen
                : BeginLightTechnique(context, pass, item->GetEffect(), "RenderPointLight", "PointLightShape");
 }
 
-void KZPointLightDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, u32 passCount,
+void KZPointLightDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass* pass, u32 passCount,
                                   KZBucketRenderable* item) {
     const Lights& lights = mSubmitted.Render();
     if (!gpGraphicsManager->IsInstancingEnabled()) {
@@ -89,12 +89,28 @@ void KZPointLightDrawable::Render(KZGraphicsDeviceContext* context, KZRenderPass
     const KZSimpleMesh& mesh = gpLightManager->GetPointLightMesh();
     mesh.Bind(context);
     context->SetVertexBuffer(mBuffer, 1);
+    LimitDepth(context, pass->GetScreenSegment().GetValues(), lights.mInstances);
     for (u32 i = 0; i < passCount; ++i) {
         item->GetEffect()->BeginPass(context, i);
         mesh.DrawInstanced(context, count);
         item->GetEffect()->EndPass(context);
     }
+    context->SetDepthBounds(false, 0, 1);
     context->SetVertexBuffer(nullptr, 1);
+}
+
+void KZPointLightDrawable::LimitDepth(KZGraphicsDeviceContext* context, const KZViewMatrices& camera,
+                                      const KZArray<KZPointLightInstance>& lights) {
+    if (!gpGraphicsDevice->SupportsDepthBounds())
+        return;
+    f32 nearest = cMaxFloat; // measured along the view, which is the camera's Y axis
+    for (const KZPointLightInstance& light : lights) {
+        const KZVector3 center(light.mPosition[0], light.mPosition[1], light.mPosition[2]);
+        nearest = std::min(nearest, camera.mView.TransformPoint(center).y - light.mRadius);
+    }
+    nearest = std::max(nearest, gpGraphicsManager->GetSettings().mCameraNear);
+    const KZMatrix44& projection = camera.mProjection;
+    context->SetDepthBounds(true, std::max(0.0f, projection.m[3][2] / nearest + projection.m[1][2]), 1);
 }
 
 void KZPointLightDrawable::RenderOneByOne(KZGraphicsDeviceContext* context,
@@ -126,6 +142,7 @@ bool KZSpotLightDrawable::Submit() {
     const f32 width = mRange * std::tan(mOuterAngle);
     const KZMatrix44 scale(width, 0, 0, 0, 0, mRange, 0, 0, 0, 0, width, 0, 0, 0, 0, 1);
     const KZMatrix44 world = mLocalMatrix * scale * GetPlacement().mMatrix;
+    mParameters.Clear(); // Their ids would be wrong if the effect had been reloaded.
     mParameters.Set<KZShaderParameterMatrix>(effect, "gWorldMatrix", world);
     mParameters.Set<KZShaderParameterColor>(effect, "gLightColor", mColor);
     mParameters.Set<KZShaderParameterFloat>(effect, "gLightIntensity", mIntensity);

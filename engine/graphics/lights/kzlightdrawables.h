@@ -7,6 +7,8 @@
 #include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzdrawable.h"
 
+struct KZViewMatrices;
+
 class KZLightDrawable : public KZPositionedDrawable {
 protected:
     // Submits the light to the lighting pass, and to the debug view of light volumes if that is enabled.
@@ -42,6 +44,9 @@ public:
                 KZBucketRenderable* item) override;
 
 private:
+    // Lets the device skip pixels that are in front of all the lights.
+    static void LimitDepth(KZGraphicsDeviceContext* context, const KZViewMatrices& camera,
+                           const KZArray<KZPointLightInstance>& lights);
     static void RenderOneByOne(KZGraphicsDeviceContext* context, const KZArray<KZPointLightInstance>& lights,
                                u32 passCount, KZEffect* effect);
 

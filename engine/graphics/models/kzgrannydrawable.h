@@ -97,6 +97,7 @@ private:
     // These are defined in kzgrannydrawablerendering.cpp.
     bool UpdateRenderData();
     void SetupEffect(KZModelRenderData* data);
+    void ShowBounds(const KZGrannyModel& model, const KZMatrix44& world) const;
     void UpdateAnimationDetail(f32 squaredDistance);
 
     KZSafePtr<const KZModelInstanceDescription> mDescription;

@@ -5,6 +5,7 @@
 #include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/graphics/models/kzmodelrenderdata.h"
+#include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "host/models/matrix.h"
 
 #include <algorithm>
@@ -114,14 +115,37 @@ bool KZGrannyDrawable::Submit() {
     if (mHasAnimationDetail && mController)
         UpdateAnimationDetail(squaredDistance);
 
-    for (KZModelRenderMesh& mesh : mRenderData->ChooseLevel(squaredDistance).mMeshes)
+    KZModelRenderData::Level& level = mRenderData->ChooseLevel(squaredDistance);
+    for (KZModelRenderMesh& mesh : level.mMeshes)
         SubmitMesh(mesh, world, segmentMask, std::sqrt(squaredDistance));
+    if (!mIsInstanced)
+        ShowBounds(level.mModelAsset->GetGrannyModel(), world);
     for (KZGrannyDrawable* child : mAttachedDrawables) {
         if (child)
             child->Submit();
     }
     mLastSubmitTime = gGameTime;
     return true;
+}
+
+// Shows the bounds of the rest pose if the settings ask for them.
+void KZGrannyDrawable::ShowBounds(const KZGrannyModel& model, const KZMatrix44& world) const {
+    const KZGraphicsSettings& settings = gpGraphicsManager->GetSettings();
+    if (settings.mShowBoundingSpheresModels)
+        gpGraphicsManager->GetDebugDrawable()->AddSphere(
+            world.TransformPoint(mRenderData->mBounds.mCenter),
+            GetPlacement().GetScaledDistance(mRenderData->mBounds.mRadius), KZColor::cWhite, cFillWireframe);
+    if (!settings.mShowBoundingBoxesMeshes)
+        return;
+    for (u32 i = 0; i < model.GetModels().size(); ++i) {
+        for (u32 mesh = 0; mesh < model.GetModels()[i]->meshes.size(); ++mesh) {
+            const KZBoundingBox box = model.GetMeshBounds(i, mesh).mBox;
+            KZMatrix44 center;
+            center.SetTranslation(box.GetCenter());
+            gpGraphicsManager->GetDebugDrawable()->AddBox(center * world, (box.mMax - box.mMin) * 0.5f,
+                                                          KZColor::cWhite, cFillWireframe);
+        }
+    }
 }
 
 // Near models are evaluated 24 times a second, and those beyond the far distance every 30 seconds.

@@ -3,6 +3,7 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdrawable.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
+#include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
@@ -395,6 +396,9 @@ u32 KZParticleEffectInstance::Submit() {
         bounds.IsEmpty() ? 0 : gpGraphicsManager->GetScreenSegmentVisibilityMask(bounds, false);
     if (segmentMask == 0)
         return 0;
+    if (gpGraphicsManager->GetSettings().mShowBoundingSpheresParticles)
+        gpGraphicsManager->GetDebugDrawable()->AddSphere(bounds.mCenter, bounds.mRadius, KZColor::cWhite,
+                                                         cFillWireframe);
 
     // The drawable is not registered with the object manager, because otherwise the camera's view would
     // affect which handles objects get.

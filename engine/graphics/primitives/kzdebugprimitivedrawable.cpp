@@ -25,21 +25,29 @@ void KZDebugPrimitiveDrawable::SetRenderPass(KZPass pass) {
 
 // Recording.
 
+u32 KZDebugPrimitiveDrawable::AddBatch(const Batch& batch) {
+    const KZScopedLock lock(mLock);
+    KZArray<Batch>& batches = mFrames.Update().mBatches;
+    batches.push_back(batch);
+    return static_cast<u32>(batches.size()) - 1;
+}
+
 bool KZDebugPrimitiveDrawable::Begin(Shape shape, const KZMatrix44& transform, u32 space, u32 fill) {
     Frame& frame = mFrames.Update();
     const u32 kind = static_cast<u32>(shape);
-    frame.mOpenBatches[kind] = static_cast<i32>(frame.mBatches.size());
-    frame.mBatches.push_back({.mShape = shape,
-                              .mSpace = space,
-                              .mFill = fill,
-                              .mTransform = transform,
-                              .mFirstVertex = static_cast<u32>(frame.mVertices[kind].size())});
+    frame.mOpenBatches[kind] =
+        static_cast<i32>(AddBatch({.mShape = shape,
+                                   .mSpace = space,
+                                   .mFill = fill,
+                                   .mTransform = transform,
+                                   .mFirstVertex = static_cast<u32>(frame.mVertices[kind].size())}));
     return true;
 }
 
 void KZDebugPrimitiveDrawable::End(Shape shape) {
     Frame& frame = mFrames.Update();
     const u32 kind = static_cast<u32>(shape);
+    const KZScopedLock lock(mLock);
     Batch& batch = frame.mBatches[static_cast<u32>(frame.mOpenBatches[kind])];
     batch.mVertexCount = static_cast<u32>(frame.mVertices[kind].size()) - batch.mFirstVertex;
     frame.mOpenBatches[kind] = -1;
@@ -104,20 +112,20 @@ void KZDebugPrimitiveDrawable::AddRect(const KZVector3& first, const KZVector3& 
 void KZDebugPrimitiveDrawable::AddBox(const KZMatrix44& transform, const KZVector3& e, const KZColor& color,
                                       u32 fill) {
     const KZMatrix44 scale(e.x, 0, 0, 0, 0, e.y, 0, 0, 0, 0, e.z, 0, 0, 0, 0, 1);
-    mFrames.Update().mBatches.push_back({.mShape = Shape::Box,
-                                         .mSpace = cWorldSpace,
-                                         .mFill = fill,
-                                         .mTransform = scale * transform,
-                                         .mColor = color});
+    AddBatch({.mShape = Shape::Box,
+              .mSpace = cWorldSpace,
+              .mFill = fill,
+              .mTransform = scale * transform,
+              .mColor = color});
 }
 
 void KZDebugPrimitiveDrawable::AddSphere(const KZVector3& center, f32 r, const KZColor& color, u32 fill) {
     const KZMatrix44 transform(r, 0, 0, 0, 0, r, 0, 0, 0, 0, r, 0, center.x, center.y, center.z, 1);
-    mFrames.Update().mBatches.push_back({.mShape = Shape::Sphere,
-                                         .mSpace = cWorldSpace,
-                                         .mFill = fill,
-                                         .mTransform = transform,
-                                         .mColor = color});
+    AddBatch({.mShape = Shape::Sphere,
+              .mSpace = cWorldSpace,
+              .mFill = fill,
+              .mTransform = transform,
+              .mColor = color});
 }
 
 void KZDebugPrimitiveDrawable::AddLayeredBar(const KZVector3& from, const KZVector3& to,

@@ -6,7 +6,8 @@
 //     drawable->AddLine(from, to, KZColor::cWhite);
 //     drawable->EndLines();
 //     drawable->AddSphere(center, 5, color, cFillWireframe);
-// Only one thread of the Update may use it at a time. Its owner submits it each frame.
+// Any thread of the Update may add boxes and spheres, but only one thread at a time may add the rest. Its owner
+// submits it each frame.
 
 #include "engine/threads/kzframesides.h"
 #include "engine/graphics/kzdrawable.h"
@@ -95,6 +96,7 @@ private:
         bool mDepthTest = true;
     };
 
+    u32 AddBatch(const Batch& batch);
     bool Begin(Shape shape, const KZMatrix44& transform, u32 space, u32 fill);
     void End(Shape shape);
     bool IsOpen(Shape shape) { return mFrames.Update().mOpenBatches[static_cast<u32>(shape)] >= 0; }
@@ -104,6 +106,7 @@ private:
     KZPass mRenderPass = KZPass::DebugDepthTest;
     bool mDepthTest = true;
     KZFrameSides<Frame> mFrames;
+    KZCriticalSection mLock{"KZDebugPrimitiveDrawable"}; // guards the batches during the Update
 
     // Only the render thread uses these.
     KZRef<KZGraphicsBuffer> mBuffers[2];

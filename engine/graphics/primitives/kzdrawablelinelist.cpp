@@ -27,29 +27,18 @@ void KZDrawableLineList::SetTextureLength(f32 length) {
 }
 
 bool KZDrawableLineList::Submit() {
-    KZEffect* effect = gpGraphicsManager->GetEffect(KZStandardEffect::LineList);
-    if (!KZDrawable::Submit() || !effect || mLine.mPoints.size() < 2)
+    KZEffect* effect = GetEffectToSubmit(KZStandardEffect::LineList);
+    if (!effect || mLine.mPoints.size() < 2)
         return false;
     if (Line& submitted = mSubmitted.Update(); submitted.mVersion != mLine.mVersion)
         submitted = mLine;
     mParameters.Set<KZShaderParameterFloat>(effect, "gWidth", mWidth);
     mParameters.Set<KZShaderParameterFloat>(effect, "gIntensity", mIntensity);
     mParameters.Set<KZShaderParameterFloat>(effect, "gVOffset", mTextureOffset);
-    if (auto* texture = mParameters.GetOrAddParameter<KZShaderParameterTexture>(effect, "gSamplerDiffuse"))
-        texture->SetTexture(mTexture);
-
-    KZBucketRenderableInfo info;
-    info.mSortKey = static_cast<u32>(effect->FindTechnique("LineList", true));
-    info.mDrawable = this;
-    info.mEffect = effect;
-    info.mItemParameters = &mParameters;
-    gpGraphicsManager->AddBucketRenderable(KZPass::TranslucentGeometry, info);
+    SetTextureParameter(effect, "gSamplerDiffuse", mTexture);
+    gpGraphicsManager->AddBucketRenderable(KZPass::TranslucentGeometry,
+                                           MakeRenderable(effect, effect->FindTechnique("LineList", true)));
     return true;
-}
-
-u32 KZDrawableLineList::BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/,
-                                       KZBucketRenderable* item) {
-    return item->GetEffect()->BeginTechnique(context, static_cast<i32>(item->mSortKey));
 }
 
 void KZDrawableLineList::Render(KZGraphicsDeviceContext* context, KZRenderPass* /*pass*/, u32 passCount,

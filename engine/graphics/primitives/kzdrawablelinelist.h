@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/threads/kzframesides.h"
-#include "engine/graphics/kzdrawable.h"
+#include "engine/graphics/kztechniquedrawable.h"
 
 // How a line list's texture runs along the line.
 enum class KZLineTextureMode : u32 {
@@ -13,7 +13,7 @@ enum class KZLineTextureMode : u32 {
 
 // A camera-facing ribbon along a line of points, used for beams and paths. The owner may change it at any
 // time in the Update, and submits it every frame.
-class KZDrawableLineList : public KZDrawable {
+class KZDrawableLineList : public KZTechniqueDrawable {
 public:
     // Sets the points that the line runs through.
     void SetPoints(const KZArray<KZVector4>& points);
@@ -26,8 +26,6 @@ public:
     f32 mTextureOffset = 0.0f; // along the line
 
     bool Submit() override;
-    u32 BeginTechnique(KZGraphicsDeviceContext* context, KZRenderPass* pass,
-                       KZBucketRenderable* item) override;
     void Render(KZGraphicsDeviceContext* context, KZRenderPass* pass, u32 passCount,
                 KZBucketRenderable* item) override;
 
@@ -49,7 +47,6 @@ private:
 
     Line mLine;
     KZRef<KZTexture> mTexture;
-    KZShaderParameterBundle mParameters;
 
     KZFrameSides<Line> mSubmitted;
     KZRef<KZGraphicsBuffer> mVertices; // used by the render thread; holds the version below

@@ -8,16 +8,13 @@ void KZQuadDrawable::SetRect(const KZVector2& first, const KZVector2& second, f3
 }
 
 bool KZQuadDrawable::Submit() {
-    KZEffect* effect = gpGraphicsManager ? gpGraphicsManager->GetEffect(KZStandardEffect::Quad) : nullptr;
-    if (!KZDrawable::Submit() || !effect)
+    KZEffect* effect = GetEffectToSubmit(KZStandardEffect::Quad);
+    if (!effect)
         return false;
     mParameters.Set<KZShaderParameterMatrix>(effect, "gWorldMatrix", mTransform);
-    KZBucketRenderableInfo info;
+    KZBucketRenderableInfo info = MakeRenderable(effect, 0);
     info.mSortKey = mMesh.Submit();
     info.mSortValues[0] = info.mSortValues[1] = mSortDepth;
-    info.mDrawable = this;
-    info.mEffect = effect;
-    info.mItemParameters = &mParameters;
     gpGraphicsManager->AddBucketRenderable(mRenderPass, info);
     return true;
 }

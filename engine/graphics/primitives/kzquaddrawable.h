@@ -1,11 +1,11 @@
 #pragma once
 
-#include "engine/graphics/kzdrawable.h"
+#include "engine/graphics/kztechniquedrawable.h"
 #include "engine/graphics/primitives/kzquadmesh.h"
 
 // One textured or coloured quad, on the screen or in the world. The owner may change it at any time in the
 // Update, and submits it every frame.
-class KZQuadDrawable : public KZDrawable {
+class KZQuadDrawable : public KZTechniqueDrawable {
 public:
     // The corners run clockwise from the bottom left. By default the quad has no size, is white and shows the
     // whole texture.
@@ -39,7 +39,6 @@ private:
     KZMatrix44 mTransform;
     f32 mSortDepth = 0;
     KZPass mRenderPass = KZPass::UserInterface;
-    KZShaderParameterBundle mParameters;
 
     KZ_CLASS(KZQuadDrawable, KZDrawable)
 };

@@ -2,6 +2,7 @@
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/graphics/terrain/terrainmesh.h"
 #include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/debug/kzlog.h"
@@ -187,6 +188,9 @@ void TerrainDrawable::SubmitPatches(KZEffect* effect) {
         if (mask == 0)
             continue;
         seen.push_back({index, mask, GetDistanceFromCameras(bounds)});
+        if (gpGraphicsManager->GetSettings().mShowBoundingSpheresTerrain)
+            gpGraphicsManager->GetDebugDrawable()->AddSphere(bounds.mCenter, bounds.mRadius, KZColor::cWhite,
+                                                             cFillWireframe);
         if (!mPatches[index])
             unbuilt.push_back(index);
     }

@@ -39,7 +39,7 @@ int GetBrightness(const Picture::Color& color) {
     return color.r + color.g + color.b;
 }
 
-// Places in the scene as fractions of the picture.
+// Places in the scene, as fractions of the picture.
 struct Place {
     f32 x, y;
 };
@@ -80,7 +80,7 @@ TEST(Pictures, ShowTheSceneInEveryModeAndQuality) {
     }
 }
 
-// Which of red, green and blue stands out.
+// Returns the initial of the colour channel that clearly exceeds the others, or '-'.
 char GetMainColor(const Picture::Color& color) {
     constexpr int cClear = 60;
     return color.r > std::max(color.g, color.b) + cClear   ? 'r'
@@ -103,7 +103,6 @@ TEST(Pictures, ShowLinesAndQuadsWhereTheyBelong) {
     constexpr KZColor cRed = {1, 0, 0, 1}, cGreen = {0, 1, 0, 1}, cBlue = {0, 0, 1, 1};
     constexpr KZVector3 cBehindBox = {-215, 20, 30}, cOnSand = {170, -170, 30};
     std::vector<KZSafePtr<KZDrawable>> drawables;
-    // In the world from the lower left corner, or on the screen.
     const auto addQuad = [&](const KZVector3& center, const KZColor& color, KZQuadSpace space, KZPass pass,
                              bool depthTest, KZQuadBlendMode mode = KZQuadBlendMode::Opaque) {
         const bool isInWorld = space == KZQuadSpace::World;
@@ -119,7 +118,7 @@ TEST(Pictures, ShowLinesAndQuadsWhereTheyBelong) {
         drawables.push_back(quad);
     };
     const auto update = [&](u32 frame) {
-        if (frame == 1) { // there is a sky by now
+        if (frame == 1) { // the sky texture has been set by now
             addQuad({-0.9f, 0.8f, 0}, cRed, KZQuadSpace::Screen, KZPass::UserInterface, false);
             addQuad({-0.7f, 0.8f, 0}, {0, 0, 1, 0}, KZQuadSpace::Screen, KZPass::UserInterface, false,
                     KZQuadBlendMode::AlphaBlended);
@@ -173,7 +172,7 @@ TEST(Pictures, AreTheSameAfterAChangeOfTheRenderMode) {
     for (u32 i = 0; i < std::size(modes); ++i) {
         SCOPED_TRACE(modes[i].name);
         const Picture expected = DrawScene({.arguments = modes[i].arguments});
-        // From the next mode by way of the one after it.
+        // Start in the next mode, and switch by way of the third.
         const auto update = [&](u32 frame) {
             if (frame == 2 || frame == 4)
                 gpGraphicsManager->RequestRenderMode(modes[(i + frame / 2 + 1) % std::size(modes)].mode);
@@ -189,7 +188,7 @@ TEST(Pictures, AreTheSameAfterAChangeOfTheRenderMode) {
     }
 }
 
-// Makes the pass for translucent things one for those that the eye carries with it.
+// Makes the translucent pass a first-person one, whose objects move with the camera.
 class FirstPersonSwitch : public KZDrawable {
 public:
     FirstPersonSwitch() { gpGraphicsManager->RegisterEndFrameDrawable(this); }
@@ -318,13 +317,13 @@ TEST(Pictures, AreWrittenToFilesInAnySize) {
     const auto isPhotograph = [](const fs::path& file) { return file.extension() == ".jpg"; };
     EXPECT_EQ(std::ranges::count_if(fs::directory_iterator(folder), isPhotograph), 1);
 
-    // The whole picture, and its quarters in the same size.
+    // The image consists of four tiles. The whole is also saved in the size of one tile.
     DrawScene({.arguments = "-gfx_quality 0 -hires 4100 1000", .finish = finish});
     const Picture whole = ReadPicture(folder / "shot0001/screenshot.png");
     ASSERT_EQ(whole.width, 2112u);
     ASSERT_EQ(whole.height, 512u);
-    constexpr u32 cGrid = 16; // places on each side of a quarter
-    u32 numDifferent = 0;     // edges may be
+    constexpr u32 cGrid = 16; // the number of compared places on each side of a tile
+    u32 numDifferent = 0;     // a few places at edges may differ
     for (u32 i = 0; i < 4; ++i) {
         const Picture quarter =
             ReadPicture(folder / KZFormat("shot0001/%u_%u.png", i % 2, i / 2).GetUtf8Ptr());
@@ -357,7 +356,7 @@ TEST(Pictures, ShowFilmsUprightOnceOrInALoop) {
     for (const bool loop : {true, false}) {
         FilmListener* listener = nullptr;
         u32 frame = 0;
-        // A loop is watched for longer than the film lasts. On a busy machine the decoder may end late.
+        // Watch for longer than the film lasts. On a busy machine, the decoder may finish late.
         const auto watch = [&](KZGameCamera*) {
             if (!listener) {
                 listener = KZCreate<FilmListener>();
@@ -379,7 +378,7 @@ TEST(Pictures, ShowFilmsUprightOnceOrInALoop) {
     fs::remove(film);
 }
 
-// Draws every second thing.
+// A pass with a custom order. It draws every second item.
 class HalfPass : public KZRenderPass {
 public:
     using KZRenderPass::KZRenderPass;
@@ -397,7 +396,7 @@ private:
     std::vector<KZBucketRenderable*> mItems;
 };
 
-// Notes what is drawn: a letter for each thing, a point for each technique begun.
+// Records a dot for each technique that is begun, and a letter for each item that is drawn.
 class NotingDrawable : public KZDrawable {
 public:
     std::string mNotes;
@@ -453,7 +452,8 @@ TEST(RenderPass, DrawsInTheOrderOfItsSortMode) {
     DrawScene({.arguments = "-gfx_quality 0", .finish = finish});
 }
 
-TEST(Pictures, TakeStepsThatTheRendererLeavesToOthers) {
+// The renderer loads these effects but leaves their use to others.
+TEST(Pictures, CanShowTexturedQuadsAndDistortion) {
     Picture picture;
     const auto finish = [&] {
         KZGraphicsDeviceContext* context = gpGraphicsManager->GetImmediateContext();
@@ -474,8 +474,6 @@ TEST(Pictures, TakeStepsThatTheRendererLeavesToOthers) {
                  values.Set("gQuadRect", KZVector4(0, 0.5f, 0.5f, 0.5f));
                  values.Set("gQuadColor", KZVector4(1, 0, 0, 1));
              });
-        draw(KZStandardEffect::PostProcessMotionBlur, "RenderMotionBlur", {0.5f, 0, 0.5f, 0.5f},
-             [](const KZEffectValues& values) { values.Set("gMotionBlurScale", 1.0f); });
         draw(KZStandardEffect::PostProcessDistortion, "RenderDistortion", {0.5f, 0.5f, 0.5f, 0.5f},
              [](const KZEffectValues& values) { values.Set("gDistortionScale", 0.0f); });
         context->Reset();
@@ -487,16 +485,12 @@ TEST(Pictures, TakeStepsThatTheRendererLeavesToOthers) {
     const Picture::Color red = picture.GetColor(0.25f, 0.75f);
     EXPECT_GT(red.r, 50);
     EXPECT_EQ(red.g + red.b, 0);
-    // The camera stands still, so that all else is the sky as it is.
-    const Picture::Color blurred = picture.GetColor(0.75f, 0.25f);
-    const Picture::Color bent = picture.GetColor(0.75f, 0.75f);
-    EXPECT_NEAR(blurred.r, red.r, 3);
-    EXPECT_NEAR(bent.r, red.r, 3);
-    EXPECT_GT(bent.b, 50);
-    EXPECT_NEAR(blurred.b, bent.b, 3);
+    const Picture::Color sky = picture.GetColor(0.75f, 0.75f);
+    EXPECT_NEAR(sky.r, red.r, 3);
+    EXPECT_GT(sky.b, 50);
 }
 
-// Meant for the thread sanitizer above all.
+// This is mainly for the thread sanitizer.
 TEST(Pictures, ThingsComeAndGo) {
     std::vector<KZSafePtr<KZGameObject3D>> balls;
     std::vector<KZSafePtr<KZPointLightObject>> lights;

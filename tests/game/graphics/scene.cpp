@@ -92,7 +92,7 @@ std::unique_ptr<Shape> MakeSphere(f32 radius, PaletteColor color) {
     return MakeShape(vertices, {sphere.mIndices.begin(), sphere.mIndices.end()});
 }
 
-// The model at rest.
+// Loads the model in its rest pose.
 std::unique_ptr<Shape> LoadModel(const std::string& name) {
     std::ifstream file("../../compiledassets/win32/" + name + ".glbbin", std::ios::binary);
     const std::string bytes{std::istreambuf_iterator<char>(file), {}};
@@ -131,9 +131,7 @@ public:
         info.mSegmentMask = gpGraphicsManager->GetScreenSegmentVisibilityMask(bounds, true);
         if (info.mSegmentMask == 0)
             return false;
-        if (mEffect != effect) // the render mode has changed
-            mParameters.Clear();
-        mEffect = effect;
+        mParameters.Clear(); // the effect changes with the render mode
         mParameters.Set<KZShaderParameterMatrix>(effect, "gWorldMatrix", GetWorldMatrix());
         const auto setTexture = [&](const char* name, KZTextureAsset* asset) {
             if (auto* texture = mParameters.GetOrAddParameter<KZShaderParameterTexture>(effect, name))
@@ -182,7 +180,6 @@ public:
     }
 
 private:
-    KZRef<KZEffect> mEffect;
     KZShaderParameterBundle mParameters;
 };
 
@@ -229,7 +226,7 @@ public:
         gpObjectManager->UpdateGameObjects(deltaTime);
     }
 
-    // The last picture has been drawn, and nothing else runs.
+    // When this runs, the last picture has been drawn, and no other job is running.
     void EndFrame() override {
         if (mFrame < mOptions.frames + 2 || !mPicture.pixels.empty())
             return;

@@ -1,3 +1,4 @@
+#include "engine/graphics/kzenginesettings.h"
 #include "engine/graphics/models/kzgrannymodel.h"
 #include "game/graphics/firstpersondrawable.h"
 #include "tests/game/graphics/models/comparing.h"
@@ -144,6 +145,31 @@ TEST(ModelPictures, FollowDistanceMaterialAndReloads) {
         description->mModels[0].mModelFileName = "Towers/tesla.glb";
         description->OnSerializeComplete(nullptr, false);
         EXPECT_FALSE(differ(stage.TakePicture(), tesla));
+    });
+}
+
+TEST(ModelPictures, TheSettingsShowBoundsAndMotionBlur) {
+    RunOnStage(cOptions + "-shadows 0", [](Stage& stage) {
+        KZGraphicsSettings& settings = gGlobalSettings.load()->GetEngineSettings()->mGraphicsSettings;
+        stage.Add(stage.Describe({{"Towers/gun.glb", 0}}), {});
+        stage.Run();
+        const Picture plain = stage.TakePicture();
+        std::vector<Picture> sheet;
+        for (bool* setting : {&settings.mShowBoundingSpheresModels, &settings.mShowBoundingBoxesMeshes}) {
+            *setting = true;
+            stage.Run();
+            sheet.push_back(stage.TakePicture());
+            EXPECT_GT(Difference(sheet.back(), plain).mBrighter, 50u);
+            *setting = false;
+        }
+        settings.mMotionBlurEnabled = true;
+        settings.mMotionBlurScale = 0.05f;
+        stage.Run();
+        EXPECT_LT(Difference(stage.TakePicture(), plain).GetCount(), 10u) << "the camera stands still";
+        stage.LookAt({20, 0, 20}, 250);
+        sheet.push_back(stage.TakePicture());
+        EXPECT_GT(Difference(sheet.back(), stage.TakePicture()).GetCount(), 200u);
+        ShowSheet("settings", sheet, 3);
     });
 }
 
