@@ -121,9 +121,18 @@ bool GameplayMode::SerializeMission(KZSerializeContext* context, KZStream* strea
 // A record that skips a block, or that ends early, has not restored everything.
 bool GameplayMode::SerializeCheckpoint(KZStream* stream, bool isWriting) {
     KZSerializeContext context("checkpoint");
-    return KZSerializeContext::SerializeVersion(&context, stream, isWriting) &&
-           Serialize(&context, stream, isWriting) && context.PostSerialize(isWriting) &&
-           (isWriting || (!context.mSkippedBlock && stream->GetBytesLeft() == 0));
+    const bool isWhole = KZSerializeContext::SerializeVersion(&context, stream, isWriting) &&
+                         Serialize(&context, stream, isWriting) &&
+                         (isWriting || (!context.mSkippedBlock && stream->GetBytesLeft() == 0));
+    const KZArray<KZTypedClass*> objects = context.mObjects;
+    if (isWhole && context.PostSerialize(isWriting))
+        return true;
+    // The blocks come first and bring their towers along, which no list may hold yet.
+    for (KZTypedClass* object : objects) {
+        if (object && object->IsA(KZGameObject::cTypeHash))
+            gpObjectManager->AddToDeleteList(object);
+    }
+    return false;
 }
 
 void GameplayMode::SaveCheckpoint() {

@@ -90,8 +90,8 @@ private:
         return KZSerializeContext::SerializeVersion(&context, stream, isWriting) &&
                GetWorld()->SerializeCheckpoint(&context, stream, isWriting) &&
                serialize(gMobSystem, gTowerSystem, gPowerCoreSystem) &&
-               KZSerialize(&context, stream, isWriting, &auras) && context.PostSerialize(isWriting) &&
-               !context.mSkippedBlock && stream->GetBytesLeft() == 0;
+               KZSerialize(&context, stream, isWriting, &auras) && !context.mSkippedBlock &&
+               stream->GetBytesLeft() == 0 && context.PostSerialize(isWriting);
     }
 };
 

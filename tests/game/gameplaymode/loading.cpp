@@ -6,6 +6,7 @@
 #include "engine/threads/kzframeclock.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/progress/gamestats.h"
+#include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/projectile.h"
 #include "tests/game/gameplaymode/landfall.h"
@@ -233,11 +234,15 @@ TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
         const CheckpointStore& store = GetGameplayMode().GetCheckpoints();
         const std::span<const u8> bytes = store.Get(store.GetCount() - 1);
 
-        // The last three files are whole, but their checkpoint ends early.
+        // The other files are whole, but their checkpoint ends early, or holds a record of another layout.
         std::vector<std::pair<std::string, const char*>> cases;
         cases.emplace_back(MakeResumeFile(bytes).replace(bytes.size() / 2, 4, "oops"), "is damaged");
-        for (const size_t size : {bytes.size() / 10, bytes.size() / 2, bytes.size() - 1})
+        for (const size_t size : {bytes.size() / 10, bytes.size() * 3 / 4, bytes.size() - 1})
             cases.emplace_back(MakeResumeFile(bytes.first(size)), "Checkpoint load failed.");
+        KZArray<u8> otherLayout(bytes.begin(), bytes.end());
+        constexpr u8 cLayout[] = {0x69, 0xA5, 0x79, 0x33}; // of a mob's network object
+        ++std::ranges::search(otherLayout, cLayout).front();
+        cases.emplace_back(MakeResumeFile(otherLayout), "Checkpoint load failed.");
         MissionChoice resumed = cLandfall;
         resumed.mResume = true;
         LogLines log;
@@ -248,6 +253,10 @@ TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
             co_await StartMission(resumed);
             EXPECT_THAT(log.Take(), HasSubstr(test.second));
             EXPECT_EQ(DescribeGameState(), fresh);
+            EXPECT_FALSE(
+                std::ranges::any_of(gpObjectManager->GetGameObjects(),
+                                    [](const KZGameObject* object) { return object->IsA(Tower::cTypeHash); }))
+                << "A tower of the refused file is still there.";
         }
     });
 }
