@@ -118,11 +118,6 @@ void SpecialWeaponController::DamageTargets() {
         KZPost<MessageType::SpecialWeaponKills>(weapon, cSubscribers, kills);
 }
 
-bool SpecialWeaponController::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
-    u32 version = 1;
-    return SerializeAll(context, stream, isWriting, version);
-}
-
 // The target mark.
 
 TargetAlienController::TargetAlienController() = default;

@@ -25,8 +25,6 @@ public:
     void Fire(const KZVector3& point, u32 playerId);
     virtual void OnFiringEnd() { mTargets.clear(); }
 
-    bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
-
 protected:
     // Acts on the targets that have just been gathered.
     virtual void Strike() { DamageTargets(); }
@@ -44,7 +42,7 @@ private:
     // Gathers the targets. A range of nearly 0 takes only the nearest one.
     void Apply(const KZVector3& point);
 
-    KZ_CLASS(SpecialWeaponController, KZComponent)
+    KZ_PLAIN_RECORD(SpecialWeaponController, KZComponent, 1)
 };
 
 // Makes one mob the designated target of every tower and marks it on the screen. While the weapon fires, its

@@ -1,7 +1,7 @@
 #include "game/core/controllers/teslalightningcontroller.h"
 
-#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/core/kzobjectmanager.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/mobs/mob.h"
 #include "game/core/mobs/mobsystem.h"

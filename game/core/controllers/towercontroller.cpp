@@ -1,8 +1,8 @@
 #include "game/core/controllers/towercontroller.h"
 
-#include "engine/threads/kzframeclock.h"
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kzpost.h"
+#include "engine/threads/kzframeclock.h"
 #include "game/core/controllers/targetranking.h"
 #include "game/core/descriptions/itemdescription.h"
 #include "game/core/mobs/mob.h"

@@ -1,7 +1,7 @@
-#include "engine/threads/kzparallelfor.h"
 #include "game/core/controllers/weaponprojectilecontroller.h"
 
 #include "engine/threads/kzframejob.h"
+#include "engine/threads/kzparallelfor.h"
 #include "game/core/towers/tower.h"
 #include "game/core/weapons/projectile.h"
 #include "game/core/weapons/serializeall.h"

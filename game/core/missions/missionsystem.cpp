@@ -1,7 +1,6 @@
 #include "game/core/missions/missionsystem.h"
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/assets/kzdataassets.h"
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzeffectpayloads.h"
@@ -9,6 +8,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/gamesettings.h"
 #include "game/core/descriptions/masterkeydescription.h"
 #include "game/core/descriptions/missiondescription.h"
@@ -32,14 +32,6 @@ struct {
     u64 mHandle = 0;
     u32 mCueHash = 0;
 } gAmbientSound;
-
-// Returns null while the asset is loading, and if it holds something else.
-template <class T>
-T* GetRecord(const KZAsset* asset) {
-    const auto* data =
-        asset && asset->IsLoaded() ? dynamic_cast<const KZSerializedDataAsset*>(asset) : nullptr;
-    return data ? dynamic_cast<T*>(data->GetObject()) : nullptr;
-}
 
 } // namespace
 

@@ -3,18 +3,13 @@
 #include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzgameobject3d.h"
 #include "engine/core/kzobjectmanager.h"
-#include "engine/fileio/kzserialize.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/messages/kzmessage.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "game/core/weapons/targets.h"
 #include "game/graphics/beamdrawable.h"
 
 namespace {
-
-void StackAura(RuntimeHandle owner, const KZAuraReference* aura) {
-    if (aura)
-        SendAuraStackMessage(owner, aura->mAura, aura->mStacks, owner, nullptr, cNoHandle, true);
-}
 
 void RemoveAuras(RuntimeHandle owner, const KZArray<KZOwned<KZAuraReference>>& auras) {
     for (const KZAuraReference* aura : auras)
@@ -56,21 +51,13 @@ void ChargeBehavior::FixedUpdate(f32 deltaTime) {
         if (degrees > description->mDegreesOfTolerance) {
             RemoveAuras(GetOwnerHandle(), description->mBehaviorAuras);
         } else if (mChargeTime >= description->mTimeBeforeStacking) {
-            for (const KZAuraReference* aura : description->mBehaviorAuras) {
-                StackAura(GetOwnerHandle(), aura);
-                mChargeTime -= description->mTimeBeforeStacking;
-            }
+            StackAurasOnSelf(*GetOwner(), description->mBehaviorAuras);
+            mChargeTime -=
+                description->mTimeBeforeStacking * static_cast<f32>(description->mBehaviorAuras.size());
         }
     }
     mLastForward = forward;
     mHasLastForward = true;
-}
-
-bool ChargeBehavior::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
-    const auto serialize = [&](auto* value) { return KZSerialize(context, stream, isWriting, value); };
-    u32 version = 1;
-    return serialize(&version) && (version != 1 || (serialize(&mLastForward) && serialize(&mHasLastForward) &&
-                                                    serialize(&mChargeTime)));
 }
 
 // Regenerating.
@@ -93,8 +80,7 @@ void RegenerateBehavior::FixedUpdate(f32 deltaTime) {
     if (mCooldownTime > 0.0f)
         return;
     mCooldownTime = -1.0f; // exactly 0 would stack the auras a second time
-    for (const KZAuraReference* aura : description->mBehaviorAuras)
-        StackAura(GetOwnerHandle(), aura);
+    StackAurasOnSelf(*GetOwner(), description->mBehaviorAuras);
 }
 
 // Beams.

@@ -34,14 +34,13 @@ class ChargeBehavior : public Behavior {
 public:
     void Reset();
     void FixedUpdate(f32 deltaTime) override;
-    bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
 private:
     KZVector3 mLastForward;
     bool mHasLastForward = false;
     f32 mChargeTime = 0.0f;
 
-    KZ_CLASS(ChargeBehavior, Behavior)
+    KZ_PLAIN_RECORD(ChargeBehavior, Behavior, 1, mLastForward, mHasLastForward, mChargeTime)
 };
 
 // Stacks auras on the owner, removes them when it is hit, and stacks them again after a cooldown.

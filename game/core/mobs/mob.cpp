@@ -12,10 +12,10 @@
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/threads/kzparallelfor.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/gamesettings.h"
 #include "game/core/mobs/behavior.h"
 #include "game/core/mobs/mobsystem.h"
-#include "game/core/powercores/descriptionassets.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/world/gamesession.h"
 
@@ -60,14 +60,9 @@ bool Mob::InitializeMob(MobDescription* description) {
 
 // A mob that is being restored gets its auras from its record.
 bool Mob::Build(MobDescription* description, bool isRestoring) {
-    if (!description) {
-        KZLogPrintf(cLog, KZLogLevel::Warning, "InitializeMob called with NULL mobDescription.");
+    if (!CanTakeDescription(description, mDescription, cLog, "Mob",
+                            "InitializeMob called with NULL mobDescription."))
         return false;
-    }
-    if (mDescription) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Mob has already been loaded.  Reloads not allowed.");
-        return false;
-    }
     mDescription = description;
     const KZModelInstanceDescription* model =
         FindModelDescription(description->mModelAssetName, &mModelAsset);

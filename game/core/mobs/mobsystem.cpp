@@ -1,16 +1,16 @@
 #include "game/core/mobs/mobsystem.h"
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/threads/kzframeclock.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
+#include "engine/threads/kzframeclock.h"
 #include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/kzcommandlineargs.h"
-#include "game/core/mobs/drawbeamcontainer.h"
-#include "game/core/powercores/descriptionassets.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/spawnevents.h"
+#include "game/core/mobs/drawbeamcontainer.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #include "game/core/paths/pathmovementcontroller.h"
 
-#include "engine/threads/kzframeclock.h"
 #include "engine/core/kzgameobject3d.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzpost.h"
+#include "engine/threads/kzframeclock.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/mobs/mob.h"
 #include "game/core/paths/movergrid.h"

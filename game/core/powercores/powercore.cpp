@@ -7,8 +7,8 @@
 #include "engine/networking/kzplayers.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/blocks/powercorehousingblock.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/paths/pathmovementcontroller.h"
-#include "game/core/powercores/descriptionassets.h"
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/world/gamesession.h"
@@ -32,14 +32,9 @@ PowerCoreHousingBlock* FindHousing(const KZString& name) {
 } // namespace
 
 bool PowerCore::InitializePowerCore(PowerCoreDescription* description) {
-    if (!description) {
-        KZLogPrintf(cLog, KZLogLevel::Warning, "InitializePowerCore called with NULL PowerCoreDescription.");
+    if (!CanTakeDescription(description, mDescription, cLog, "PowerCore",
+                            "InitializePowerCore called with NULL PowerCoreDescription."))
         return false;
-    }
-    if (mDescription) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "PowerCore has already been loaded.  Reloads not allowed.");
-        return false;
-    }
     mDescription = description;
     const KZModelInstanceDescription* model =
         FindModelDescription(description->mModelAssetName, &mModelAsset);

@@ -6,7 +6,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/blocks/powercorehousingblock.h"
-#include "game/core/powercores/descriptionassets.h"
+#include "game/core/descriptions/descriptionassets.h"
 
 #include <algorithm>
 

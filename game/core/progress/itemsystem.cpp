@@ -1,18 +1,18 @@
 #include "game/core/progress/itemsystem.h"
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/assets/kzdataassets.h"
-#include "engine/core/auras/kzaurasystem.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzpost.h"
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/itemdescription.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
+#include "game/core/weapons/targets.h"
 #include "game/core/world/gamesession.h"
 
 #include <algorithm>
@@ -25,12 +25,6 @@ constexpr KZLogCategory cLog = KZLogCategory::ItemSystem;
 
 KZItems* GetOnlineItems() {
     return gpOnlineManager ? gpOnlineManager->GetItems() : nullptr;
-}
-
-template <class T>
-T* GetRecord(const KZAsset* asset) {
-    const auto* data = asset->IsLoaded() ? dynamic_cast<const KZSerializedDataAsset*>(asset) : nullptr;
-    return data ? dynamic_cast<T*>(data->GetObject()) : nullptr;
 }
 
 template <class T>
@@ -52,14 +46,6 @@ template <class T>
 u32 AppendAll(KZArray<T*>* out, const KZArray<T*>& list) {
     out->insert(out->end(), list.begin(), list.end());
     return static_cast<u32>(list.size());
-}
-
-void StackAuras(const KZGameObject& object, const KZArray<KZOwned<KZAuraReference>>& auras) {
-    for (const KZAuraReference* aura : auras) {
-        if (aura)
-            SendAuraStackMessage(object.GetHandle(), aura->mAura, aura->mStacks, object.GetHandle(), nullptr,
-                                 cNoHandle, true);
-    }
 }
 
 } // namespace
@@ -316,7 +302,7 @@ void ItemSystem::ApplyItemsToTower(Tower* tower, bool isRestoring) const {
     for (const ItemDescription* item : mActiveItems) {
         if (!description || item->mTowerTypeName != description->mTowerTypeName)
             continue;
-        StackAuras(*tower, item->mTowerAuras);
+        StackAurasOnSelf(*tower, item->mTowerAuras);
         if (item->mAddTargetTypeFlags != TargetTypeFlags{})
             tower->AddTargetFlags(item->mAddTargetTypeFlags);
         if (item->mRemoveTargetTypeFlags != TargetTypeFlags{})
@@ -332,20 +318,20 @@ void ItemSystem::ApplyItemsToBoostTower(BoostTower* tower) const {
     const BoostTowerDescription* description = tower ? tower->GetBoostTowerDescription() : nullptr;
     for (const ItemDescription* item : mActiveItems) {
         if (description && item->mTowerTypeName == description->mTowerTypeName)
-            StackAuras(*tower, item->mTowerAuras);
+            StackAurasOnSelf(*tower, item->mTowerAuras);
     }
 }
 
 void ItemSystem::ApplyItemsToMob(KZGameObject* mob) const {
     for (const ItemDescription* item : mActiveItems) {
         if (mob)
-            StackAuras(*mob, item->mMobAuras);
+            StackAurasOnSelf(*mob, item->mMobAuras);
     }
 }
 
 void ItemSystem::ApplyItemsToPowerCore(KZGameObject* core) const {
     for (const ItemDescription* item : mActiveItems) {
         if (core)
-            StackAuras(*core, item->mPowerCoreAuras);
+            StackAurasOnSelf(*core, item->mPowerCoreAuras);
     }
 }

@@ -8,6 +8,7 @@
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/descriptions/blockdescription.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/placement.h"
 #include "game/core/towers/tower.h"
@@ -35,16 +36,9 @@ bool BoostTower::Initialize(BoostTowerDescription* description) {
 }
 
 bool BoostTower::SetDescription(BoostTowerDescription* description) {
-    if (!description) {
-        KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Warning,
-                    "Initialize Tower called with NULL towerDescription");
+    if (!CanTakeDescription(description, mBoostTowerDescription, KZLogCategory::TowerSystem, "Tower",
+                            "Initialize Tower called with NULL towerDescription"))
         return false;
-    }
-    if (mBoostTowerDescription) {
-        KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Error,
-                    "Tower has already been loaded.  Reloads not allowed.");
-        return false;
-    }
     mBoostTowerDescription = description;
     StartLoad();
     return true;

@@ -2,7 +2,6 @@
 
 #include "game/core/towers/tower.h"
 
-#include "engine/assets/kzdataassets.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/messages/kzpost.h"
@@ -10,6 +9,7 @@
 #include "engine/threads/kzparallelfor.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/controllers/towercontroller.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/placement.h"
@@ -31,14 +31,9 @@ Tower::Tower() {
 Tower::~Tower() = default;
 
 bool Tower::Initialize(TowerDescription* description, bool isRestoring) {
-    if (!description) {
-        KZLogPrintf(cLog, KZLogLevel::Warning, "Initialize Tower called with NULL towerDescription.");
+    if (!CanTakeDescription(description, mTowerDescription, cLog, "Tower",
+                            "Initialize Tower called with NULL towerDescription."))
         return false;
-    }
-    if (mTowerDescription) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Tower has already been loaded.  Reloads not allowed.");
-        return false;
-    }
     mTowerDescription = description;
     const char* name = description->mTowerTypeName.GetUtf8Ptr();
     if (!CreateModel()) {
@@ -51,7 +46,7 @@ bool Tower::Initialize(TowerDescription* description, bool isRestoring) {
     mRandom.Seed(gpRandom->Next());
     DrawIdleLockOnTime();
     GetAuraPropertyBag().SetBaseValue(KZAuraProperty::Suppression, 0.0f);
-    ApplyDefaultAuras(*this, description->mDefaultAuras);
+    StackAurasOnSelf(*this, description->mDefaultAuras);
     if (CreateControllers() == 0) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Failed to create tower controllers ( %s, %d ).\n", name,
                     description->mUpgrade);
@@ -74,9 +69,7 @@ bool Tower::Initialize(TowerDescription* description, bool isRestoring) {
 
 bool Tower::CreateModel() {
     const TowerDescription& description = *mTowerDescription;
-    mModelAsset.Find(description.mModelAssetName);
-    const auto* model =
-        mModelAsset ? dynamic_cast<KZModelInstanceDescription*>(mModelAsset->GetObject()) : nullptr;
+    const KZModelInstanceDescription* model = FindModelDescription(description.mModelAssetName, &mModelAsset);
     if (!model)
         return false;
     SetVisible(false);

@@ -9,6 +9,7 @@
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/messages/kzpost.h"
 #include "game/core/controllers/towercontroller.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/mobs/mob.h"
 #include "game/core/weapons/targets.h"
 #include "game/core/weapons/weaponevents.h"

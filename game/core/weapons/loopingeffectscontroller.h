@@ -36,7 +36,6 @@ public:
     bool SaveAudioHandle(u64 sound);
     bool SaveParticle(KZPositionedParticleInstance* particle);
 
-    // Update job only.
     void SetEffectOffsets(const KZVector3& offset);
 
     void StopEffects();

@@ -1,6 +1,5 @@
 #include "game/core/weapons/projectile.h"
 
-#include "engine/assets/kzdataassets.h"
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
@@ -8,6 +7,7 @@
 #include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
 #include "engine/messages/kzpost.h"
 #include "game/core/controllers/towercontroller.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/mobs/mob.h"
 #include "game/core/mobs/mobsystem.h"
 #include "game/core/towers/tower.h"
@@ -31,22 +31,15 @@ Projectile::Projectile() {
 Projectile::~Projectile() = default;
 
 bool Projectile::Initialize(ProjectileDescription* description) {
-    if (!description) {
-        KZLogPrintf(cLog, KZLogLevel::Warning,
-                    "Initialize Projectile called with NULL projectileDescription.\n");
+    if (!CanTakeDescription(description, mDescription, cLog, "Projectile",
+                            "Initialize Projectile called with NULL projectileDescription.\n"))
         return false;
-    }
-    if (mDescription) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Projectile has already been loaded.  Reloads not allowed.\n");
-        return false;
-    }
     mDescription = description;
     const char* name = description->mProjectileTypeName.GetUtf8Ptr();
 
     if (!description->mModelAssetName.IsEmpty()) {
-        mModelAsset.Find(description->mModelAssetName);
-        const auto* model =
-            mModelAsset ? dynamic_cast<KZModelInstanceDescription*>(mModelAsset->GetObject()) : nullptr;
+        const KZModelInstanceDescription* model =
+            FindModelDescription(description->mModelAssetName, &mModelAsset);
         if (!model) {
             KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load MID asset ( %s ).\n", name);
             return false;
@@ -58,7 +51,7 @@ bool Projectile::Initialize(ProjectileDescription* description) {
     mTurnRate = description->mTurnRatePerSecond * cDegreesToRadians;
     mResults.mID = cLoopResultId;
     mResults.mResultsMsgTarget = GetHandle();
-    ApplyDefaultAuras(*this, description->mDefaultAuras);
+    StackAurasOnSelf(*this, description->mDefaultAuras);
     KZLogPrintf(cLog, KZLogLevel::Verbose, "Projectile %s created\n", name);
     return true;
 }

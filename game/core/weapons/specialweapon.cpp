@@ -63,7 +63,7 @@ bool SpecialWeapon::Initialize(SpecialWeaponDescription* description) {
     CreateDrawables();
     GetAuraPropertyBag().mTargetMask = KZAuraFlags::SpecialWeapons;
     ClearShieldValues(this);
-    ApplyDefaultAuras(*this, description->mDefaultAuras);
+    StackAurasOnSelf(*this, description->mDefaultAuras);
     if (CreateControllers() == 0) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Failed to create special weapon controllers ( %s ).\n",
                     description->mTypeName.GetUtf8Ptr());

@@ -109,7 +109,7 @@ void WeaponHit::ApplyDamage(f32 damage) const {
     KZPost<MessageType::ApplyDamage>(mSender, mTarget, payload);
 }
 
-void ApplyDefaultAuras(const KZGameObject& object, const KZArray<KZOwned<KZAuraReference>>& auras) {
+void StackAurasOnSelf(const KZGameObject& object, const KZArray<KZOwned<KZAuraReference>>& auras) {
     for (const KZAuraReference* aura : auras)
         if (aura)
             SendAuraStackMessage(object.GetHandle(), aura->mAura, aura->mStacks, object.GetHandle(), nullptr,

@@ -65,5 +65,5 @@ struct WeaponHit {
     }
 };
 
-// Stacks a description's default auras on the object that it describes.
-void ApplyDefaultAuras(const KZGameObject& object, const KZArray<KZOwned<KZAuraReference>>& auras);
+// Stacks the auras on the object, which also counts as their source.
+void StackAurasOnSelf(const KZGameObject& object, const KZArray<KZOwned<KZAuraReference>>& auras);

@@ -2,6 +2,7 @@
 
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzpost.h"
+#include "game/core/descriptions/descriptionassets.h"
 
 void PostObjectEvent(RuntimeHandle object, const KZString& objectEvent, KZMessageData_MsgResults* results,
                      const KZVector3& position) {

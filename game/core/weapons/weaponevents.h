@@ -9,21 +9,6 @@
 
 struct KZMessageData_MsgResults;
 
-// Calls trigger with each object event that the map gives for the name. Returns whether the map lists the
-// name at all; an entry with an empty value silences it.
-template <class Function>
-bool ForEachMappedEvent(const KZArray<KZStringPair>& eventMap, std::string_view name, Function&& trigger) {
-    bool isListed = false;
-    for (const KZStringPair& entry : eventMap) {
-        if (entry.mKey.GetView() != name)
-            continue;
-        isListed = true;
-        if (!entry.mValue.IsEmpty())
-            trigger(entry.mValue);
-    }
-    return isListed;
-}
-
 // If results are given, they receive the sounds and particles that the event starts.
 void PostObjectEvent(RuntimeHandle object, const KZString& objectEvent,
                      KZMessageData_MsgResults* results = nullptr, const KZVector3& position = {});

@@ -1,12 +1,20 @@
 #pragma once
 
-// Functions that mobs and power cores share for loading and using their descriptions.
+// Functions for finding and using the descriptions of game objects.
 
 #include "engine/assets/kzassetreference.h"
 #include "engine/assets/kzdataassets.h"
 #include "engine/graphics/models/kzmodelinstancedescription.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzstringpair.h"
+
+// Returns null for a null asset, for one that is still loading, and for one that holds something else.
+template <class T>
+T* GetRecord(const KZAsset* asset) {
+    const auto* data =
+        asset && asset->IsLoaded() ? dynamic_cast<const KZSerializedDataAsset*>(asset) : nullptr;
+    return data ? dynamic_cast<T*>(data->GetObject()) : nullptr;
+}
 
 // The record of a loaded asset, or null after a warning that calls the expected record by the given name.
 template <class Description>
@@ -31,18 +39,28 @@ inline const KZModelInstanceDescription* FindModelDescription(
     return *asset ? dynamic_cast<KZModelInstanceDescription*>(asset->Get()->GetObject()) : nullptr;
 }
 
-// Calls the function with every name that an event is mapped to. An empty name silences the event. Returns
-// false when the map does not mention the event.
+// Returns false, after a log line, for a null description and for an object that already has one. The object is
+// named in the log.
+inline bool CanTakeDescription(const KZSerializable* description, const KZSerializable* present,
+                               KZLogCategory category, const char* object, const char* nullWarning) {
+    if (!description)
+        KZLogPrintf(category, KZLogLevel::Warning, "%s", nullWarning);
+    else if (present)
+        KZLogPrintf(category, KZLogLevel::Error, "%s has already been loaded.  Reloads not allowed.", object);
+    return description && !present;
+}
+
+// Calls the function with each object event that the map gives for the name. Returns whether the map lists the name
+// at all; an entry with an empty value silences it.
 template <class Function>
-bool ForEachMappedEvent(const KZArray<KZStringPair>& eventMap, const KZString& event,
-                        const Function& function) {
-    bool isMapped = false;
+bool ForEachMappedEvent(const KZArray<KZStringPair>& eventMap, std::string_view name, Function&& function) {
+    bool isListed = false;
     for (const KZStringPair& entry : eventMap) {
-        if (entry.mKey != event)
+        if (entry.mKey.GetView() != name)
             continue;
-        isMapped = true;
+        isListed = true;
         if (!entry.mValue.IsEmpty())
             function(entry.mValue);
     }
-    return isMapped;
+    return isListed;
 }
