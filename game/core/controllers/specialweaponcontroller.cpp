@@ -104,7 +104,8 @@ void SpecialWeaponController::DamageTargets() {
     const f32 damage = mSpecialWeapon->GetAuraPropertyBag().GetModifiedValue(KZAuraProperty::Damage,
                                                                              mDescription->mWeaponDamage);
     u32 kills = 0;
-    for (KZGameObject3D* target : mTargets) {
+    const auto targets = mTargets; // The events of a hit may fire the weapon again.
+    for (KZGameObject3D* target : targets) {
         if (IsDone(target))
             continue;
         const WeaponHit hit = {weapon, target->GetHandle(), mPlayerId, GetShieldValues(mSpecialWeapon)};
@@ -237,7 +238,8 @@ void TeleportCoreController::Strike() {
     KZParticleEffectData* effect = gpParticleSystem->FindEffectData(description.mTeleportParticleEffect);
     if (!effect)
         return;
-    for (KZGameObject3D* target : mTargets) {
+    const auto targets = mTargets; // The events of a return may fire the weapon again.
+    for (KZGameObject3D* target : targets) {
         PowerCore* core = AsPowerCore(target);
         const KZVector3 position = core ? GetPosition(core) : KZVector3();
         if (core && core->TeleportToHousing())

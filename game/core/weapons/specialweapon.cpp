@@ -246,8 +246,9 @@ void SpecialWeapon::Fire(KZVector3 point, u32 playerId) {
         mBeam->AddSegment(mTopPoint, mFirePoint);
         mBeam->CommitSegments();
     }
+    point = mFirePoint; // The events of a hit may fire the weapon at another point.
     for (SpecialWeaponController* controller : mControllers)
-        controller->Fire(mFirePoint, playerId);
+        controller->Fire(point, playerId);
     mHasFired = true;
     KZPost<MessageType::SpecialWeaponFired>(GetHandle(), cSubscribers);
 }

@@ -107,6 +107,25 @@ TEST_F(SpecialWeapons, AMissionTriggersItAtACellOrAtAMob) {
     EXPECT_TRUE(trigger("random", true, true));
 }
 
+TEST_F(SpecialWeapons, AHitMayTriggerTheWeaponElsewhere) {
+    std::vector<const Mob*> dummies;
+    for (const f32 x : {-30.0f, 0.0f, 30.0f}) {
+        dummies.push_back(Dummy(x, 60));
+        dummies.push_back(SpawnMobAt("drifter", {1500 + x, 0, Near(0, 0).z}, 1000));
+    }
+    u32 numHits = 0;
+    const MessageSpy spy(MessageType::MobDamaged, [&](KZMessage*) {
+        KZMessageData_TriggerSpecialWeapon elsewhere;
+        elsewhere.mX = 50;
+        elsewhere.mIgnoreCooldown = true;
+        if (numHits++ == 0)
+            KZPost<MessageType::TriggerSpecialWeapon>(cNoHandle, cSubscribers, elsewhere);
+    });
+    ASSERT_TRUE(Strike(Create("sunlance"), Near(0, 60)));
+    for (const Mob* dummy : dummies)
+        EXPECT_GT(DamageTo(dummy), 0);
+}
+
 TEST_F(SpecialWeapons, TheMarkDrawsTheTowersFireAndCanBeMoved) {
     SpecialWeapon* weapon = Create("mark");
     WeaponOf("gun").mTargetingMode = TargetingMode::Weakest;
