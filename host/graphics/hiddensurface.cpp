@@ -26,17 +26,17 @@ public:
             *error = "EGL offers no display with OpenGL";
             return false;
         }
-        for (const EGLint isRobust : {EGL_TRUE, EGL_FALSE}) { // not all drivers have robust contexts
+        // Drivers without robust contexts may support only EGL 1.4, which takes flags in place of single attributes.
+        for (const EGLint robustness : {EGL_CONTEXT_OPENGL_ROBUST_ACCESS_BIT_KHR, 0}) {
+            const EGLint flags = robustness | (debug ? EGL_CONTEXT_OPENGL_DEBUG_BIT_KHR : 0);
             const EGLint attributes[] = {EGL_CONTEXT_MAJOR_VERSION,
                                          4,
                                          EGL_CONTEXT_MINOR_VERSION,
                                          5,
                                          EGL_CONTEXT_OPENGL_PROFILE_MASK,
                                          EGL_CONTEXT_OPENGL_CORE_PROFILE_BIT,
-                                         EGL_CONTEXT_OPENGL_DEBUG,
-                                         debug,
-                                         EGL_CONTEXT_OPENGL_ROBUST_ACCESS,
-                                         isRobust,
+                                         EGL_CONTEXT_FLAGS_KHR,
+                                         flags,
                                          EGL_NONE};
             mContext = eglCreateContext(mDisplay, EGL_NO_CONFIG_KHR, EGL_NO_CONTEXT, attributes);
             if (mContext != EGL_NO_CONTEXT)
