@@ -47,6 +47,8 @@ define('Graph', {
     },
     SetLineOfInterestColor: function (color) { this.interestColor = color; },
     AddLineOfInterestX: function (x, isLine, side, label, image) {
+        // The axis reaches its last mark, although the line may still be shorter.
+        this.rangeX[1] = Math.max(this.rangeX[1], x);
         this.interests.push({x: x, isLine: isLine, label: label, image: image, color: this.interestColor});
     },
     AddLineOfInterestY: function (y, isLine, side, label, image) {
