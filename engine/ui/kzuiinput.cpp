@@ -95,6 +95,8 @@ void KZUIManagerScaleform::OnActiveInputChanged() {
     mLastInputDevice = gpDeviceManager->mLastInputDevice;
     const char* name =
         static_cast<u32>(mLastInputDevice) < std::size(cNames) ? cNames[mLastInputDevice] : nullptr;
-    KZ_ASSERT(name, "Input callouts not supported for InputDeviceType: %d", mLastInputDevice);
+    // Players who use a pad do not need the pointer.
+    if (KZ_ASSERT(name, "Input callouts not supported for InputDeviceType: %d", mLastInputDevice))
+        gpDeviceManager->mCursorMode = mLastInputDevice == 0 ? 0 : 2;
     CallRoot("OnInputDeviceChanged", {name ? KZFlashValue(name) : KZFlashValue()});
 }

@@ -127,7 +127,7 @@ private:
     void OnMovieLoadComplete(const KZFlashParams& params);
     void OnPreMovieUnload(const KZFlashParams& params);
     void OnMovieUnloadComplete(const KZFlashParams& params);
-    void ReloadScene(const KZFileName& fileName);
+    void ReloadScene(KZFileName fileName);
     void LoadPendingScenes();
 
     // These are defined in kzuiinput.cpp.

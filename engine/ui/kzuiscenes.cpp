@@ -8,6 +8,8 @@
 #include "engine/ui/kzuiservices.h"
 #include "engine/utilities/debug/kzlog.h"
 
+#include <algorithm>
+
 namespace {
 
 // After this many Updates, the removed scene is gone.
@@ -143,10 +145,16 @@ void KZUIManagerScaleform::OnMovieUnloadComplete(const KZFlashParams& params) {
     gpObjectManager->AddToDeleteList(scene);
 }
 
-void KZUIManagerScaleform::ReloadScene(const KZFileName& fileName) {
+// A movie and its script have the same name, except for the extension.
+void KZUIManagerScaleform::ReloadScene(KZFileName fileName) {
+    if (fileName.EndsWith(".js")) {
+        fileName.RemoveExtension();
+        fileName += ".gfx";
+    }
     KZString layerName;
     const KZUISceneScaleform* scene = gpInputLayerManager->FindListener(fileName, &layerName);
-    if (!scene)
+    // A scene stays in its layer until the next frame, and both of its files may have changed.
+    if (!scene || std::ranges::count(mPendingSceneLoads, fileName, &PendingSceneLoad::mSceneName) > 0)
         return;
     RemoveSceneByHandle(scene->GetHandle());
     mPendingSceneLoads.push_back({fileName, layerName});

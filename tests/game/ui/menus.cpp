@@ -1,5 +1,6 @@
 // The screens in the running game.
 
+#include "engine/deviceio/kzdevicemanager.h"
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
 #include "game/core/descriptions/campaigndescription.h"
@@ -99,6 +100,8 @@ GameScript PlayTheWholeWay(Device device) {
     co_await ChooseLandfall(device);
     co_await EnterMission(device);
     EXPECT_EQ(gpGameUI->GetSelectedCommanderId(), "ilka");
+    constexpr i32 cHidden = 2;
+    EXPECT_EQ(gpDeviceManager->mCursorMode, device == Device::Pad ? cHidden : 0);
 
     co_await SteerOntoPad(device);
     EXPECT_THAT(GetShownTexts(), HasSubstr("The drifters wait."));
@@ -209,6 +212,19 @@ TEST(Screens, ToReadOpenFromBothMenusAndLeadBack) {
             EXPECT_TRUE(GetGameplayMode().IsPaused());
         },
         cLargeWindow);
+}
+
+TEST(Screens, OpenAgainWhenTheirFilesChange) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await OpenMainMenu();
+        for (const char* file : {"UI\\Game\\MainMenu.gfx", "UI\\Game\\MainMenu.js"})
+            KZPost<MessageType::AssetReloaded>(cNoHandle, cSubscribers, KZString(file), 0u);
+        co_await UntilGone("MainMenu");
+        co_await UntilShown("MainMenu");
+        EXPECT_EQ(RunInMovie("return findScene('MainMenu').parent.children.length;").GetInt(), 1);
+        co_await Choose(Device::Keys, "$MENU_CREDITS");
+        co_await UntilShown("Credits");
+    });
 }
 
 TEST(Screens, OfABattleFitEveryWindow) {
