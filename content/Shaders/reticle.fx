@@ -10,8 +10,8 @@
                        "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" }
     },
     "techniques": [
-        { "name": "RenderReticle", "vertex": "BoxVertex", "pixel": "ReticlePixel", "layout": "PosUV", "states": "Projected" },
-        { "name": "RenderReticleDepthProjected", "vertex": "BoxVertex", "pixel": "ProjectedPixel", "layout": "PosUV", "states": "Projected" }
+        { "name": "RenderReticle", "vertex": "BoxVertex", "pixel": "ReticlePixel", "layout": "Pos", "states": "Projected" },
+        { "name": "RenderReticleDepthProjected", "vertex": "BoxVertex", "pixel": "ProjectedPixel", "layout": "Pos", "states": "Projected" }
     ]
 }
 */

@@ -1,6 +1,6 @@
 #pragma once
 
-// The appearance of water, and the distances at which terrain is drawn in less detail.
+// The distances at which terrain is drawn in less detail.
 
 #include "engine/fileio/kzrecord.h"
 
@@ -18,6 +18,7 @@ struct TerrainSettings : KZSerializable {
               mTerrainVisible)
 };
 
+// These can be stored, but have no effect: a level describes its own water.
 struct WaterSettings : KZSerializable {
     KZString mDiffuseTextureFileName;
     KZString mNormalTextureFileName;

@@ -36,7 +36,7 @@ struct ReticleSettings : KZSerializable {
     f32 mReticleRadius = 20.0f;
     f32 mReticleHeight = 100.0f;
     f32 mFadeStartHeightRatio = 0.5f;
-    KZColor mLightBarColor = KZColor::FromARGB(0xFF0000FF);
+    KZColor mLightBarColor = KZColor::FromARGB(0xFF0000FF); // has no effect
     f32 mRotationSpeed1 = 0.0f, mRotationSpeed2 = 0.0f;
 
     // There are two texture layers for each state of the block under the reticle.

@@ -1,6 +1,6 @@
 #pragma once
 
-// The sky plane and the clouds.
+// Settings of a sky plane and of clouds. They can be stored, but have no effect: a level describes its own sky.
 
 #include "engine/fileio/kzrecord.h"
 #include "engine/math/kzvector.h"

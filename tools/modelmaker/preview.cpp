@@ -1,6 +1,6 @@
 #include "tools/modelmaker/preview.h"
 
-#include "host/models/matrix.h"
+#include "host/models/vertex.h"
 
 #include <algorithm>
 #include <limits>
@@ -153,11 +153,6 @@ std::vector<Triangle> PoseModel(const GrannyModel& model, const GrannyAnimation*
     StoreMatrix(offset, identity);
     GrannySampleModelAnimationsAccelerated(instance, boneCount, offset, local, world);
 
-    struct Vertex {
-        f32 position[3];
-        u8 weights[4], bones[4];
-        f32 normal[3], tangent[3], binormal[3], uv[2];
-    };
     std::vector<Triangle> triangles;
     for (const GrannyMesh* mesh : model.meshes) {
         std::vector<Vertex> vertices(GrannyGetMeshVertexCount(mesh));

@@ -69,14 +69,17 @@ struct KZModelInstanceDescription : KZSerializable {
     KZString mEffectFileName;
     u8 mAlphaRef = 0, mAlphaRefShadows = 0;
     u8 mAlphaRefDepth = 254;
-    u8 mShadowPass = 2;
     KZModelShadowPass mModelShadowPass{};
 
     KZVector3 mBoundingSphereOffset;
-    f32 mBoundingSphereRadius = 0.0f, mBoundingSphereScale = 0.0f;
-    f32 mMaxVisibleDistance = 0.0f; // 0 for no limit
-    f32 mFadeOutDistance = 0.0f;
+    f32 mBoundingSphereRadius = 0.0f; // 0 for the sphere around the model
+    f32 mMaxVisibleDistance = 0.0f;   // 0 for no limit
     f32 mAnimationLODDistanceMin = 0.0f, mAnimationLODDistanceMax = 0.0f;
+
+    // These are stored, but have no effect.
+    f32 mBoundingSphereScale = 0.0f;
+    f32 mFadeOutDistance = 0.0f;
+    u8 mShadowPass = 2;
 
     // The levels of detail are ordered nearest first. GetLOD asserts and returns null for an invalid level.
     u32 GetLODCount() const { return static_cast<u32>(mLevelOrder.size()); }

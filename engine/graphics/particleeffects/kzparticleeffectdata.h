@@ -40,23 +40,22 @@ struct KZParticleEmitterData : KZSerializable {
     KZParticleValue mEmissionAngle, mEmissionRange;
     bool mEmissionFromEmitter = false;
     bool mAttachedToEmitter = false;
-    KZVector2 mRefPt;
 
     // How they move.
     KZParticleValue mInitialSpeed, mInitialSpeedVariation;
-    KZParticleValue mVelocity, mVelocityVariation, mVelocityOverLife;
     KZParticleValue mWeight, mWeightVariation, mWeightOverLife;
     KZParticleValue mDrag, mDragVariation, mDragOverLife;
     KZParticleValue mWind, mWindVariation, mWindOverLife;
-    KZParticleValue mMotionRand, mMotionRandVariation, mMotionRandOverLife;
     KZParticleValue mSpin, mSpinVariation, mSpinOverLife;
     KZParticleValue mEnergy, mEnergyVariation, mEnergyOverLife;
 
     // How they are oriented.
     KZParticleFacing mParticleFacing{};
-    f32 mAngle = 0.0f, mAngleOffset = 0.0f;
-    bool mAngleRandom = false;
-    bool mAngleAlign = false; // aligns the particle with its motion
+    f32 mAngle = 0.0f;
+    bool mAngleRandom = false; // chooses the angle from mRandomOffset to mRandomOffset + mRandomRange
+    f32 mRandomOffset = 0.0f, mRandomRange = 0.0f;
+    bool mAngleAlign = false; // aligns the particle with its motion, plus mAngleOffset
+    f32 mAngleOffset = 0.0f;
     bool mAlignKeepAligned = false;
     bool mFlipX = false, mFlipY = false;
     bool mIsRibbon = false;
@@ -64,12 +63,11 @@ struct KZParticleEmitterData : KZSerializable {
 
     // How they look.
     KZParticleValue mSize, mSizeVariation, mSizeOverLife;
-    KZParticleValue mSizeY, mSizeYVariation, mSizeYOverLife;
+    KZParticleValue mSizeY, mSizeYOverLife; // mSizeVariation applies to the height too
     KZParticleValue mColorGradientR, mColorGradientG, mColorGradientB;
     f32 mColorRepeat = 0.0f;
     KZParticleValue mAlphaGradient;
     f32 mAlphaRepeat = 0.0f;
-    bool mLinkAlphaToColor = false;
     bool mRandomColor = false;
     bool mKeyColorsOnly = false;
     bool mNextKeyColor = false;
@@ -84,15 +82,21 @@ struct KZParticleEmitterData : KZSerializable {
     f32 mLightScale = 0.0f;
 
     // The frames of the texture.
-    f32 mTextureWidth = 0.0f, mTextureHeight = 0.0f;
-    i32 mNumFrames = 0; // the number of frames in the animated texture
-    i32 mFrameDelay = 0;
+    i32 mNumFrames = 0;
+    i32 mFrameDelay = 0; // how long each is shown, in steps of 1/30 s
     bool mRandomStartFrame = false;
     bool mRandomNextFrame = false;
-    f32 mRandomOffset = 0.0f, mRandomRange = 0.0f;
 
     f32 mMaxVisibleDistance = 0.0f; // 0 means no limit
     f32 mFadeOutRange = 0.0f;       // the fade ends at mMaxVisibleDistance
+
+    // These are stored, but have no effect.
+    KZVector2 mRefPt;
+    KZParticleValue mVelocity, mVelocityVariation, mVelocityOverLife;
+    KZParticleValue mMotionRand, mMotionRandVariation, mMotionRandOverLife;
+    KZParticleValue mSizeYVariation;
+    bool mLinkAlphaToColor = false;
+    f32 mTextureWidth = 0.0f, mTextureHeight = 0.0f;
 
     // OnLoadComplete derives these from the other members.
     KZAssetReference<KZTextureAsset> mTexture;
@@ -133,16 +137,20 @@ struct KZParticleEffectData : KZSerializable {
     bool mHidden = false;      // instances are neither updated nor drawn
     f64 mLifeTime = cMaxFloat; // in seconds; 0 or less means for ever
     f32 mStartTime = 0.0f;     // seconds that a warm start simulates at once
-    f64 mStopTime = 1.0;
-    KZParticleShape mShape{};
+    f64 mStopTime = 1.0;       // ends the effect after so many seconds without a particle; 0 means never
     KZColor mTintColor;
     KZParticleValue mTintStrength;
 
     // Each of these multiplies the curve of the same name in every emitter.
-    KZParticleValue mNumber, mNumberTimeOfDay, mLife;
-    KZParticleValue mRadiusX, mRadiusY, mRadiusZ, mEmissionAngle, mEmissionRange;
-    KZParticleValue mInitialSpeed, mVelocity, mWeight, mDrag, mWind, mMotionRand, mSpin, mEnergy;
-    KZParticleValue mAngle, mSize, mSizeY, mVisibility, mLightIntensity, mZoom;
+    KZParticleValue mNumber, mLife, mInitialSpeed, mWeight, mDrag, mWind, mSpin, mEnergy;
+    KZParticleValue mSize, mSizeY, mVisibility, mLightIntensity;
+    KZParticleValue mNumberTimeOfDay;               // multiplies the number too, by the time of day
+    KZParticleValue mZoom;                          // multiplies sizes and speeds
+    KZParticleValue mEmissionAngle, mEmissionRange; // for emitters with mEmissionFromEmitter
+
+    // These are stored, but have no effect.
+    KZParticleShape mShape{};
+    KZParticleValue mRadiusX, mRadiusY, mRadiusZ, mAngle, mVelocity, mMotionRand;
 
     u32 mVersion = 0; // changes whenever the record is read
 
