@@ -8,6 +8,7 @@
 #include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/blocks/annotationsdrawable.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/blocks/spawnblock.h"
 #include "game/core/descriptions/gamesettings.h"
@@ -146,8 +147,10 @@ void GameplayInput::HandleDisplayKeys() {
     }
     if (IsAsked(GameplayToggleHeatmapVisibility))
         mMode.GetHeatMap()->SetVisible(!mMode.GetHeatMap()->IsVisible());
-    if (IsAsked(ToggleBuildableBlockAnnotations))
-        KZPost<MessageType::ToggleAnnotationVisibility>(sender, cSubscribers);
+    if (IsAsked(ToggleBuildableBlockAnnotations)) {
+        if (AnnotationsDrawable* marks = mMode.GetWorld()->GetAnnotations())
+            marks->SetEnabled(!marks->IsEnabled());
+    }
     if (IsAsked(GameplayToggleMobHealthBars))
         mShowHealthBars = !mShowHealthBars;
     if (IsAsked(GameplayTogglePIP) && mMode.IsDuplicatedLevel())

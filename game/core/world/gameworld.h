@@ -148,6 +148,8 @@ public:
     const KZString& GetBiomeDescriptionName() const { return mBiomeDescriptionName; }
     bool IsSkyboxVisible() const { return mSkyboxVisible; }
     TerrainObject* GetTerrain() const;
+    // The marks on the pads. Null when nothing is drawn.
+    AnnotationsDrawable* GetAnnotations() const;
     // The caller owns the new record.
     virtual GameWorldEditorProperties* CreateEditorProperties() const;
     void ApplyEditorProperties(const GameWorldEditorProperties& properties);

@@ -114,6 +114,10 @@ TerrainObject* GameWorld::GetTerrain() const {
     return mTerrain;
 }
 
+AnnotationsDrawable* GameWorld::GetAnnotations() const {
+    return mAnnotations;
+}
+
 void GameWorld::SetSkyboxTexture(const KZString& fileName) {
     const KZTextureAsset* before = mSkyboxTextureAsset.Get();
     mSkyboxTexture = fileName;

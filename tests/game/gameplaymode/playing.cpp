@@ -6,6 +6,7 @@
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
+#include "game/core/blocks/annotationsdrawable.h"
 #include "game/core/descriptions/gamesettings.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/paths/heatmapdrawable.h"
@@ -13,6 +14,7 @@
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
+#include "game/core/world/gameworld.h"
 #include "game/gameplaymode/gameplayview.h"
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
@@ -137,6 +139,8 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
             EXPECT_NE(path->IsEnabled(), wasPathShown);
             co_await Press(Keyboard_T);
             EXPECT_TRUE(mode.GetHeatMap()->IsVisible());
+            co_await Press(Keyboard_END);
+            EXPECT_FALSE(mode.GetWorld()->GetAnnotations()->IsEnabled());
             co_await Press(Keyboard_HOME);
             EXPECT_FALSE(gpUIManager->mIsRenderingEnabled || GetReticle().IsVisible());
             co_await Press(Keyboard_HOME);
