@@ -97,8 +97,11 @@ bool BlockContent::IsHeld(u32 assetId) const {
 }
 
 void BlockContent::OnAssetLoaded(KZAsset* asset, bool success) {
-    if (success && IsHeld(asset->GetRadId()))
-        ProcessBlockAsset(asset);
+    if (!success || !IsHeld(asset->GetRadId()))
+        return;
+    ProcessBlockAsset(asset);
+    if (!IsLoading()) // It was added while the program runs, so OnLoadComplete does not follow.
+        KZPost<MessageType::BlockDescriptionsChanged>(GetHandle(), cSubscribers);
 }
 
 void BlockContent::ProcessBlockAsset(KZAsset* asset) {
@@ -138,18 +141,14 @@ void BlockContent::RegisterMessages() {
 }
 
 void BlockContent::HandleMessage(KZMessage* message) {
-    bool hasChanged = false;
-    if (const auto* reloaded = KZRead<MessageType::AssetReloaded>(message))
-        hasChanged = IsHeld(std::get<1>(*reloaded));
+    if (const auto* reloaded = KZRead<MessageType::AssetReloaded>(message);
+        reloaded && IsHeld(std::get<1>(*reloaded)))
+        KZPost<MessageType::BlockDescriptionsChanged>(GetHandle(), cSubscribers);
     if (const auto* added = KZRead<MessageType::AssetAdded>(message);
         added && IsBlockFileName(std::get<0>(*added))) {
-        if (KZAsset* asset = gpAssetManager->RequestAsset(std::get<0>(*added), this)) {
+        if (KZAsset* asset = gpAssetManager->RequestAsset(std::get<0>(*added), this))
             mAssets.push_back(asset);
-            hasChanged = true;
-        }
     }
-    if (hasChanged)
-        KZPost<MessageType::BlockDescriptionsChanged>(GetHandle(), cSubscribers);
     if (!message->IsHandled())
         KZAssetLoader::HandleMessage(message);
 }

@@ -1,5 +1,6 @@
 // The world in the running game, with real models: pads and the players' requests, spawns, ray casts, and loading.
 
+#include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzstatsmanager.h"
 #include "engine/graphics/lights/kzlightobjects.h"
@@ -307,6 +308,21 @@ TEST(LiveWorld, RaysFollowMovingBlocksAndGroupsAnimate) {
         effects.mAction = KZParticleEffectAction::Stop;
         KZPost<ExecuteBlockGroupParticleEffect>(cNoHandle, cSubscribers, effects);
         co_await Eventually("the effect's end", [&] { return !world.mSpawnBlocks[1]->HasAttachedEffects(); });
+    });
+}
+
+TEST(LiveWorld, ABlockTypeThatArrivesLaterIsAnnouncedOnceItCanBeUsed) {
+    Play([]() -> GameScript {
+        co_await StartLandfall();
+        constexpr const char* cName = "Blocks/winch.block";
+        constexpr u32 cId = 66;
+        EXPECT_FALSE(gBlockContent->GetBlockDescription(cId));
+        bool isUsable = false;
+        const MessageListener listener({BlockDescriptionsChanged}, [&](const KZMessage*) {
+            isUsable = gBlockContent->GetBlockDescription(cId) != nullptr;
+        });
+        KZPost<AssetAdded>(cNoHandle, cSubscribers, KZString(cName), gpAssetManager->FindAssetId(cName));
+        co_await Eventually("the block type", [&] { return isUsable; });
     });
 }
 
