@@ -109,17 +109,10 @@ void CompileEffectSource(const fs::path& path, CompiledAsset* asset) {
     asset->mErrors = std::move(effect.errors);
 }
 
-template <TextureKind Kind = TextureKind::Flat>
+template <TextureKind Kind = TextureKind::Flat, bool KeepsPixels = false>
 void CompileTextureSource(const fs::path& path, CompiledAsset* asset) {
     std::string error;
-    asset->mBytes = CompileTexture(path, Kind, &error);
-    if (!error.empty())
-        asset->mErrors.push_back(path.string() + ": " + error);
-}
-
-void CompileCursorSource(const fs::path& path, CompiledAsset* asset) {
-    std::string error;
-    asset->mBytes = CompileTexture(path, TextureKind::Flat, &error, true);
+    asset->mBytes = CompileTexture(path, Kind, &error, KeepsPixels);
     if (!error.empty())
         asset->mErrors.push_back(path.string() + ": " + error);
 }
@@ -272,7 +265,7 @@ constexpr Rule cRules[] = {
     {".page.jpg", ".jpg", 0, &CopyBytes},
     {".cubdds.png", ".cubdds", KZCubeTextureAsset::cTypeHash, &CompileTextureSource<TextureKind::Cube>},
     {".lut.png", ".lut", KZVolumeTextureAsset::cTypeHash, &CompileTextureSource<TextureKind::Volume>},
-    {".cursor.png", ".png", KZTextureAsset::cTypeHash, &CompileCursorSource},
+    {".cursor.png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource<TextureKind::Flat, true>},
     {".tga.png", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
     {".png", ".png", KZTextureAsset::cTypeHash, &CompileTextureSource<>},
     {".tga", ".tga", KZTextureAsset::cTypeHash, &CompileTextureSource<>},

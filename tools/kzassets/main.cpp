@@ -58,8 +58,7 @@ static int Build(int argc, char** argv) {
     return argc == 2 ? BuildContent(argv[0], argv[1], packs, static_cast<u16>(gamePort)) : Explain();
 }
 
-int main(int argc, char** argv) {
-    StartRecords();
+static int Run(int argc, char** argv) {
     const std::string command = argc > 1 ? argv[1] : "";
     if (argc == 4 && command == "make")
         return MakeRecord(argv[2], argv[3]);
@@ -70,4 +69,14 @@ int main(int argc, char** argv) {
     if (command == "build")
         return Build(argc - 2, argv + 2);
     return Explain();
+}
+
+int main(int argc, char** argv) {
+    StartRecords();
+    try {
+        return Run(argc, argv);
+    } catch (const std::exception& problem) { // for instance a folder that cannot be read
+        std::fprintf(stderr, "%s\n", problem.what());
+        return 1;
+    }
 }

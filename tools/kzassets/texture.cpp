@@ -59,6 +59,11 @@ Level CutSquare(const Level& row, u32 index) {
     return square;
 }
 
+std::string GetReadError() {
+    const char* reason = stbi_failure_reason(); // may be empty, for a file that is cut short
+    return std::string("the picture cannot be read: ") + (reason && *reason ? reason : "it is damaged");
+}
+
 std::string MakeHeader(const Level& first, u32 numLevels, u32 depth, u32 capabilities) {
     u32 header[31] = {124,
                       0x2100F | (depth ? 0x800000u : 0u), // size, pixel format, pitch and mip count are given
@@ -87,8 +92,7 @@ std::string CompileTexture(const std::filesystem::path& picture, TextureKind kin
     const std::unique_ptr<u8, void (*)(void*)> pixels(stbi_load(picture.c_str(), &width, &height, nullptr, 4),
                                                       &stbi_image_free);
     if (!pixels) {
-        const char* reason = stbi_failure_reason(); // may be empty, for a file that is cut short
-        *error = std::string("the picture cannot be read: ") + (reason && *reason ? reason : "it is damaged");
+        *error = GetReadError();
         return {};
     }
     const Level whole{static_cast<u32>(width), static_cast<u32>(height),
@@ -140,7 +144,7 @@ GreyPicture ReadGreyPicture(const std::filesystem::path& picture, std::string* e
     const std::unique_ptr<u16, void (*)(void*)> values(
         stbi_load_16(picture.c_str(), &width, &height, nullptr, 1), &stbi_image_free);
     if (!values) {
-        *error = stbi_failure_reason();
+        *error = GetReadError();
         return {};
     }
     return {static_cast<u32>(width),

@@ -51,6 +51,8 @@ TEST_F(TerrainSources, ComeFromPicturesWithTheFarEdgeOnTop) {
         EXPECT_THAT(CompilePicture("a.heightfield.png", width, height).mErrors,
                     ElementsAre(HasSubstr("a.heightfield.png")));
     EXPECT_THAT(CompilePicture("a.mask.png", 4097, 1).mErrors, ElementsAre(HasSubstr("a.mask.png")));
+    const std::string cut("\x89PNG\r\n\x1A\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1\x8\0\0\0\0", 29);
+    EXPECT_THAT(CompileText("a.mask.png", cut).mErrors, ElementsAre(HasSubstr("it is damaged")));
 }
 
 TEST_F(TerrainSources, ComeFromRecipesWhoseMasksFollowTheHeights) {
