@@ -39,7 +39,6 @@ void Block::Reset() {
     mMidAsset.Release();
     mAnimationIndex = -1;
     mTransformActive = false;
-    mTransformState = BlockTransformState::AtRest;
     mTransformElapsed = mTransformDuration = 0.0f;
     mTransformIndex = -1;
     mTransforms.clear();

@@ -30,8 +30,6 @@ constexpr const char* cBuildBoneName = "l_buildpos";
 // The name of the keyframe at which a block rests.
 constexpr const char* cHomeKeyframeName = "Keyframe0";
 
-enum class BlockTransformState : u8 { Moving, JustArrived, AtRest };
-
 // Whether editor-only models are shown.
 bool IsEditorModeSelected();
 
@@ -128,7 +126,6 @@ public:
     // Drops the keyframes that would not move the block.
     void NormalizeBlockTransforms();
     void UpdateBlockTransformation(f32 deltaTime);
-    BlockTransformState GetTransformState() const { return mTransformState; }
 
     // The editor's property sheet (blockeditorproperties.cpp). The caller owns the new record.
     virtual BlockEditorProperties* CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const;
@@ -187,7 +184,6 @@ private:
     bool mEffectsStopped = false;
 
     bool mTransformActive = false;
-    BlockTransformState mTransformState = BlockTransformState::AtRest;
     KZString mCurrentTransformName;
     i32 mTransformIndex = -1;
     f32 mTransformElapsed = 0.0f, mTransformDuration = 0.0f;

@@ -76,8 +76,6 @@ void Block::StartBlockTransformation(const KZString& name) {
 }
 
 void Block::UpdateBlockTransformation(f32 deltaTime) {
-    if (mTransformState == BlockTransformState::JustArrived)
-        mTransformState = BlockTransformState::AtRest;
     if (!mTransformActive || mTransformIndex == -1)
         return;
     const bool hasTarget = mTransformIndex >= 0 && mTransformIndex < std::ssize(mTransforms);
@@ -90,11 +88,9 @@ void Block::UpdateBlockTransformation(f32 deltaTime) {
     if (hasTarget && mTransformElapsed < mTransformDuration) {
         const f32 t = mTransformElapsed > 0.0f ? mTransformElapsed / mTransformDuration : 0.0f;
         MoveTo(mTransformStart + (target - mTransformStart) * (t * t * (3.0f - 2.0f * t)));
-        mTransformState = BlockTransformState::Moving;
         return;
     }
     MoveTo(target);
     mTransformElapsed = mTransformDuration = 0.0f;
     mTransformActive = false;
-    mTransformState = BlockTransformState::JustArrived;
 }

@@ -94,9 +94,10 @@ void HeatMapDrawable::BuildRoadMesh() {
         if (!housing || housing->GetName().IsEmpty())
             continue;
         // A client defends the copy of the housing, where the level has one.
-        const PathGraph* graph = GetLocalPlayerId() != 1
-                                     ? gPathSystem->GetPathGraph(KZString("p2_") + housing->GetName())
-                                     : nullptr;
+        const PathGraph* graph =
+            GetLocalPlayerId() != 1
+                ? gPathSystem->GetPathGraph(KZString(GameWorld::cSecondPlayerPrefix) + housing->GetName())
+                : nullptr;
         if (graph || (graph = gPathSystem->GetPathGraph(housing->GetName())))
             mSurface.AddGraph(*graph);
     }

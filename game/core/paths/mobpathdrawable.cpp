@@ -77,10 +77,11 @@ bool MobPathDrawable::Submit() {
 void MobPathDrawable::Rebuild() {
     const bool isClient = GetLocalPlayerId() != 1;
     // A level that both players share has no copy for the second one.
-    const bool hasCopy = mGameWorld && mGameWorld->FindSpawnBlock(KZString("p2_") + mSpawnName);
-    BuildPath(isClient && hasCopy ? "p2_" : "", mShowsQueryPath, &mOwnLine);
+    const bool hasCopy =
+        mGameWorld && mGameWorld->FindSpawnBlock(KZString(GameWorld::cSecondPlayerPrefix) + mSpawnName);
+    BuildPath(isClient && hasCopy ? GameWorld::cSecondPlayerPrefix : "", mShowsQueryPath, &mOwnLine);
     if (hasCopy)
-        BuildPath(isClient ? "" : "p2_", false, &mOtherLine);
+        BuildPath(isClient ? "" : GameWorld::cSecondPlayerPrefix, false, &mOtherLine);
 }
 
 // Leaves the line as it is when there is no route to show.

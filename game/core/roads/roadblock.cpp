@@ -286,9 +286,8 @@ void RoadBlock::OnLoadComplete() {
 
 void RoadBlock::Update(f32 deltaTime) {
     Block::Update(deltaTime);
-    const bool hasMoved =
-        std::exchange(mCachedPlacement, GetWorldPlacement().mMatrix) != GetWorldPlacement().mMatrix;
-    if (std::exchange(mRoadEdgesNeedUpdate, false) || hasMoved) {
+    const KZMatrix44& placement = GetWorldPlacement().mMatrix;
+    if (std::exchange(mCachedPlacement, placement) != placement) {
         // During a mission, roads move as a whole. Building them anew in every frame would cost too much.
         for (RoadEdge* edge : mRoadEdges) {
             if (edge && gpGameSession)

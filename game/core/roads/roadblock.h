@@ -49,8 +49,6 @@ public:
     // Deletes the edges as well.
     void RemoveAllRoadEdges();
     void MarkRoadEdgesDirty();
-    // The world calls this when a block transformation has moved the block.
-    void SetRoadEdgesNeedUpdate() { mRoadEdgesNeedUpdate = true; }
     // Gives the whole road this block's description, and points all its edges away from this block.
     void PropagateRoadSettings();
 
@@ -85,7 +83,6 @@ private:
     KZArray<KZSafePtr<RoadEdge>> mRoadEdges;
     KZSafePtr<KZAsset> mRoadDescriptionAsset; // holds a reference
     bool mIsDescriptionRequested = false;
-    bool mRoadEdgesNeedUpdate = false;
     KZMatrix44 mCachedPlacement; // the placement at which the edges were last updated
 
     KZ_CLASS(RoadBlock, Block)

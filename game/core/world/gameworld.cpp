@@ -255,8 +255,6 @@ void GameWorld::ResetBlocksToRootKeyframe(bool apply) {
             continue;
         block->MoveTo(apply ? block->mTransforms[0].mTargetPosition : block->GetPosition());
         block->NormalizeBlockTransforms();
-        if (block->IsA(RoadBlock::cTypeHash))
-            static_cast<RoadBlock*>(block)->SetRoadEdgesNeedUpdate();
     }
 }
 

@@ -93,7 +93,6 @@ TEST_F(Level, ATransformationGlidesItsBlocksToTheirKeyframes) {
     KZPost<MessageType::TriggerBlockTransformation>(cNoHandle, cSubscribers, KZString("down"));
     EXPECT_FLOAT_EQ(heightAfter(1.0f), 33.0f);
     EXPECT_EQ(heightAfter(2.0f), 1.0f);
-    EXPECT_EQ(lift->GetTransformState(), BlockTransformState::JustArrived);
     EXPECT_EQ(mWorld->mBlocks[1]->GetPosition(), KZVector3(75, 15, 15));
 
     // A keyframe that vanishes stops the movement.
