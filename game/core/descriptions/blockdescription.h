@@ -24,7 +24,7 @@ struct BlockDescription : KZSerializable {
     KZString mAuraBoneAttachment;
     KZArray<KZStringPair> mEventMap; // maps animation events to the named events that they trigger
     KZString mOnLoadAnimationBucketName;
-    bool mRestartOnReload = false;
+    bool mRestartOnReload = false; // has no effect
     KZString mStringTags;
 
     // These members are used by the editor.

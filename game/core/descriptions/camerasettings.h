@@ -54,7 +54,7 @@ struct GameCameraSettings : KZSerializable {
 
     f32 mZoomIncrement = 0.0f;
     f32 mZoomSpeedUp = 0.0f;
-    f32 mZoomDragAdjust = 0.0f;
+    f32 mZoomDragAdjust = 0.0f; // has no effect
     f32 mZoomInterpolationSpeedMultiplier = 0.0f;
 
     // The rectangle of the picture-in-picture view.
@@ -62,10 +62,10 @@ struct GameCameraSettings : KZSerializable {
     f32 mPIPMinWidth = 0.0f, mPIPMinHeight = 0.0f, mPIPMaxWidth = 0.0f, mPIPMaxHeight = 0.0f;
     f32 mPIPSizeChangeTime = 0.0f;
 
-    bool mTestConstantLookAt = false;
-    bool mTestFOVzoom = false;
-    bool mTestSmoothDeceleration = false;
-    bool mTestZfromT = false;
+    bool mTestConstantLookAt = false;     // has no effect
+    bool mTestFOVzoom = false;            // has no effect
+    bool mTestSmoothDeceleration = false; // has no effect
+    bool mTestZfromT = false;             // has no effect
 
     KZ_RECORD(GameCameraSettings, KZSerializable, 3, 0x6D415C8F, mAcceleration, mCameraActionSettings,
               mControllerResponseExponent, mControllerResponseLinear, mDeadZone, mDrag, mMouseSpeedMultiplier,

@@ -16,11 +16,11 @@ struct CampaignDescription : KZSerializable {
 };
 
 struct ChapterDescription : KZSerializable {
-    KZString mCampaignId; // the mId of its campaign
-    KZString mChapterSelectionImage;
+    KZString mCampaignId;            // the mId of its campaign
+    KZString mChapterSelectionImage; // has no effect
     KZString mChapterSelectionSWF;
     KZString mId;
-    KZString mMissionSelectionImage;
+    KZString mMissionSelectionImage; // has no effect
     i32 mSortOrder = 0;
     KZString mStringIdDesc;
     KZString mStringIdName;

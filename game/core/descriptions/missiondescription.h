@@ -46,7 +46,7 @@ struct MissionDescription : KZSerializable {
     bool mDisabled = false;
     KZString mNameStringTableId, mDescStringTableId, mJournalStringTableId;
     KZString mThumbnail;
-    KZVector2 mUIMissionLocation;
+    KZVector2 mUIMissionLocation; // has no effect
     bool mUseAlienInfoText = false;
 
     // Returns null if the settings were not loaded before the mission.

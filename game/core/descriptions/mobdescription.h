@@ -19,7 +19,7 @@ struct MobDescription : KZSerializable {
     f32 mSpeed = 0.0f;
     u16 mCoreCapacity = 0;
     f32 mReward = 0.0f;
-    f32 mDifficultyFudgeFactor = 0.0f;
+    f32 mDifficultyFudgeFactor = 0.0f; // has no effect
     f32 mCollisionRadius = 0.0f;
     bool mIsDropPod = false;
     bool mIsImmobile = false;
@@ -36,11 +36,11 @@ struct MobDescription : KZSerializable {
     KZString mModelAssetName;
     KZString mAuraBoneAttachment;
     KZString mAnimate_Appear, mAnimate_Idle, mAnimate_Walk, mAnimate_Run, mAnimate_Die;
-    f32 mDecayTime = 0.0f;
+    f32 mDecayTime = 0.0f; // has no effect
     KZString mMobSpawnParticleEffect;
     f32 mMobSpawnParticleEffectHeightOffset = 0.0f;
     f32 mHealthBarOffsetFromDefault = 0.0f;
-    f32 mShadowRadius = 0.0f;
+    f32 mShadowRadius = 0.0f; // has no effect
     f32 mShieldImpactRadius = 0.0f;
 
     KZ_RECORD(MobDescription, KZSerializable, 7, 0x5A955290, mAbility, mAnimate_Appear, mAnimate_Die,

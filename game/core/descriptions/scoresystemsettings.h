@@ -23,7 +23,7 @@ struct ScoreSystemSettings : KZSerializable {
     f32 mTickUpdateSpeed = 0.0f;
     f32 mInterestRate = 0.0f;
     f32 mBoostValueConstant = 0.0f, mHousingCoreValueConstant = 0.0f, mLooseCoreValueConstant = 0.0f;
-    u32 mBossBonusResourceAmount = 0;
+    u32 mBossBonusResourceAmount = 0; // has no effect
 
     // The resources granted at each tick: a fixed offset, plus a slope for each interval of waves.
     u32 mResourceGrowthOffset = 0;

@@ -11,7 +11,7 @@ struct SpawnMobsEvent : ImmediateMissionEvent {
     u32 mCount = 0;
     f32 mSpawnInterval = 0.0f;
     f32 mHealthScale = 0.0f;
-    f32 mRewardScale = 0.0f;
+    f32 mRewardScale = 0.0f; // has no effect
     u32 mWaveId = 0;
     u32 mWaveBonus = 0;
 
@@ -56,7 +56,7 @@ struct FormationScriptMarker : ImmediateMissionEvent {
     KZ_RECORD(FormationScriptMarker, ImmediateMissionEvent, 0, 0x061E857B)
 };
 
-// Mobs of up to four types, A to D, in ranks.
+// Mobs of up to four types, A to D, in ranks. Scripts may hold it, but it does nothing, like the two events above.
 struct FormationScriptData : ImmediateMissionEvent {
     KZString mFormationType;
     i32 mFormationQuantity = 0;

@@ -130,7 +130,7 @@ struct ConcussionControllerDescription : CircleTargetControllerDescription {
 };
 
 struct TemporalControllerDescription : CircleTargetControllerDescription {
-    bool mApplyWeaponFireTimePhaseShift = false;
+    bool mApplyWeaponFireTimePhaseShift = false; // has no effect
     f32 mFullWeaponDamageRange = 0.0f;
     f32 mPulseRadiusRate = 0.0f;
 
