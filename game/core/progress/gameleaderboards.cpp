@@ -9,9 +9,7 @@
 #include "engine/online/kzuserstorage.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/missions/missionsystem.h"
-#include "game/core/progress/scoresystem.h"
 #include "game/core/progress/statnames.h"
-#include "game/core/world/gamesession.h"
 
 #include <cinttypes>
 #include <ctime>
@@ -103,7 +101,7 @@ void LogLeaderboardData(const KZString& name, LeaderboardListenerStatus status) 
 
 // The details of a score.
 
-LeaderboardBlobData LeaderboardBlobData::FromPlayerStats(u32 playerId, f32 samplePeriod) {
+LeaderboardBlobData LeaderboardBlobData::FromPlayerStats(u32 playerId) {
     LeaderboardBlobData data;
     for (u32 i = 0; i < cNumStats; ++i)
         data.mStats[i] = GetStat(playerId, cBlobStats[i].first);
@@ -114,7 +112,7 @@ LeaderboardBlobData LeaderboardBlobData::FromPlayerStats(u32 playerId, f32 sampl
     const size_t last = samples.size() - 1;
     const size_t count = std::min<size_t>(samples.size(), cMaxScoreEntries);
     const f32 step = static_cast<f32>(last) / static_cast<f32>(count - 1);
-    data.mScoreTimeInterval = step * samplePeriod;
+    data.mScoreTimeInterval = step; // The score is sampled once a second.
     for (size_t i = 0; i < count; ++i) {
         const f32 position = static_cast<f32>(i) * step;
         const size_t nearest = std::min(static_cast<size_t>(position + 0.5f), last);
@@ -223,10 +221,7 @@ void GameLeaderboards::BuildScoreUpload() {
         KZLogPrintf(cLog, KZLogLevel::Verbose, "Your %s: value = %d",
                     mIsHighScore ? "previous score was" : "current high score is", previous);
 
-    const ScoreSystem* scoreSystem = gpGameSession ? gpGameSession->GetScoreSystem() : nullptr;
-    const f32 period =
-        scoreSystem && scoreSystem->GetTickPeriod() > 0.0f ? scoreSystem->GetTickPeriod() : 1.0f;
-    LeaderboardBlobData details = LeaderboardBlobData::FromPlayerStats(mPlayerId, period);
+    LeaderboardBlobData details = LeaderboardBlobData::FromPlayerStats(mPlayerId);
     mUploadRecord = {.mScore = score};
     if (!WriteDetails(&mUploadRecord, [&](KZStream* stream) { return details.Serialize(stream, true); }))
         KZLogPrintf(cLog, KZLogLevel::Error, "Error serializing leaderboard data into stream.");

@@ -22,7 +22,7 @@ struct LeaderboardBlobData {
     f32 mScoreTimeInterval = 0.0f; // seconds between two score entries
     KZArray<u32> mScoreEntries;
 
-    static LeaderboardBlobData FromPlayerStats(u32 playerId, f32 samplePeriod);
+    static LeaderboardBlobData FromPlayerStats(u32 playerId);
     static std::optional<LeaderboardBlobData> FromEntry(const KZLeaderboardEntry& entry);
     bool Serialize(KZStream* stream, bool isWriting);
     void Log() const;

@@ -17,8 +17,6 @@ public:
     // Takes one fixed step.
     void Update(f32 deltaTime);
 
-    // The seconds between two ticks, or 0 before the first update.
-    f32 GetTickPeriod() const { return mTickPeriod; }
     // A client reads the counts of the power cores from here.
     const ScoreSystemNetworkObject& GetScoreNetworkObject() const { return mNetworkObject; }
 
