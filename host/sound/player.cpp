@@ -12,11 +12,13 @@
 #include <condition_variable>
 #include <deque>
 #include <thread>
+#include <utility>
 
 namespace host::sound {
 namespace {
 
 constexpr u32 cRate = 44100;
+constexpr u32 cUnheardRate = 8000; // Nobody listens, but sounds must still end in time.
 constexpr f32 cFullBlend = 100.0f;
 constexpr f64 cFadeSeconds = 0.06;     // covers two blocks of the mixer, which ramps gains within a block
 constexpr f32 cSpeedOfSound = 6860.0f; // a voxel of 30 units stands for 1.5 m
@@ -118,6 +120,7 @@ struct Player::Instance {
     u32 problems = 0;
     bool cacheOnly = false;
     bool isPositional = false;
+    bool isMoved = true;     // The voices do not know the placement yet.
     bool isStarting = false; // a loop may begin anywhere in its wave, so it starts silent and is faded in
     bool isPaused = false;
     bool isStopped = false;
@@ -214,7 +217,7 @@ std::unique_ptr<Player> Player::Open(Output output, std::string& error) {
                                ALC_FORMAT_TYPE_SOFT,
                                ALC_SHORT_SOFT,
                                ALC_FREQUENCY,
-                               static_cast<ALCint>(cRate),
+                               static_cast<ALCint>(player->mOutput == Output::Unheard ? cUnheardRate : cRate),
                                0};
     // By default the mixer limits only integer output, but most sound servers take floats.
     const ALCint speakers[] = {ALC_FREQUENCY, static_cast<ALCint>(cRate), ALC_OUTPUT_LIMITER_SOFT, ALC_TRUE,
@@ -396,9 +399,9 @@ void Player::BeginPass() {
     const std::lock_guard lock(mLock);
     const f64 now = GetTime();
     if (mOutput == Output::Unheard) {
-        i16 unheard[2 * 1024];
-        while (static_cast<f64>(mRenderedFrames) < now * cRate)
-            Render(unheard, 1024);
+        i16 unheard[2 * 256];
+        while (static_cast<f64>(mRenderedFrames) < now * cUnheardRate)
+            Render(unheard, 256);
     }
     for (auto& [id, instance] : mInstances) {
         if (instance.status != Status::Playing)
@@ -528,6 +531,7 @@ void Player::UpdateVoices(Instance& instance) {
     if (busVolume != mVariables.end())
         volume *= std::pow(10.0f, busVolume->second / 20.0f);
 
+    const bool isMoved = std::exchange(instance.isMoved, false);
     for (Instance::Voice& voice : instance.voices) {
         f32 gain = volume * voice.layer->gain;
         if (voice.layer->follow != Layer::Follow::Nothing) {
@@ -541,6 +545,8 @@ void Player::UpdateVoices(Instance& instance) {
             alSourcef(voice.source, AL_GAIN, gain);
             voice.gain = gain;
         }
+        if (!isMoved)
+            continue;
         alSourcei(voice.source, AL_SOURCE_RELATIVE, !instance.isPositional);
         alSourcei(voice.source, AL_SOURCE_SPATIALIZE_SOFT, // also spatialises stereo samples
                   instance.isPositional ? AL_TRUE : AL_AUTO_SOFT);
@@ -617,7 +623,7 @@ void Player::SetVolume(u64 id, f32 volume) {
 
 void Player::SetPlacement(u64 id, const Vector& position, const Vector& velocity) {
     ForInstances(id, [&](Instance& instance) {
-        instance.isPositional = true;
+        instance.isPositional = instance.isMoved = true;
         instance.position = position;
         instance.velocity = velocity;
     });
@@ -625,6 +631,7 @@ void Player::SetPlacement(u64 id, const Vector& position, const Vector& velocity
 
 void Player::SetDistances(u64 id, f32 maxDistance, f32 minDistance) {
     ForInstances(id, [&](Instance& instance) {
+        instance.isMoved = true;
         instance.minDistance = minDistance;
         instance.maxDistance = std::max(maxDistance, minDistance);
     });

@@ -147,7 +147,7 @@ void SendAuraStackMessage(RuntimeHandle destination, const KZString& auraName, f
     stack.mShieldBonusDamage = values.mBonusDamage;
     stack.mShieldPenetrationPercentage = values.mPenetrationPercentage;
     stack.mShieldEffectiveness = values.mEffectiveness;
-    KZPost<MessageType::AuraStack>(source, destination, stack);
+    KZPost<MessageType::AuraStack>(source, destination, std::move(stack));
 }
 
 void SendAuraRemoveMessage(RuntimeHandle destination, const KZString& auraName, f32 stacks,
