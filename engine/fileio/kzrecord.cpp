@@ -203,19 +203,20 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
     bool isNew;
     const u32 number = context->mKeys.GetNumber(key, &isNew);
     if (!isNew) {
-        KZTypedClass* known = context->mObjects[number];
+        KZTypedClass* known = context->mObjects[number].mObject;
         const bool fits = known && known->IsA(type.mClass);
         type.mSetObject(member, fits ? known : nullptr);
         KZ_ASSERT(fits || context->mIsUntrusted,
                   "Serialized object did not survive the cast to it's presumed type ( from %s. )", name);
         return fits;
     }
-    context->mObjects.push_back(nullptr);
+    context->mObjects.emplace_back();
 
     u32 typeHash;
     if (!SerializeNumbers<4>(context, stream, false, &typeHash))
         return false;
     KZTypedClass* object = type.mGetObject(member);
+    const bool isCreated = !object;
     if (object) {
         KZ_ASSERT(object->GetTypeHash() == typeHash,
                   "Tried to serialize an object of a different type into a pointer ( from %s. )", name);
@@ -229,7 +230,7 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
             return false;
         type.mSetObject(member, object);
     }
-    context->mObjects[number] = object;
+    context->mObjects[number] = {object, isCreated};
     return SerializeObjectBody(context, stream, false, object);
 }
 

@@ -106,8 +106,16 @@ bool KZSerializeContext::PostSerialize(bool isWriting) {
     bool ok = true;
     for (u32 i = 0; ok && i < mCompleted.GetCount(); ++i)
         ok = reinterpret_cast<KZSerializable*>(mCompleted.GetKey(i))->OnSerializeComplete(this, isWriting);
-    Reset();
+    if (ok)
+        Reset();
     return ok;
+}
+
+void KZSerializeContext::DestroyCreatedObjects(std::size_t first) {
+    for (std::size_t i = first; i < mObjects.size(); ++i) {
+        if (mObjects[i].mIsCreated)
+            DestroySerializableObject(mObjects[i].mObject);
+    }
 }
 
 void KZSerializeContext::Reset() {

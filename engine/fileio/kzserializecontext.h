@@ -50,11 +50,16 @@ public:
     // Adds the object to those that get OnSerializeComplete when the pass ends.
     void AddCompleted(KZSerializable* object);
 
-    // Ends the pass by calling OnSerializeComplete on every object in order. It stops at the first failure.
+    // Ends the pass by calling OnSerializeComplete on every object in order. It stops at the first failure, and then
+    // still remembers the objects of the pass.
     bool PostSerialize(bool isWriting);
 
     // Forgets the objects of the pass.
     void Reset();
+
+    // Destroys the objects that the pass has created, from mObjects[first] on. Call it when a read fails halfway and
+    // the objects may have no owner yet.
+    void DestroyCreatedObjects(std::size_t first = 0);
 
     KZTypedClass* mpOwner = nullptr;
     KZString mStreamName;      // used in error messages
@@ -65,7 +70,11 @@ public:
     // The pointer serialisers use this state. In the stream, a key identifies each object. Writing numbers
     // the objects by their addresses, and reading accepts any keys.
     KZKeyNumbers mKeys;
-    KZArray<KZTypedClass*> mObjects; // the object that was read for each key
+    struct ReadObject {
+        KZTypedClass* mObject = nullptr;
+        bool mIsCreated = false; // by this pass, so not one that the member held already
+    };
+    KZArray<ReadObject> mObjects; // the object that was read for each key
     u32 mPointerDepth = 0;
 
 private:

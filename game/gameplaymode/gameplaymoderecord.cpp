@@ -118,20 +118,17 @@ bool GameplayMode::SerializeMission(KZSerializeContext* context, KZStream* strea
 
 // Checkpoints.
 
-// A record that skips a block, or that ends early, has not restored everything.
 bool GameplayMode::SerializeCheckpoint(KZStream* stream, bool isWriting) {
     KZSerializeContext context("checkpoint");
-    const bool isWhole = KZSerializeContext::SerializeVersion(&context, stream, isWriting) &&
-                         Serialize(&context, stream, isWriting) &&
-                         (isWriting || (!context.mSkippedBlock && stream->GetBytesLeft() == 0));
-    const KZArray<KZTypedClass*> objects = context.mObjects;
-    if (isWhole && context.PostSerialize(isWriting))
+    const bool ok = KZSerializeContext::SerializeVersion(&context, stream, isWriting) &&
+                    Serialize(&context, stream, isWriting);
+    if (isWriting)
+        return ok && context.PostSerialize(true);
+    // A record that skips a block, or that ends early, has not restored everything.
+    if (ok && !context.mSkippedBlock && stream->GetBytesLeft() == 0 && context.PostSerialize(false))
         return true;
-    // The blocks come first and bring their towers along, which no list may hold yet.
-    for (KZTypedClass* object : objects) {
-        if (object && object->IsA(KZGameObject::cTypeHash))
-            gpObjectManager->AddToDeleteList(object);
-    }
+    // The blocks and mobs come first, and bring towers along that no list holds yet.
+    context.DestroyCreatedObjects();
     return false;
 }
 

@@ -54,10 +54,7 @@ bool ReadBlocks(KZSerializeContext* context, KZStream* stream, KZArray<KZSafePtr
         return true;
     KZLogPrintf(KZLogCategory::World, KZLogLevel::Error, "The level in %s is refused: %s.",
                 context->mStreamName.GetUtf8Ptr(), fault);
-    for (std::size_t i = firstObject; i < context->mObjects.size(); ++i) {
-        if (KZTypedClass* object = context->mObjects[i]; object && object->IsA(KZGameObject::cTypeHash))
-            gpObjectManager->AddToDeleteList(object);
-    }
+    context->DestroyCreatedObjects(firstObject);
     blocks->clear();
     return false;
 }

@@ -213,10 +213,7 @@ TEST_F(Auras, AreStoredWithTheirObject) {
         EXPECT_EQ(bag.mTargetMask, KZAuraFlags::AuraContainers);
         gpAuraSystem->Shutdown();
         gpObjectManager->AddToDeleteList(container);
-        for (KZTypedClass* object : reading.mObjects) { // the aura came with its target
-            if (object->IsA(KZAuraContainer::cTypeHash))
-                gpObjectManager->AddToDeleteList(object);
-        }
+        reading.DestroyCreatedObjects(); // The aura came with its target.
     });
 }
 

@@ -87,11 +87,15 @@ private:
         KZArray<KZAuraContainer*> auras;
         if (isWriting)
             auras.assign(KZAuraContainer::GetAll().begin(), KZAuraContainer::GetAll().end());
-        return KZSerializeContext::SerializeVersion(&context, stream, isWriting) &&
-               GetWorld()->SerializeCheckpoint(&context, stream, isWriting) &&
-               serialize(gMobSystem, gTowerSystem, gPowerCoreSystem) &&
-               KZSerialize(&context, stream, isWriting, &auras) && !context.mSkippedBlock &&
-               stream->GetBytesLeft() == 0 && context.PostSerialize(isWriting);
+        const bool ok = KZSerializeContext::SerializeVersion(&context, stream, isWriting) &&
+                        GetWorld()->SerializeCheckpoint(&context, stream, isWriting) &&
+                        serialize(gMobSystem, gTowerSystem, gPowerCoreSystem) &&
+                        KZSerialize(&context, stream, isWriting, &auras) &&
+                        (isWriting || (!context.mSkippedBlock && stream->GetBytesLeft() == 0)) &&
+                        context.PostSerialize(isWriting);
+        if (!ok)
+            context.DestroyCreatedObjects();
+        return ok;
     }
 };
 
