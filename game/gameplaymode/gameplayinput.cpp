@@ -76,13 +76,15 @@ bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
     mInputCode = inputCode;
 
     GameplayView* view = mMode.GetView();
-    if (view->IsFlying()) {
+    const bool isFlying = view->IsFlying();
+    // The rival's view lasts as long as its key is held, so a release must count even during a flight.
+    if (IsAsked(GameplayCameraViewOpponent) && IsOnline() && !IsKiosk() && !(pressed && isFlying))
+        view->GetCameraComponent()->SetViewOpponent(pressed);
+    if (isFlying) {
         if (IsAsked(pressed ? GameplayTowerMenu : LeftMouseClick))
             mMode.EndFollowCurve();
         return true;
     }
-    if (IsAsked(GameplayCameraViewOpponent) && IsOnline() && !IsKiosk())
-        view->GetCameraComponent()->SetViewOpponent(pressed);
     if (!pressed)
         return false;
 

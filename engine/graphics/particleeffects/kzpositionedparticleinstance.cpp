@@ -37,7 +37,7 @@ void KZPositionedParticleInstance::DeleteWhenEnded() {
 void KZPositionedParticleInstance::Abandon() {
     if (KZParticleEffectInstance* effect = std::exchange(mEffect, nullptr))
         effect->Release(false);
-    mDeletesItself = true;
+    gpObjectManager->AddToDeleteList(this);
 }
 
 void KZPositionedParticleInstance::StopEffect() {

@@ -140,6 +140,17 @@ TEST_F(Particles, ObjectsCarryTheirEffectsAndClearThemAway) {
     gpObjectManager->AddToDeleteList(owner);
     RunFrames(80);
     EXPECT_EQ(mSystem.GetInstanceCount(), 0u);
+
+    // A projectile leaves its explosion behind. Its object must not need another update, because the game may close.
+    auto* projectile = KZCreate<KZGameObject3D>();
+    const KZSafePtr<KZPositionedParticleInstance> explosion =
+        projectile->PlayEffectAtPosition(&mEffect, {}, false);
+    RunFrames(1);
+    projectile->AbandonAttachedEffects();
+    EndFrame();
+    EXPECT_FALSE(explosion);
+    EXPECT_EQ(mSystem.GetInstanceCount(), 1u);
+    gpObjectManager->AddToDeleteList(projectile);
     gpRandom = random;
 }
 
