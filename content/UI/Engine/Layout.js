@@ -68,6 +68,7 @@ global.glyph = function (name) { return '<img src="img://UI/Engine/Glyphs/' + na
 var actions = {
     select: ['key_enter', 'pad_a'],
     back: ['key_esc', 'pad_b'],
+    build: ['mouse_left', 'pad_a'],
     special: ['key_l', 'pad_rt']
 };
 

@@ -72,7 +72,8 @@ this.SetWaveTime = function (time) {
 };
 
 this.SetPace = function (isWaitingForTower, gameSpeed) {
-    var text = isWaitingForTower ? '$HUD_WAITING_FOR_TOWER' : gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
+    var text = isWaitingForTower ? formatText('$HUD_WAITING_FOR_TOWER', actionGlyph('build')) :
+        gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
     if (text === shownPace)
         return;
     pace.Text.text = shownPace = text;

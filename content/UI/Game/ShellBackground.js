@@ -12,11 +12,11 @@ function makeRandom(seed) {
     return function () { return (seed = (seed * 16807) % 2147483647) / 2147483647; };
 }
 
-function dune(middle, halfWidth, top, bottom, color, colorEnd) {
+function dune(middle, halfWidth, top, bottom, color) {
     var points = [];
     for (var step = -12; step <= 12; ++step)
         points.push(middle + halfWidth * step / 12, top + (bottom - top) * step * step / 144);
-    return {polygon: points, fill: color, fillEnd: colorEnd};
+    return {polygon: points, fill: color};
 }
 
 function mesa(x, width, height, color) {
@@ -61,9 +61,10 @@ function drawLand(left, bottom, width) {
         figures.push({rect: [700 + (random() - 0.5) * (300 + 1800 * depth), horizon + 4 + depth * 90, 40 + 120 * random(),
             1 + depth], fill: '#F3E6CF2E'});
     }
-    figures.push(dune(-260, 700, 520, 660, '#43344F', '#2B2842'), dune(1700, 640, 510, 660, '#43344F', '#2B2842'),
-        dune(980, 640, 536, 740, '#2A2640', '#1D1E33'), dune(180, 900, 610, 780, '#1B1C30', '#12141F'),
-        dune(1500, 900, 640, 780, '#161727', '#12141F'), {rect: [left, 740, width, Math.max(bottom - 739, 0)], fill: '#12141F'});
+    // The two in front reach below the edge of a tall window.
+    figures.push(dune(-260, 700, 520, 660, '#43344F'), dune(1700, 640, 510, 660, '#43344F'),
+        dune(980, 640, 536, 740, '#2A2640'), {rect: [left, 740, width, Math.max(bottom - 739, 0)], fill: '#1B1C30'},
+        dune(180, 1175, 610, 900, '#1B1C30'), dune(1500, 1226, 640, 900, '#161727'));
     // Drifters on their way to the light.
     [[520, 598, 7], [566, 590, 6], [618, 579, 8], [668, 568, 5], [712, 560, 6]].forEach(function (drifter) {
         var x = drifter[0], y = drifter[1], size = drifter[2];

@@ -13,8 +13,8 @@ constexpr const char* cStyle = R"(
     button { background: #26313B; color: #EDEFF2; border: none; border-radius: 6px; box-shadow: none;
              text-shadow: none; padding: 6px 16px; }
     button:hover { background: #3D4955; }
-    button.default { background: #2FB5A6; color: #10161C; font-weight: 600; font-size: 16px; }
-    button.default:hover { background: #4FD0C1; }
+    button.suggested-action { background: #2FB5A6; color: #10161C; font-weight: 600; font-size: 16px; }
+    button.suggested-action:hover { background: #4FD0C1; }
     menu, menuitem { background: #26313B; color: #EDEFF2; }
     menuitem:hover, scale highlight, check:checked { background: #2FB5A6; border-color: #2FB5A6; color: #10161C; }
     scale trough { background: #3D4955; border: none; }
@@ -145,6 +145,7 @@ private:
             gtk_combo_box_text_append_text(GTK_COMBO_BOX_TEXT(mResolutions), resolution.c_str());
         gtk_combo_box_set_active(GTK_COMBO_BOX(mResolutions), static_cast<int>(mForm.choices.resolution));
         mPlay = gtk_button_new_with_label("Play VU2");
+        gtk_style_context_add_class(gtk_widget_get_style_context(mPlay), GTK_STYLE_CLASS_SUGGESTED_ACTION);
         Connect<&Launcher::OnPlay>(mPlay, "clicked", this);
         GtkWidget* gap = gtk_label_new("");
         return MakeBox(GTK_ORIENTATION_HORIZONTAL, 8,
