@@ -8,13 +8,13 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
-// Gives the test a display of its own, which ends with it. False when there is no Xvfb.
+// Gives the test a display of its own, which ends with it. Returns false if there is no Xvfb.
 inline bool OpenTestDisplay(const char* size) {
     int pipes[2];
     if (pipe(pipes) != 0)
         return false;
     if (fork() == 0) {
-        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        prctl(PR_SET_PDEATHSIG, SIGTERM); // after which the server removes its socket
         const int nowhere = open("/dev/null", O_RDWR);
         dup2(nowhere, STDOUT_FILENO);
         dup2(nowhere, STDERR_FILENO);

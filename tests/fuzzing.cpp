@@ -7,18 +7,11 @@
 #include <algorithm>
 #include <cstdint>
 #include <cstdio>
-#include <fstream>
 #include <random>
 
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string ReadFile(const fs::path& path) {
-    std::ifstream file(path, std::ios::binary);
-    Require(file.good(), "The input file can be opened.");
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 // In the order of their names.
 std::vector<fs::path> ListFiles(const fs::path& folder) {
@@ -126,6 +119,7 @@ int main(int argumentCount, char** arguments) {
     MakeCheckedSeeds(*target);
     for (const fs::path& path : paths) {
         std::fprintf(stderr, "Running %s\n", path.c_str());
+        Require(fs::exists(path), "The input file exists.");
         RunCopy(*target, ReadFile(path));
     }
     return 0;

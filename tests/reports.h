@@ -7,7 +7,7 @@
 #include <atomic>
 #include <string>
 
-// While one exists, assertions do not fail the test.
+// As long as an object of this class exists, assertions do not fail the test.
 class ExpectedAssertions {
 public:
     ExpectedAssertions() { ++sDepth; }

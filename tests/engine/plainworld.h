@@ -1,6 +1,6 @@
 #pragma once
 
-// Objects and messages without a program around them. A test stands in the Update job.
+// Objects and messages without a program around them. The test counts as the Update job.
 
 #include "engine/core/app/kzengineclasses.h"
 #include "engine/threads/kzframejob.h"
@@ -19,7 +19,7 @@ public:
         gpObjectManager->RegisterMessageTarget(gpObjectManager, cObjectManagerHandle);
     }
     ~PlainWorld() {
-        gpObjectManager->FixedUpdateGameObjects(0.0f); // which takes the new ones in
+        gpObjectManager->FixedUpdateGameObjects(0.0f); // which registers the new ones
         gpObjectManager->DeleteAllGameObjects();
         gpObjectManager->Shutdown();
         gpMessageManager->Shutdown();

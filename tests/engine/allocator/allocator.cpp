@@ -20,7 +20,7 @@ void Free(void* block, u32 flags) {
     gpAllocTopLevel->Free(block, flags, __FILE__, __LINE__);
 }
 
-// Allocated before main, freed after the last stop.
+// Its memory is allocated before main, and freed after the last Stop.
 struct StaticObject {
     int* mpBlock = new int(7);
     ~StaticObject() { delete mpBlock; }
@@ -114,8 +114,8 @@ TEST_F(Allocator, ServesAlignedAndZeroFilledBlocks) {
     EXPECT_EQ(reinterpret_cast<std::size_t>(array.data()) % 64, 0u);
     EXPECT_GE(gpAllocTopLevel->GetAllocatedBytes(cCamera), sizeof(Wide));
     delete wide;
-    for (const std::size_t alignment :
-         {1u, 2u, 4u}) // graphics drivers ask for these; the sanitizer sees a wrong write
+    // Graphics drivers ask for small alignments too. The address sanitizer reports a write outside the block.
+    for (const std::size_t alignment : {1u, 2u, 4u})
         gpAllocTopLevel->FreeAligned(
             gpAllocTopLevel->AllocateAligned(3, alignment, cCamera, __FILE__, __LINE__), cCamera, __FILE__,
             __LINE__);
@@ -143,7 +143,7 @@ TEST_F(Allocator, ReportsWhatGoesWrong) {
     EXPECT_THAT(ReportsOf([] { EXPECT_EQ(gpAllocTopLevel->GetAllocatedBytes(cAudio), 0u); }),
                 HasSubstr("We just tried to free more memory then we allocated by 1"));
     EXPECT_EQ(ReportsOf([] { EXPECT_EQ(gpAllocTopLevel->GetAllocatedBytes(cAudio), 0u); }), "");
-    Free(Allocate(100, 0), cCamera); // evens out
+    Free(Allocate(100, 0), cCamera); // the opposite mistake, so that the counters are right again
     EXPECT_FALSE(gpAllocTopLevel->CheckForLeaks());
 }
 

@@ -1,9 +1,10 @@
 #pragma once
 
-// The asset manager at work, without window, graphics or game: its database and files in a folder of their
-// own, which is the working folder, and a frame that does nothing but assets.
+// The asset manager at work, without window, graphics or game. Its database and files are in a temporary working
+// folder, and its frames do nothing but assets.
 //     AssetWorld world;
-//     world.Write("a.txt", "bytes", KZBinaryDataAsset::cTypeHash);
+//     world.Add("a.txt", "bytes", KZBinaryDataAsset::cTypeHash);
+//     world.WriteDatabase();
 //     world.Start();
 
 #include "engine/assets/kzassetmanager.h"
@@ -16,40 +17,18 @@
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "tests/files.h"
+#include "tests/waituntil.h"
 #include "tools/kzassets/bytes.h"
 
 #include <condition_variable>
-#include <filesystem>
-#include <fstream>
-#include <functional>
 #include <mutex>
 
 class AssetWorld {
 public:
-    AssetWorld() {
-        std::filesystem::create_directories(mFolder);
-        std::filesystem::current_path(mFolder);
-    }
+    ~AssetWorld() { Stop(); }
 
-    ~AssetWorld() {
-        Stop();
-        std::filesystem::current_path(mBefore);
-        std::filesystem::remove_all(mFolder);
-    }
-
-    static void WriteFile(const std::string& name, const std::string& bytes) {
-        const std::filesystem::path folder = std::filesystem::path(name).parent_path();
-        if (!folder.empty())
-            std::filesystem::create_directories(folder);
-        std::ofstream(name, std::ios::binary) << bytes;
-    }
-
-    static std::string ReadFile(const std::string& name) {
-        std::ifstream file(name, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-
-    // Returns the file of a record.
+    // Returns the bytes of a file that contains the record.
     static std::string Store(KZSerializable* record) {
         KZStream stream;
         stream.OpenGrowingBuffer();
@@ -59,8 +38,8 @@ public:
         return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
     }
 
-    // An asset for the database, with its loose file. Dependencies are ids, counted in the order of these
-    // calls.
+    // Adds an asset to the database, and writes its loose file. Dependencies are ids, which count the assets from 0 in
+    // the order of these calls.
     void Add(const std::string& name, const std::string& bytes, u32 classHash,
              std::vector<u32> dependencies = {}) {
         AppendText(&mEntries, name);
@@ -120,7 +99,7 @@ public:
         KZLog::ShutdownGlobalLog();
     }
 
-    // Requests read loose files from the working folder, wherever the program's own content lies.
+    // Reads the loose file from the working folder, and not from the program's own content.
     static KZAsset* Request(const char* name, KZAssetLoader* loader = nullptr) {
         return gpAssetManager->RequestAsset(name, loader, 0, nullptr, KZAllocationCategory::Default, false);
     }
@@ -137,12 +116,14 @@ public:
             InUpdate([] {});
     }
 
-    // Waits until the condition holds in an Update job; false after ten seconds.
+    // Waits until the condition holds in an Update job, and returns false if it never does.
     bool WaitUntil(const std::function<bool()>& condition) {
-        bool holds = false;
-        for (const KZTimer timer; !holds && timer.GetSeconds() < 10.0;)
+        const auto isOver = [&] {
+            bool holds = false;
             InUpdate([&] { holds = condition(); });
-        return holds;
+            return holds;
+        };
+        return ::WaitUntil(isOver, std::chrono::microseconds(0));
     }
 
 private:
@@ -173,9 +154,7 @@ private:
         world->mHasRun.notify_all();
     }
 
-    const std::filesystem::path mBefore = std::filesystem::current_path();
-    const std::filesystem::path mFolder =
-        std::filesystem::temp_directory_path() / ("kzassets" + std::to_string(getpid()));
+    const TemporaryWorkingFolder mFolder; // first, because everything else uses files in it
     std::string mEntries;
     u32 mNumEntries = 0;
 

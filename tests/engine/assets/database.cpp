@@ -9,7 +9,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// A database of one entry, in either byte order.
+// Returns a database of one entry, in either byte order.
 std::string MakeDatabase(u32 version, u32 count, bool swapped) {
     std::string bytes;
     const auto append = [&](u32 value) { Append(&bytes, swapped ? __builtin_bswap32(value) : value); };
@@ -44,7 +44,7 @@ TEST(AssetDatabase, FindsByNameAndExtension) {
         gpAssetManager->GetAllAssetNames("b\\*", &names);
         EXPECT_EQ(names.size(), 2u);
 
-        // A name that comes with its class joins at once.
+        // A request for an unknown name adds it if it names the class too.
         KZAsset* added = gpAssetManager->RequestAsset("new.tex", nullptr, 0, KZXmlAsset::ClassType());
         ASSERT_TRUE(added);
         EXPECT_EQ(gpAssetManager->FindAssetId("new.tex"), 4u);
@@ -72,14 +72,14 @@ TEST(AssetDatabase, OnlySoundFilesAreRead) {
     };
     for (const auto& c : cases) {
         AssetWorld world;
-        AssetWorld::WriteFile("rad.radbin", c.file);
+        WriteFile("rad.radbin", c.file);
         world.Start();
         EXPECT_EQ(gpAssetManager->GetNumRadEntries(), c.numEntries) << c.what;
         EXPECT_EQ(gpGameManager->IsQuitRequested(), !c.isSound) << c.what;
     }
 }
 
-// The editing tool changes what an asset depends on while it is in use: its references move along.
+// The editing tool changes the dependencies of an asset that is in use.
 TEST(AssetDatabase, DependenciesMayChange) {
     AssetWorld world;
     for (const char* name : {"old", "main"})

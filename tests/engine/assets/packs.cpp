@@ -9,10 +9,10 @@
 
 namespace {
 
-constexpr u64 cOldTime = 100000000000000000; // before any file of today
-constexpr u64 cNewTime = 200000000000000000; // after all of them
+constexpr u64 cOldTime = 100000000000000000; // older than any file that the test writes
+constexpr u64 cNewTime = 200000000000000000; // newer than all of them
 
-// What the asset holds once it is loaded; "failed" when it is not to be had.
+// Loads the asset and returns its bytes, or "failed" or "unknown".
 std::string Load(AssetWorld* world, const char* name) {
     KZAsset* asset = nullptr;
     world->InUpdate([&] { asset = AssetWorld::Request(name); });
@@ -47,7 +47,7 @@ TEST(Packs, OptionsChooseBetweenPackAndLooseFile) {
         world.WriteDatabase();
         WritePack("data",
                   {{"both", "packed", 6, c.packTime}, {"packed", Compress("only packed"), 11, c.packTime}});
-        AssetWorld::WriteFile("bothbin", "loose");
+        WriteFile("bothbin", "loose");
         world.Start(c.options);
         EXPECT_EQ(Load(&world, "both"), c.expected) << c.options;
         EXPECT_EQ(Load(&world, "packed"), "only packed") << c.options;
@@ -63,7 +63,7 @@ TEST(Packs, DamageFailsTheAssetsAlone) {
                         {"noise", "noise", 50, cOldTime},
                         {"fine", "fine", 4, cOldTime}});
     WritePack("tampered", {{"tampered", "text", 4, cOldTime}});
-    AssetWorld::WriteFile("tampered0001.kzz", std::string(24, 'x'));
+    WriteFile("tampered0001.kzz", std::string(24, 'x'));
     WritePack("missing", {{"missing", "text", 4, cOldTime}});
     std::filesystem::remove("missing0001.kzz");
     WritePack("map", {{"map", "text", 4, cOldTime}});

@@ -24,7 +24,7 @@ struct PackedFile {
     u64 mTime;
 };
 
-// One pack and its map, which also brings the database entries.
+// Writes a pack of the files, and its map, which also adds them to the asset database.
 inline void WritePack(const std::string& prefix, const std::vector<PackedFile>& files) {
     std::string pack;
     std::string records;

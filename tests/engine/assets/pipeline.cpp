@@ -69,7 +69,7 @@ TEST(AssetPipeline, LoadsWithDependenciesAndUnloads) {
         EXPECT_FALSE(gpAssetManager->GetLoadedAsset("icon.bytes", &wrongClass, true));
         EXPECT_EQ(icon->GetRefCount(), 2);
 
-        // Gone and wanted again in one frame: the dependency must come back with it.
+        // An asset that is released and requested again in the same frame must get its dependency back.
         gpAssetManager->ReleaseAsset(icon->GetRadId());
         gpAssetManager->ReleaseAsset(screen->GetRadId());
         gpAssetManager->ReleaseAsset(screen->GetRadId());
@@ -138,14 +138,14 @@ TEST(AssetPipeline, ReloadsInPlace) {
         world.WaitFrames(1);
         EXPECT_TRUE(world.WaitUntil([&] { return asset->GetState() == expected; }));
     };
-    AssetWorld::WriteFile("a.bytesbin", "new");
+    WriteFile("a.bytesbin", "new");
     reload(KZAssetState::Loaded);
     world.InUpdate([&] { EXPECT_EQ(GetText(asset), "new"); });
 
     // A file that is gone for a moment must not keep the asset from coming back.
     std::filesystem::remove("a.bytesbin");
     reload(KZAssetState::Failed);
-    AssetWorld::WriteFile("a.bytesbin", "newer");
+    WriteFile("a.bytesbin", "newer");
     reload(KZAssetState::Loaded);
     world.InUpdate([&] {
         EXPECT_EQ(GetText(asset), "newer");
@@ -228,7 +228,7 @@ TEST(AssetPipeline, CyclesFailAndOutsideNamesAreRefused) {
     });
 }
 
-// The request falls into every stage of the previous load in turn.
+// In the course of the rounds, the second request interrupts every stage of the first load.
 TEST(AssetPipeline, LoadsWhatIsReleasedAndRequestedAgain) {
     AssetWorld world;
     world.Add("icon.bytes", "icon", KZBinaryDataAsset::cTypeHash);

@@ -17,7 +17,7 @@ using testing::ElementsAre;
 
 namespace {
 
-// An asset that has read the bytes; whether it took them is told by the result.
+// Returns an asset that has read the bytes. `success` tells whether it accepted them.
 template <class T>
 KZSafePtr<T> Read(const std::string& bytes, bool* success = nullptr) {
     struct Asset : T {
@@ -35,7 +35,7 @@ KZSafePtr<T> Read(const std::string& bytes, bool* success = nullptr) {
     EXPECT_TRUE(loadComplete);
     if (success)
         *success = asset->mLoadSucceeded;
-    gpObjectManager->AddToDeleteList(asset); // at the end of the frame
+    gpObjectManager->AddToDeleteList(asset); // it lives until the end of the frame
     return asset;
 }
 
@@ -184,14 +184,14 @@ TEST(AssetTypes, ContentPacksBringTheirAssets) {
         EXPECT_NE(gpAssetManager->FindAssetId("dusk.bytes"), cNoRadId);
         packs.Shutdown();
     });
-    // The folders are kept for the next start, in the form of any record.
+    // The folders are saved for the next start as an ordinary record.
     KZStream settings;
     ASSERT_TRUE(settings.Open("dlcsettings.userbin", false));
     const std::string_view bytes(reinterpret_cast<const char*>(settings.GetBuffer()), settings.GetSize());
     EXPECT_NE(bytes.find("DLC\\DLC2\\"), std::string::npos);
 }
 
-// Changes, cuts or repeats some of the bytes.
+// Returns the bytes with some of them changed, cut off or repeated.
 std::string Damage(std::string bytes, std::minstd_rand* random) {
     const auto draw = [&](size_t below) { return static_cast<size_t>((*random)()) % below; };
     for (size_t i = draw(3) + 1; i > 0 && !bytes.empty(); --i) {
@@ -213,7 +213,7 @@ std::string Damage(std::string bytes, std::minstd_rand* random) {
     return bytes;
 }
 
-// A digest keeps accidents out, but whoever makes content packs can compute one.
+// A digest protects against accidents only, because anybody who makes a content pack can compute one.
 TEST(AssetTypes, DamageIsHarmless) {
     const ExpectedAssertions expected;
     std::string database;
@@ -224,8 +224,8 @@ TEST(AssetTypes, DamageIsHarmless) {
             world.Add("Towers/laser" + std::to_string(i), "", KZBinaryDataAsset::cTypeHash, {i / 2, 0});
         world.WriteDatabase();
         WritePack("data", {{"Towers/laser1", "packed", 6, 0}, {"new", "packed", 6, 0}});
-        database = AssetWorld::ReadFile("rad.radbin");
-        map = AssetWorld::ReadFile("data0000.kzz");
+        database = ReadFile("rad.radbin");
+        map = ReadFile("data0000.kzz");
     }
     const std::string table = MakeStringTable(5, {{0, {"A", "late"}}, {3, {"C", "three"}}});
     AssetWorld world;
@@ -235,7 +235,7 @@ TEST(AssetTypes, DamageIsHarmless) {
     const auto writeDamaged = [&](const char* name, const std::string& file) {
         std::string bytes = Damage(file.substr(0, file.size() - cDigestSize), &random);
         AppendDigest(&bytes);
-        AssetWorld::WriteFile(name, bytes);
+        WriteFile(name, bytes);
     };
     for (int i = 0; i < 200; ++i) {
         world.InUpdate([&] {

@@ -5,13 +5,10 @@
 #include "engine/utilities/kzcommandlineargs.h"
 #include "host/sound/bank.h"
 #include "tests/engine/world.h"
+#include "tests/files.h"
+#include "tests/waituntil.h"
 
 #include <gmock/gmock.h>
-
-#include <chrono>
-#include <filesystem>
-#include <fstream>
-#include <thread>
 
 using testing::ElementsAre;
 
@@ -19,7 +16,7 @@ namespace {
 
 constexpr f32 cStep = 0.25f;
 
-// Notes what it is asked for. Cues that begin with "no" are unknown.
+// Records the calls that it receives. Cues that begin with "no" are unknown.
 class TestAudioManager : public KZAudioManager {
 public:
     u64 PlayCue(const KZString& cue, RuntimeHandle) override {
@@ -75,9 +72,9 @@ TEST_F(AudioManager, SpeaksOneLineAtATime) {
     Step(8);
     EXPECT_THAT(mManager.mPlayed, ElementsAre("first")) << "another sound was over";
     Complete(1);
-    Step(2); // the half second behind the first line
+    Step(2); // the half second of silence after the first line
     EXPECT_THAT(mManager.mPlayed, ElementsAre("first"));
-    Step(2); // an unknown line holds up nobody
+    Step(2); // the line after an unknown one need not wait for it
     EXPECT_THAT(mManager.mPlayed, ElementsAre("first", "nobody", "last"));
 }
 
@@ -102,15 +99,6 @@ public:
 
 class SoundBanks : public World {
 protected:
-    SoundBanks() {
-        std::filesystem::create_directories(mFolder);
-        std::filesystem::current_path(mFolder);
-    }
-    ~SoundBanks() override {
-        std::filesystem::current_path(mBefore);
-        std::filesystem::remove_all(mFolder);
-    }
-
     static void WriteBank(const char* fileName, std::initializer_list<const char*> events) {
         host::sound::Bank bank;
         bank.samples.push_back({"tick", false, 44100, 1, std::vector<u8>(2000)});
@@ -119,12 +107,10 @@ protected:
             event.name = name;
             event.layers.push_back({{0}, 1.0f, host::sound::Layer::Follow::Nothing, {}});
         }
-        std::ofstream(fileName, std::ios::binary) << host::sound::WriteBank(bank);
+        WriteFile(fileName, host::sound::WriteBank(bank));
     }
 
-    const std::filesystem::path mBefore = std::filesystem::current_path();
-    const std::filesystem::path mFolder =
-        std::filesystem::temp_directory_path() / ("soundbanks" + std::to_string(getpid()));
+    const TemporaryWorkingFolder mFolder;
 };
 
 TEST_F(SoundBanks, PatchesComeFirstAndEverySoundCompletes) {
@@ -150,11 +136,11 @@ TEST_F(SoundBanks, PatchesComeFirstAndEverySoundCompletes) {
     manager.SetForceSilence(true);
     const u64 silent = manager.PlayCue("anything", listener->GetHandle());
     manager.StopSound(stopped, 0);
-    for (u32 i = 0; i < 6000 && listener->mCompleted.size() < 3; ++i) {
+    EXPECT_TRUE(WaitUntil([&] {
         manager.Update(0.0f);
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    manager.Update(0.0f);
+        return listener->mCompleted.size() >= 3;
+    }));
+    manager.Update(0.0f); // which reports none of them again
     EXPECT_THAT(listener->mCompleted, testing::UnorderedElementsAre(played, stopped, silent));
     manager.Shutdown();
     EXPECT_EQ(manager.PlayCue("shot", cNoHandle), 0u);

@@ -1,20 +1,18 @@
 #include "engine/browser/kzbrowsersystem.h"
 
-#include <gtest/gtest.h>
+#include "tests/files.h"
+#include "tests/waituntil.h"
 
-#include <filesystem>
-#include <fstream>
-#include <thread>
+#include <gtest/gtest.h>
 
 namespace {
 
 namespace fs = std::filesystem;
 
 TEST(Browser, LeavesItsPagesOnlyByClickedWebLinks) {
-    // A stand-in for the user's browser notes what it is given.
+    // This script takes the place of the user's browser, and records its argument.
     const fs::path folder = std::getenv("XDG_DATA_HOME");
-    std::ofstream(folder / "xdg-open") << "#!/bin/sh\necho \"$1\" >>" << folder / "opened"
-                                       << "\n";
+    WriteFile(folder / "xdg-open", "#!/bin/sh\necho \"$1\" >>" + (folder / "opened").string() + "\n");
     fs::permissions(folder / "xdg-open", fs::perms::owner_all);
     setenv("PATH", folder.c_str(), 1);
 
@@ -37,13 +35,8 @@ TEST(Browser, LeavesItsPagesOnlyByClickedWebLinks) {
     for (const auto& test : cases)
         EXPECT_EQ(handler.OnBeforeBrowse(test.mUrl, test.mIsClicked), test.mIsCancelled) << test.mUrl;
 
-    std::string opened;
-    for (u32 i = 0; i < 1000 && opened.find("clicked") == opened.npos; ++i) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        std::ifstream file(folder / "opened");
-        opened.assign(std::istreambuf_iterator<char>(file), {});
-    }
-    EXPECT_EQ(opened, "https://clicked.example/$(id);a b\n");
+    EXPECT_TRUE(WaitUntil([&] { return ReadFile(folder / "opened").ends_with('\n'); }));
+    EXPECT_EQ(ReadFile(folder / "opened"), "https://clicked.example/$(id);a b\n");
 }
 
 } // namespace

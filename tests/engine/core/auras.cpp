@@ -14,16 +14,6 @@ namespace {
 constexpr f32 cStep = 0.25f; // exact in binary
 constexpr RuntimeHandle cSource = 77;
 
-std::string Store(KZAuraDescription& description) {
-    KZStream stream;
-    KZSerializeContext context;
-    stream.AllocateBuffer(4096);
-    KZSafePtr<KZSerializable> object = &description;
-    EXPECT_TRUE(KZSerializeContext::SerializeVersion(&context, &stream, true) &&
-                KZSerialize(&context, &stream, true, &object));
-    return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetPosition()};
-}
-
 class Creature : public KZGameObject3D {
 public:
     Creature() { GetAuraPropertyBag().mTargetMask = KZAuraFlags::Mobs; }
@@ -47,14 +37,14 @@ public:
 
 class Auras : public testing::Test {
 protected:
-    // Descriptions by name; the test then runs in the Update job of a program that has loaded them. What is
-    // to be done in the frame before may come first.
+    // Loads the descriptions under their names, and then runs the test in an Update job. The other function runs in the
+    // frame before.
     void Run(
         std::initializer_list<std::pair<const char*, KZAuraDescription*>> descriptions,
         const std::function<void()>& test, const std::function<void()>& frameBefore = [] {}) {
         for (const auto& [name, description] : descriptions) {
             description->mFlags = description->mFlags | KZAuraFlags::Mobs | KZAuraFlags::AuraContainers;
-            mWorld.Add(name, Store(*description), KZSerializedDataAsset::cTypeHash);
+            mWorld.Add(name, AssetWorld::Store(description), KZSerializedDataAsset::cTypeHash);
         }
         mWorld.WriteDatabase();
         mWorld.Start();
@@ -130,7 +120,7 @@ TEST_F(Auras, ChangePropertiesWhileTheyLast) {
         SendAuraRemoveMessage(creature->GetHandle(), "root.aura", 5.0f, cSource);
         creature->Step();
         EXPECT_EQ(creature->mRemovedAuras, 1u);
-        creature->Step(12); // one stack a second; applying put it off by a whole one
+        creature->Step(12); // it loses one stack a second, the first a second after the last Apply
         EXPECT_EQ(creature->GetSpeed(), 10.0f);
         EXPECT_EQ(creature->mRemovedAuras, 2u);
         gpObjectManager->AddToDeleteList(creature);
@@ -162,8 +152,8 @@ TEST_F(Auras, TriggersActOnTicksAndOnTheSurroundings) {
         EXPECT_EQ(creatures[1]->mDamage, 6.0f);
         EXPECT_EQ(creatures[2]->mDamage, 6.0f);
         EXPECT_EQ(creatures[3]->mDamage, 0.0f);
-        creatures[1]->GetAuraPropertyBag().Update(
-            2.75f); // to 4 s: three ticks at once, the triggers run once
+        // This update reaches 4 s. The triggers run only once for its three ticks.
+        creatures[1]->GetAuraPropertyBag().Update(2.75f);
         EXPECT_EQ(creatures[1]->mDamage, 12.0f);
         EXPECT_EQ(GetAuraDescription("burn.aura")->GetDamagePerSecond(), 40.0f);
         for (Creature* creature : creatures)
@@ -213,7 +203,7 @@ TEST_F(Auras, AreStoredWithTheirObject) {
         EXPECT_EQ(bag.mTargetMask, KZAuraFlags::AuraContainers);
         gpAuraSystem->Shutdown();
         gpObjectManager->AddToDeleteList(container);
-        reading.DestroyCreatedObjects(); // The aura came with its target.
+        reading.DestroyCreatedObjects(); // The aura was stored with its target.
     });
 }
 

@@ -45,7 +45,7 @@ struct Packet {
     std::string mBytes;
 };
 
-// What leaves this machine, kept to be brought back as if another one had sent it.
+// Keeps the messages for other machines, which the test then receives as if another machine had sent them.
 class Wire : public KZNetworkGame {
 public:
     void Propagate(KZMessage* message) override {
@@ -146,7 +146,7 @@ TEST_F(NetworkObjects, AppearChangeAndGoOnOtherMachines) {
     Receive(sent[3]);
     EXPECT_EQ(copy->mState.mHousing, KZString("harbour"));
     EXPECT_THAT(copy->mChanges, ElementsAre(1u, 0xFFFFFFFFu));
-    // Handles given here stay clear of the authority's.
+    // New handles on this machine differ from those that the authority has given.
     EXPECT_EQ(KZCreate<PowerCore>()->GetHandle(), handle + 1);
     EXPECT_EQ(gpObjectManager->GetNumNetworkObjects(), 2u);
 

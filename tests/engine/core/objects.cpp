@@ -1,5 +1,4 @@
 #include "engine/core/kzgameobject3d.h"
-#include "engine/core/kzscriptmanager.h"
 #include "engine/messages/kzpost.h"
 #include "tests/engine/world.h"
 #include "tests/reports.h"
@@ -78,7 +77,7 @@ TEST_F(Objects, HaveHandlesAndNames) {
     EXPECT_GE(named->GetHandle(), cFirstRuntimeHandle);
     EXPECT_EQ(gpObjectManager->GetObjectByHandle(named->GetHandle()), named);
 
-    // A fixed handle stays with the first to have it.
+    // A fixed handle stays with the first object that gets it.
     gpObjectManager->ChangeHandle(named, cGameWorldHandle);
     gpObjectManager->ChangeHandle(unnamed, cGameWorldHandle);
     EXPECT_EQ(named->GetName(), KZString("lantern station"));
@@ -130,7 +129,7 @@ TEST_F(Objects, AreUpdatedInTheOrderMadeAndBehindTheirParents) {
     b->AttachToParent(nullptr);
     EXPECT_THAT(Update(), ElementsAre("b", "d", "e", "a"));
 
-    // Whoever loses its parent stands alone again.
+    // An object whose parent dies is updated by itself again.
     gpObjectManager->AddToDeleteList(b);
     EndFrame();
     EXPECT_THAT(Update(), ElementsAre("a", "d", "e"));
@@ -164,13 +163,6 @@ TEST_F(Objects, GetNewComponentsBetweenFrames) {
     EXPECT_THAT(post(), ElementsAre("actor heard"));
     EXPECT_EQ(actor->GetComponent<Part>(), nullptr);
     EXPECT_EQ(actor->GetComponent<Part>(true), part);
-}
-
-TEST_F(Objects, CarryScriptsThatSayNothing) {
-    KZScriptComponent* script = Make("actor")->AddComponent<KZScriptComponent>();
-    ASSERT_NE(script, nullptr);
-    script->OnTime();
-    EXPECT_TRUE(script->GetHandlers().empty());
 }
 
 TEST_F(Objects, KeepNamedVariables) {

@@ -47,7 +47,7 @@ TEST_F(Places, FollowTheParentAndBack) {
     ExpectNear(child->GetWorldPlacement().mPosition, before.mPosition);
     ExpectNear(child->GetWorldPlacement().mForward, before.mForward);
 
-    // The parent's matrix stands on the left.
+    // The parent's matrix is the left factor.
     child->GetLocalPlacement() = KZPlacement();
     child->GetLocalPlacement().mPosition = {0, 1, 0};
     child->GetLocalPlacement().UpdateMatrix();
@@ -81,7 +81,7 @@ TEST_F(Places, AreStoredWithTheirParent) {
     EXPECT_EQ(copy->GetParent()->GetChildren().size(), 1u);
 }
 
-// What older versions of the game have written.
+// Older versions of the game have written these forms.
 TEST_F(Places, AreReadFromOlderForms) {
     const auto write = [&](u32 version, f32 firstX = 1000) {
         KZSerializeContext context;
@@ -134,7 +134,7 @@ TEST_F(Places, AreReadFromOlderForms) {
     EXPECT_EQ(object->GetWorldPlacement().mPosition.x, 0);
 }
 
-// Such an effect waits for the object's next update.
+// An effect that another job starts waits for the object's next update. If the object dies first, so does the effect.
 TEST_F(Places, TakeEffectsOfOtherJobsWithThem) {
     KZParticleEffectData effect;
     KZGameObject3D* object = Make({});

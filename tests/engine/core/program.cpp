@@ -2,7 +2,6 @@
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/core/app/kzmain.h"
 #include "engine/core/kzglobalsettings.h"
-#include "engine/fileio/kzserialize.h"
 #include "engine/graphics/kzenginesettings.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -18,7 +17,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// A mode that notes what is asked of it, and follows the test's script once a frame.
+// A mode that records the calls that it receives, and runs the test's script once a frame.
 class ScriptedMode : public KZApplicationMode {
 public:
     ScriptedMode(std::string name, std::vector<std::string>* notes, const std::function<void(u32)>* script)
@@ -41,7 +40,7 @@ public:
     }
     void DoAsyncUpdate() override { ++mNumAsyncUpdates; }
     void EndFrame() override {
-        EXPECT_EQ(mNumAsyncUpdates, mNumFrames); // everything of the frame is over
+        EXPECT_EQ(mNumAsyncUpdates, mNumFrames); // all jobs of the frame are over
         Note("end");
     }
 
@@ -96,7 +95,7 @@ public:
 
 class Program : public testing::Test {
 protected:
-    // The whole program without a display. The script gets the frames of the current mode.
+    // Runs the whole program without a display. The script gets the number of the current mode's frame.
     bool Run(const char* options, std::function<void(u32)> script) {
         for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY"})
             unsetenv(name);
@@ -143,15 +142,6 @@ TEST_F(Program, RunsFramesAndSwitchesModesBetweenThem) {
                 ElementsAre("3 activate", "3 update 33", "3 end", "3 deactivate", "2 activate"));
 }
 
-std::string Store(KZSerializable* record) {
-    KZStream stream;
-    KZSerializeContext context;
-    stream.AllocateBuffer(65536);
-    EXPECT_TRUE(KZSerializeContext::SerializeVersion(&context, &stream, true) &&
-                KZSerialize(&context, &stream, true, &record));
-    return {reinterpret_cast<char*>(stream.GetBuffer()), stream.GetPosition()};
-}
-
 TEST_F(Program, SeesTheWorldThroughItsCamera) {
     KZEngineSettings engineSettings;
     engineSettings.mGraphicsSettings.mCameraNear = 2.0f;
@@ -160,8 +150,8 @@ TEST_F(Program, SeesTheWorldThroughItsCamera) {
     engineSettings.mGraphicsSettings.mFirstPersonCameraHFOV = 60.0f;
     KZGlobalSettings settings;
     settings.mEngineSettingsFileName = "engine.settings";
-    mAssets.Add("engine.settings", Store(&engineSettings), KZSerializedDataAsset::cTypeHash);
-    mAssets.Add("settings.global", Store(&settings), KZSerializedDataAsset::cTypeHash, {0});
+    mAssets.Add("engine.settings", AssetWorld::Store(&engineSettings), KZSerializedDataAsset::cTypeHash);
+    mAssets.Add("settings.global", AssetWorld::Store(&settings), KZSerializedDataAsset::cTypeHash, {0});
 
     KZAsset* asset = nullptr;
     KZGameCamera* camera = nullptr;

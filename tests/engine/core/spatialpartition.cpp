@@ -13,7 +13,7 @@ TEST(SpatialPartition, FindsWhatLiesWithinTheRadius) {
     std::uniform_real_distribution<f32> coordinate(-999, 999);
     KZArray<KZSpatialPartition::Entry> entries = {{-1000, -1000, 0, 2}};
     for (u32 handle = 10; handle < 2000; ++handle) {
-        // Some share one place, which no splitting parts.
+        // Some are at the same point, so no division can separate them.
         const KZVector3 position = handle % 10
                                        ? KZVector3(coordinate(random), coordinate(random), coordinate(random))
                                        : KZVector3(500, 500, 0);

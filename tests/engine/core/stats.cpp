@@ -30,8 +30,8 @@ TEST(Stats, CountWithinTheirBounds) {
     stats.DecrementStatValue(cPlayer, KZStat::Resources, 5.0f);
     EXPECT_FALSE(stats.HasStat(cPlayer, KZStat::Resources));
 
-    stats.IncrementStatValue(cPlayer, KZStat::TowersBuilt, 9.0f,
-                             5.0f); // the bound holds from the second time on
+    // The first increment may exceed the bound.
+    stats.IncrementStatValue(cPlayer, KZStat::TowersBuilt, 9.0f, 5.0f);
     EXPECT_EQ(stats.GetStatValue(cPlayer, KZStat::TowersBuilt), 9.0f);
     stats.IncrementStatValue(cPlayer, KZStat::TowersBuilt, 5.0f, 10.0f);
     EXPECT_EQ(stats.GetStatValue(cPlayer, KZStat::TowersBuilt), 10.0f);
@@ -91,7 +91,7 @@ TEST(Stats, DamagedBlocksChangeNothing) {
     EXPECT_EQ(stats.GetStatValue(cPlayer, KZStat::TotalTowersBuiltSP), 6.0f);
     EXPECT_EQ(stats.GetNamedStatArraySize(cPlayer, "Medals"), 2);
 
-    // An unknown version holds nothing that could be read; the arrays it stands for are gone all the same.
+    // Nothing can be read from an unknown version, but it clears the saved arrays all the same.
     EXPECT_TRUE(Read(stats, std::string("\3\0\0\0", 4), cStatSaveOption_Profile));
     EXPECT_EQ(stats.GetNamedStatArraySize(cPlayer, "Medals"), 0);
 }

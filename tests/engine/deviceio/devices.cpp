@@ -1,6 +1,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
 #include "tests/engine/deviceio/inputworld.h"
+#include "tests/files.h"
 #include "tests/reports.h"
 
 #include <random>
@@ -189,10 +190,10 @@ std::vector<std::string> Play(const std::string& options, u32 seed) {
 }
 
 TEST(Recording, PlaysBackTheSameStates) {
-    const std::string file = testing::TempDir() + "devices.recording." + std::to_string(getpid());
+    const TemporaryFolder folder;
+    const std::string file = folder / "devices.recording";
     const auto recorded = Play("-record " + file, 1);
     const auto played = Play("-playback " + file, 2);
-    std::remove(file.c_str());
     for (u32 frame = 0; frame < recorded.size(); ++frame)
         ASSERT_EQ(played[frame], recorded[frame]) << frame;
     EXPECT_NE(recorded.front(), recorded.back());

@@ -1,6 +1,5 @@
 #include "engine/assets/kzdataassets.h"
 #include "engine/deviceio/kzinputserializedbindings.h"
-#include "engine/fileio/kzserialize.h"
 #include "tests/engine/assets/assetworld.h"
 #include "tests/engine/deviceio/inputworld.h"
 
@@ -36,24 +35,14 @@ TEST_F(Users, HaveTheirDevices) {
     EXPECT_EQ(gpUserManager->CreateUser()->mIndex, 0u);
 }
 
-std::string WriteBindings() {
-    KZInputSerializedBindings bindings;
-    bindings.mBindingList.resize(2);
-    bindings.mBindingList[0].mGameFunctionName = "No such binding";
-    bindings.mBindingList[1].mGameFunctionName = "Undo";
-    bindings.mBindingList[1].mInputSourceName = "Keyboard_F12";
-    KZSerializable* record = &bindings;
-    KZStream stream;
-    stream.OpenGrowingBuffer();
-    KZSerializeContext context;
-    EXPECT_TRUE(KZSerializeContext::SerializeVersion(&context, &stream, true));
-    EXPECT_TRUE(KZSerialize(&context, &stream, true, &record));
-    return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
-}
-
 TEST(BindingsFile, AddsInputs) {
+    KZInputSerializedBindings file;
+    file.mBindingList.resize(2);
+    file.mBindingList[0].mGameFunctionName = "No such binding";
+    file.mBindingList[1].mGameFunctionName = "Undo";
+    file.mBindingList[1].mInputSourceName = "Keyboard_F12";
     AssetWorld world;
-    world.Add("my.bindings", WriteBindings(), KZSerializedDataAsset::cTypeHash);
+    world.Add("my.bindings", AssetWorld::Store(&file), KZSerializedDataAsset::cTypeHash);
     world.WriteDatabase();
     world.Start();
     KZInputTable inputs;

@@ -1,12 +1,11 @@
 #include "engine/fileio/kzfile.h"
 #include "engine/fileio/kzstream.h"
+#include "tests/files.h"
 #include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
 #include <csignal>
-#include <filesystem>
-#include <fstream>
 
 #include <sys/resource.h>
 
@@ -16,31 +15,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Tests run in a folder of their own, as their working folder.
 class Files : public testing::Test {
-protected:
-    Files() {
-        fs::create_directories(mFolder);
-        fs::current_path(mFolder);
-    }
-    ~Files() override {
-        fs::current_path(mBefore);
-        fs::remove_all(mFolder);
-    }
-
-    static void Write(const fs::path& name, const std::string& text) {
-        if (name.has_parent_path())
-            fs::create_directories(name.parent_path());
-        std::ofstream(name, std::ios::binary) << text;
-    }
-    static std::string Read(const fs::path& name) {
-        std::ifstream file(name, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
-
-private:
-    const fs::path mBefore = fs::current_path();
-    const fs::path mFolder = fs::temp_directory_path() / ("kzfiles" + std::to_string(getpid()));
+    const TemporaryWorkingFolder mFolder;
 };
 
 std::string ToStd(const KZString& text) {
@@ -87,7 +63,7 @@ TEST_F(Files, RelativeNames) {
 }
 
 TEST_F(Files, FoundWhateverTheCase) {
-    Write("UCC/Maps/One.vlw", "1");
+    WriteFile("UCC/Maps/One.vlw", "1");
     EXPECT_TRUE(KZFile::Exists("ucc\\maps\\ONE.vlw"));
     EXPECT_FALSE(KZFile::Exists("ucc\\maps\\two.vlw"));
     EXPECT_EQ(KZFile::GetNativeName("ucc/maps/Two.vlw"), "UCC/Maps/Two.vlw");
@@ -99,7 +75,7 @@ TEST_F(Files, FoundWhateverTheCase) {
 
 TEST_F(Files, ListsFolders) {
     for (const char* name : {"b.kzz", "a.KZZ", "a.txt", "deep/c.kzz"})
-        Write(name, "");
+        WriteFile(name, "");
     KZArray<KZFileName> names;
     KZFile::GetFileNames(&names, "", "kzz", false, true);
     EXPECT_THAT(names, ElementsAre(KZFileName("a.KZZ"), KZFileName("b.kzz")));
@@ -110,7 +86,7 @@ TEST_F(Files, ListsFolders) {
     KZFile::GetFileNames(&names, "", "kzz", true, false);
     EXPECT_THAT(names, ElementsAre(KZFileName("a.KZZ"), KZFileName("b.kzz"), KZFileName("c.kzz")));
 
-    Write("shot0001.png", "");
+    WriteFile("shot0001.png", "");
     u32 number = 0;
     EXPECT_EQ(ToStd(KZFile::MakeUniqueFileName("shot.png", &number)), "shot0002.png");
     EXPECT_EQ(number, 2u);
@@ -142,7 +118,7 @@ TEST_F(Files, StreamsServeOnlyTheirDirection) {
 }
 
 TEST_F(Files, WrittenFilesTakeTheirPlaceWhole) {
-    Write("save", "old");
+    WriteFile("save", "old");
     std::string block(3 << 20, 'x');
     {
         KZStream stream;
@@ -154,17 +130,17 @@ TEST_F(Files, WrittenFilesTakeTheirPlaceWhole) {
         EXPECT_TRUE(stream.SetPosition(0));
         EXPECT_TRUE(stream.Write("SIZE", 4));
         EXPECT_TRUE(stream.Flush());
-        EXPECT_EQ(Read("save"), "old");
+        EXPECT_EQ(ReadFile("save"), "old");
         EXPECT_TRUE(stream.Close());
     }
-    EXPECT_EQ(Read("save"), "SIZE" + block);
+    EXPECT_EQ(ReadFile("save"), "SIZE" + block);
 
     {
         KZStream dropped;
         ASSERT_TRUE(dropped.Open("save", true));
         EXPECT_TRUE(dropped.Write("new", 3));
     }
-    EXPECT_EQ(Read("save").size(), block.size() + 4);
+    EXPECT_EQ(ReadFile("save").size(), block.size() + 4);
 
     std::signal(SIGXFSZ, SIG_IGN);
     rlimit limit;
@@ -176,7 +152,7 @@ TEST_F(Files, WrittenFilesTakeTheirPlaceWhole) {
     EXPECT_TRUE(full.Write(block.data(), 2000));
     EXPECT_FALSE(full.Close());
     setrlimit(RLIMIT_FSIZE, &limit);
-    EXPECT_EQ(Read("save").size(), block.size() + 4);
+    EXPECT_EQ(ReadFile("save").size(), block.size() + 4);
     EXPECT_EQ(std::distance(fs::directory_iterator("."), {}), 1);
 }
 

@@ -1,10 +1,10 @@
 #include "tests/engine/graphics/graphicstest.h"
 
 #include "host/graphics/dds.h"
+#include "tests/files.h"
 #include "tests/reports.h"
 
 #include <cstring>
-#include <filesystem>
 
 using namespace host::graphics;
 using namespace testing;
@@ -282,19 +282,17 @@ TEST_F(Textures, TheContextRefusesWhatCannotBe) {
 }
 
 TEST_F(Textures, ScreenshotsAreFiles) {
-    const std::string folder = TempDir() + "shots" + std::to_string(getpid());
-    std::filesystem::create_directories(folder);
+    const TemporaryFolder folder;
     mContext->Clear(cClearColor, {1, 0, 0, 0}, 1, 0);
-    gpGraphicsDevice->TakeScreenshot((folder + "/screenshot_").c_str());
-    gpGraphicsDevice->TakeScreenshot((folder + "/screenshot_").c_str());
+    gpGraphicsDevice->TakeScreenshot((folder / "screenshot_").c_str());
+    gpGraphicsDevice->TakeScreenshot((folder / "screenshot_").c_str());
     const auto texture = Load(Pack({.pixels = {1, 2, 3, 4}}));
-    gpGraphicsDevice->SaveTextureToFile(texture, (folder + "/tile").c_str());
+    gpGraphicsDevice->SaveTextureToFile(texture, (folder / "tile").c_str());
     std::vector<std::string> names;
-    for (const auto& entry : std::filesystem::directory_iterator(folder))
+    for (const auto& entry : std::filesystem::directory_iterator(folder.GetPath()))
         names.push_back(entry.path().filename());
     EXPECT_THAT(names, UnorderedElementsAre(MatchesRegex("screenshot_.*_111043_0001\\.jpg"),
                                             MatchesRegex("screenshot_.*_111043_0002\\.jpg"), "tile.png"));
-    std::filesystem::remove_all(folder);
 }
 
 } // namespace

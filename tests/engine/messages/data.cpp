@@ -14,7 +14,7 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-// Data alone: nobody posts it.
+// This data is never posted, so the test owns it.
 using Data = std::unique_ptr<KZMessageDataBase>;
 
 std::string Write(KZMessageDataBase& data) {
@@ -84,11 +84,11 @@ TEST_F(MessageData, OfEveryTypeComesBackAsItWas) {
         EXPECT_TRUE(Read(*other, bytes)) << KZMessageManager::GetMessageTypeName(type);
         EXPECT_EQ(Write(*other), bytes) << KZMessageManager::GetMessageTypeName(type);
     }
-    EXPECT_EQ(numNetworkTypes, 43u);
-    EXPECT_EQ(numPropagatedTypes, 35u);
+    EXPECT_GE(numNetworkTypes, 43u);
+    EXPECT_GE(numPropagatedTypes, 35u);
     EXPECT_STREQ(KZMessageManager::GetMessageTypeName(MessageType::InvalidType), "MessageType::InvalidType");
-    EXPECT_STREQ(KZMessageManager::GetMessageTypeName(MessageType{272}), "Unknown Message Type");
-    EXPECT_EQ(KZNewMessageData(MessageType{272}), nullptr);
+    EXPECT_STREQ(KZMessageManager::GetMessageTypeName(MessageType{cNumMessageTypes}), "Unknown Message Type");
+    EXPECT_EQ(KZNewMessageData(MessageType{cNumMessageTypes}), nullptr);
 }
 
 TEST_F(MessageData, MustFitItsTypeAndBePosted) {

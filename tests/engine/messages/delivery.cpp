@@ -13,7 +13,7 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// Notes every message that it gets, and does what the test wants.
+// Records every message that it receives, and then calls the test's function.
 class Listener : public KZMessageTarget {
 public:
     Listener(std::string name, std::vector<std::string>* notes) : mNoteName(std::move(name)), mpNotes(notes) {
@@ -68,7 +68,7 @@ TEST_F(Messages, ArriveWhenTheirDelayIsOver) {
         int mUpdates;
     } cases[] = {
         {0.0f, 1.0f, 0},  {-1.0f, 1.0f, 1}, {-2.0f, 1.0f, 2}, {-0.4f, 1.0f, 1},
-        {-2.3f, 1.0f, 3}, {0.5f, 0.3f, 2},  {0.5f, 0.25f, 4}, // exactly 0 left costs two more
+        {-2.3f, 1.0f, 3}, {0.5f, 0.3f, 2},  {0.5f, 0.25f, 4}, // exactly 0 left takes two more updates
     };
     for (const auto& test : cases) {
         Post(MessageType::MobWave, test.mDelay);
@@ -88,11 +88,11 @@ TEST_F(Messages, NestInsideTheSenderAndGoRoundInOrder) {
     first->mAct = [&](KZMessage* message) {
         if (message->mType != MessageType::MobWave)
             return;
-        message->SetHandled(); // keeps nobody else from it
+        message->SetHandled(); // the other subscribers receive it all the same
         Post(MessageType::MobSpawned, 0.0f, third->GetHandle());
         Post(MessageType::MobSpawned, -1.0f, second->GetHandle());
         first->Unsubscribe(MessageType::MobWave);
-        third->Unsubscribe(MessageType::MobWave); // counts from the next broadcast on
+        third->Unsubscribe(MessageType::MobWave); // takes effect from the next broadcast on
     };
     Post(MessageType::MobWave);
     EXPECT_THAT(TakeNotes(), ElementsAre("first", "third", "second", "third"));
@@ -124,7 +124,7 @@ TEST_F(Messages, WaitForTheEndOfAPause) {
     gpMessageManager->Update(0.1f);
     EXPECT_THAT(TakeNotes(), ElementsAre("late", "early"));
 
-    // A pause that arrives among due messages keeps the others back.
+    // A pause that arrives among due messages delays the rest of them.
     early->mAct = [](KZMessage* message) {
         if (message->mType == MessageType::MobSpawned)
             Pause(true);
@@ -169,7 +169,7 @@ TEST_F(Messages, PassTheNetworkGameOnce) {
         KZMessageDataCast<KZMessageData_PropagatedMessage*>(data)->SetValues(payload);
         gpMessageManager->PostMessageData(cNoHandle, cSubscribers, type, data);
     };
-    // Who plays alone is the authority, with a network game and without.
+    // A player without peers has the authority, with and without a network game.
     post(MessageType::PowerCoreExited);
     post(MessageType::NetworkObjectRefreshAll);
     EXPECT_THAT(TakeNotes(), ElementsAre("one", "two"));

@@ -30,7 +30,7 @@ std::string MakeFrame(const std::string& name, const std::string& data) {
     return bytes;
 }
 
-// A tool that keeps what it gets.
+// A tool that keeps the packets that it receives.
 class Tool : public TestMonitor {
 public:
     bool OnNetEvent(KZNetworkEvent& event) override {
@@ -150,7 +150,7 @@ TEST_F(DebugChannel, SendsFromAnyThread) {
 TEST_F(DebugChannel, GoesOnWithoutASlowToolAndGivesItTheLogLater) {
     Tool tool;
     Connect(&tool);
-    // It connects and then takes nothing any more.
+    // This one connects, and then reads no more packets.
     const std::unique_ptr<KZNetworkHost> slow = KZENet::CreateClientHost(1, 0, 0);
     const std::unique_ptr<KZNetworkAddress> address = slow->CreateAddress();
     address->SetFromOctets(127, 0, 0, 1, mPort);
@@ -182,7 +182,7 @@ TEST_F(DebugChannel, GoesOnWithoutASlowToolAndGivesItTheLogLater) {
     EXPECT_EQ(linesForSlow, tool.mPackets[Kind::Log]);
 }
 
-// A port of one address only is free at another.
+// A port that is open at one address only is still free at another one.
 TEST_F(DebugChannel, IsOpenToThisMachineOnly) {
     const auto isFreeElsewhere = [this] {
         sockaddr_in address{};

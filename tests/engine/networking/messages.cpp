@@ -8,8 +8,6 @@
 
 #include <cstring>
 
-#include <arpa/inet.h>
-#include <sys/socket.h>
 #include <sys/wait.h>
 
 using testing::ElementsAre;
@@ -17,10 +15,10 @@ using testing::IsEmpty;
 
 namespace {
 
-// Stands for something in the game that has the same handle on all machines.
+// Some objects of the game have the same handle on all machines. The listener takes the place of one.
 constexpr RuntimeHandle cListenerHandle = cGameWorldHandle;
 
-// Notes the messages that arrive from the network.
+// Records the messages that arrive from the network.
 class Listener : public KZMessageTarget {
 public:
     explicit Listener(RuntimeHandle handle = cListenerHandle) {
@@ -44,7 +42,7 @@ public:
     std::vector<u32> mNumbers;
 };
 
-// Keeps what arrives in place of making messages of it.
+// Keeps the latest packet, so that no message is made of it.
 class Recorder : public TestMonitor {
 public:
     bool OnNetEvent(KZNetworkEvent& event) override {
@@ -55,9 +53,9 @@ public:
 };
 
 template <class Payload>
-Payload* NewPayload(KZNetworkConnection* connection, RuntimeHandle target = cListenerHandle) {
+Payload* NewPayload(KZNetworkConnection* connection) {
     auto* payload = KZCreate<Payload>();
-    payload->mMessageTarget = target;
+    payload->mMessageTarget = cListenerHandle;
     payload->mConnection = connection;
     payload->mIsReliable = true;
     if constexpr (requires { payload->mPropagated; })
@@ -100,7 +98,7 @@ TEST(NetworkMessages, ArriveOrChangeNothing) {
     };
     EXPECT_THAT(hear(good, toClient), ElementsAre("Dusk"));
 
-    // The type, then key, class and record of the payload.
+    // A packet consists of the message type, and the key, class and record of the payload.
     for (size_t size = 0; size < good.size(); ++size)
         EXPECT_THAT(hear(good.substr(0, size), toClient), IsEmpty()) << size;
     const auto change = [&good](size_t position, u32 value) {
@@ -124,7 +122,7 @@ TEST(NetworkMessages, ArriveOrChangeNothing) {
     EXPECT_THAT(hear(good, toClient), ElementsAre("Dusk"));
     EXPECT_THAT(hear(good, nullptr), IsEmpty()) << "from nobody who is connected";
 
-    // What only the host may tell, and what only a client may ask.
+    // Some messages are accepted only from the host, and others only from a client.
     server.mPacket.clear();
     world.Send(MessageType::NetworkObjectDeleteAll, NewPayload<KZMessageData_PropagatedMessage>(toServer));
     ASSERT_TRUE(world.UpdateUntil([&] { return !server.mPacket.empty(); }));
@@ -160,7 +158,7 @@ TEST(NetworkMessages, ReachAllPeersAtOnce) {
     ASSERT_TRUE(world.UpdateUntil([&] { return server.mNumConnects == 2; }));
     auto* payload = NewSettings(nullptr, "Dusk");
     payload->mIsBroadcast = true;
-    payload->mIsSubnetBroadcast = true; // counts for less
+    payload->mIsSubnetBroadcast = true; // a broadcast to all peers takes precedence
     payload->mHost = server.GetHost();
     world.Send(MessageType::NetGameSettings, payload);
     EXPECT_TRUE(
@@ -196,7 +194,7 @@ TEST(NetworkMessages, CrossBetweenTwoProgramsInOrder) {
     const u16 port = world.StartServer(&server);
     const pid_t other = fork();
     if (other == 0) {
-        gpNetworkManager->RemoveMonitor(&server); // it is the other program's
+        gpNetworkManager->RemoveMonitor(&server); // it belongs to the parent process
         TestMonitor client;
         world.StartClient(&client, port);
         const bool ok = ExchangeMessages(client, listener);
@@ -209,43 +207,20 @@ TEST(NetworkMessages, CrossBetweenTwoProgramsInOrder) {
     EXPECT_EQ(status, 0);
 }
 
-TEST(NetworkMessages, AskTheLocalNetworkForGames) {
+// The message that such a packet becomes contains its sender's address.
+TEST(NetworkMessages, ComeFromOutsideAConnectionForTheGameSearchOnly) {
     NetworkWorld world;
     Listener search(cNetworkGameSearchHandle);
-    Recorder server;
-    TestMonitor client;
+    TestMonitor server;
     const u16 port = world.StartServer(&server);
-    KZNetworkConnection* connection = world.StartClient(&client, port);
-    const auto getPacket = [&](MessageType type, auto* payload) {
-        server.mPacket.clear();
-        world.Send(type, payload);
-        EXPECT_TRUE(world.UpdateUntil([&] { return !server.mPacket.empty(); }));
-        return server.mPacket;
-    };
-    ASSERT_TRUE(world.UpdateUntil([&] { return client.mConnection; }));
-    const std::string status =
-        getPacket(MessageType::NetGameHostStatus,
-                  NewPayload<KZMessageData_NetworkGameHostStatus>(connection, cNetworkGameSearchHandle));
-    const std::string start = getPacket(MessageType::NetGameStart, NewPayload<KZMessageData_NetworkBase>(
-                                                                       connection, cNetworkGameSearchHandle));
-
-    // As a datagram outside the connection, which brings its sender's address.
-    const int socketNumber = socket(AF_INET, SOCK_DGRAM, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(port);
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    TestMonitor searching;
-    gpNetworkManager->RemoveMonitor(&server);
-    gpNetworkManager->CreateServerHost(KZNetworkHostProvider::ENet, &searching, port, 1, 0, 0);
-    for (const std::string& packet : {start, status}) {
-        const std::string datagram = std::string(4, '\0') + packet;
-        sendto(socketNumber, datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&address),
-               sizeof address);
-    }
-    close(socketNumber);
+    for (const std::string& packet :
+         {TestSession::MakePacket<MessageType::NetGameStart>(KZCreate<KZMessageData_NetworkBase>(),
+                                                             cNetworkGameSearchHandle),
+          TestSession::MakePacket<MessageType::NetGameHostStatus>(
+              KZCreate<KZMessageData_NetworkGameHostStatus>(), cNetworkGameSearchHandle)})
+        TestSession::SendDatagram(port, packet);
     ASSERT_TRUE(world.UpdateUntil([&] { return !search.mNotes.empty(); }));
-    EXPECT_THAT(search.TakeNotes(), ElementsAre(std::to_string(address.sin_addr.s_addr)));
+    EXPECT_THAT(search.TakeNotes(), ElementsAre(std::to_string(htonl(INADDR_LOOPBACK))));
 }
 
 std::vector<std::string> sRawData;

@@ -1,38 +1,25 @@
 #pragma once
 
-// The network at work without a program around it. Its log has a folder of its own, which is the working
-// folder.
+// The network at work without a program around it. Its log is in a temporary working folder.
 
 #include "engine/messages/kznetworkgamepayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzenet.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "tests/engine/plainworld.h"
+#include "tests/files.h"
 #include "tests/reports.h"
+#include "tests/waituntil.h"
 
-#include <chrono>
-#include <filesystem>
-#include <functional>
-#include <string>
 #include <utility>
 
 #include <unistd.h>
 
 struct LogFolder {
-    LogFolder() {
-        std::filesystem::create_directories(mFolder);
-        std::filesystem::current_path(mFolder);
-        KZLog::InitializeGlobalLog();
-    }
-    ~LogFolder() {
-        KZLog::ShutdownGlobalLog();
-        std::filesystem::current_path(mBefore);
-        std::filesystem::remove_all(mFolder);
-    }
+    LogFolder() { KZLog::InitializeGlobalLog(); }
+    ~LogFolder() { KZLog::ShutdownGlobalLog(); }
 
-    const std::filesystem::path mBefore = std::filesystem::current_path();
-    const std::filesystem::path mFolder =
-        std::filesystem::temp_directory_path() / ("kznetwork" + std::to_string(getpid()));
+    const TemporaryWorkingFolder mFolder;
 };
 
 class NetworkWorld : public LogFolder, public PlainWorld {
@@ -49,21 +36,20 @@ public:
         delete std::exchange(gpNetworkManager, nullptr);
     }
 
-    // One frame.
+    // Runs one frame.
     static void Update() {
         gpNetworkManager->Update(0.0f);
         EndFrame();
     }
 
-    // Updates until the condition holds; false after ten seconds.
+    // Updates until the condition holds, and returns false if it never does.
     static bool UpdateUntil(const std::function<bool()>& condition) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-        while (!condition()) {
-            if (std::chrono::steady_clock::now() > end)
-                return false;
-            Update();
-        }
-        return true;
+        return WaitUntil([&] {
+            const bool holds = condition();
+            if (!holds)
+                Update();
+            return holds;
+        });
     }
 
     // Gives the monitor a host on a port that nobody else has.
@@ -80,7 +66,7 @@ public:
         return monitor->GetHost()->Connect(*address, channels);
     }
 
-    // Sends a message with the payload to whom it names.
+    // Sends a message to the connection that the payload names.
     template <class Payload>
     static void Send(MessageType type, Payload* payload) {
         KZMessageDataBase* data = gpMessageManager->CreateMessageData(type);

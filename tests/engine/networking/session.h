@@ -1,13 +1,16 @@
 #pragma once
 
-// A session of the network game whose other machine is the test.
+// A session of the network game in which the test plays the other machine.
 
 #include "engine/networking/kznetworkgame.h"
 #include "tests/engine/networking/networkworld.h"
 
+#include <arpa/inet.h>
+#include <sys/socket.h>
+
 class TestSession : public KZSessionListener {
 public:
-    // Keeps what it is to send.
+    // Keeps the latest packet in place of sending it.
     struct Connection : KZNetworkConnection {
         void Disconnect(DisconnectMode, u32) override {}
         bool SendReliable(u8, const void* data, u32 size) override { return Keep(data, size, true); }
@@ -65,6 +68,18 @@ public:
             payload->mPropagated = true;
         NetworkWorld::Send(Type, payload);
         return keeper.mSent;
+    }
+    // Sends the packet from outside any connection, as machines do that search for games.
+    static void SendDatagram(u16 port, const std::string& packet) {
+        const int sender = socket(AF_INET, SOCK_DGRAM, 0);
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(port);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        const std::string bytes = std::string(4, '\0') + packet;
+        sendto(sender, bytes.data(), bytes.size(), 0, reinterpret_cast<const sockaddr*>(&address),
+               sizeof address);
+        close(sender);
     }
     void Receive(std::string_view packet) { Receive(packet, &mPeer); }
     static void Receive(std::string_view packet, KZNetworkConnection* connection) {

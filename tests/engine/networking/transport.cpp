@@ -30,7 +30,7 @@ TEST(Transport, SendsTextAsAscii) {
                 ElementsAre(std::string("h?llo\0", 6), "", std::string(4095, 'x') + std::string(1, '\0')));
 }
 
-// One place for a peer, which many use one after the other.
+// The server has room for one peer, and several use it one after the other.
 TEST(Transport, ForgetsConnectionsWithTheirPeers) {
     using DisconnectMode = KZNetworkConnection::DisconnectMode;
     NetworkWorld world;
@@ -49,7 +49,7 @@ TEST(Transport, ForgetsConnectionsWithTheirPeers) {
         EXPECT_FALSE(server.mConnection);
         ASSERT_TRUE(world.UpdateUntil([&] { return !client.mConnection; }));
     }
-    // Thrown out by the server, the next one gets the place.
+    // The place is also free again after the server has disconnected a peer.
     for (u32 i = 1; i <= 3; ++i) {
         TestMonitor client;
         world.StartClient(&client, port);

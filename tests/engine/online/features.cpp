@@ -60,7 +60,7 @@ TEST_F(OnlineFeatures, ItemsComeFromPlayTimeAndFromTheItemList) {
         return items;
     };
     const std::string list = GetPlayerFolder() / "items.json";
-    AssetWorld::WriteFile(list, R"({"items": ["of the wrong shape"]})");
+    WriteFile(list, R"({"items": ["of the wrong shape"]})");
     Start();
     Await([] { return !gpOnlineManager->GetItems()->IsWaitingForItems(); });
     Run([&] {
@@ -71,7 +71,7 @@ TEST_F(OnlineFeatures, ItemsComeFromPlayTimeAndFromTheItemList) {
         EXPECT_THAT(getItems(), ElementsAre(9));
         EXPECT_EQ(gpStatsManager->GetStatValue(1, KZStat::OnlineItemPlaytimeCredit), 0.0f);
     });
-    AssetWorld::WriteFile(list + ".new", R"({"items": [{"defindex": 7, "itemid": "1"}, {}]})");
+    WriteFile(list + ".new", R"({"items": [{"defindex": 7, "itemid": "1"}, {}]})");
     std::filesystem::rename(list + ".new", list);
     Await([&] { return getItems() == KZArray<u32>{9, 7, 0xFFFFFFFF}; });
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-// The online manager, statistics and assets at work, with a player folder of their own. Tests do everything
-// inside Run and Await, which stand in the Update job.
+// The online manager, statistics and assets at work, with a temporary player folder. Tests do everything inside Run
+// and Await, which run in the Update job.
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/core/kzstatsmanager.h"
@@ -16,7 +16,7 @@
 
 #include <gmock/gmock.h>
 
-// Passes the messages of the types, and those sent to its handle, to a function.
+// Passes the messages that it receives to a function.
 class Listener : public KZMessageTarget {
 public:
     void HandleMessage(KZMessage* message) override { mFunction(message); }
@@ -33,20 +33,14 @@ protected:
     }
     void TearDown() override { Stop(); }
 
-    // Before Start. Dependencies are ids, which count the records from 0.
+    // Call this before Start. Dependencies are ids, which count the records from 0.
     template <class Record>
     void AddRecord(const std::string& name, const std::function<void(Record&)>& fill,
                    std::vector<u32> dependencies = {}) {
         const PlainWorld objects;
         Record* record = KZCreate<Record>();
         fill(*record);
-        KZStream stream;
-        stream.OpenGrowingBuffer();
-        KZSerializeContext context;
-        ASSERT_TRUE(KZSerializeContext::SerializeVersion(&context, &stream, true) &&
-                    KZSerialize(&context, &stream, true, &record));
-        mWorld.Add(name, std::string(stream.GetBuffer(), stream.GetBuffer() + stream.GetSize()),
-                   KZSerializedDataAsset::cTypeHash, dependencies);
+        mWorld.Add(name, AssetWorld::Store(record), KZSerializedDataAsset::cTypeHash, dependencies);
         mAssetNames.push_back(name);
         gpObjectManager->AddToDeleteList(record);
     }
@@ -105,15 +99,15 @@ protected:
 
     // Updates the online manager until the condition holds. Each frame counts as a quarter of a second.
     void Await(const std::function<bool()>& condition) {
-        bool holds = false;
-        for (const KZTimer timer; !holds && timer.GetSeconds() < 30.0;) {
+        const auto isOver = [&] {
+            bool holds = false;
             Run([&] {
                 gpOnlineManager->Update(0.25f);
                 holds = condition();
             });
-            std::this_thread::sleep_for(std::chrono::milliseconds(2));
-        }
-        ASSERT_TRUE(holds);
+            return holds;
+        };
+        ASSERT_TRUE(WaitUntil(isOver, std::chrono::milliseconds(2)));
     }
 
     static std::filesystem::path GetPlayerFolder() {

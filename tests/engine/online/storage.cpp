@@ -95,8 +95,8 @@ TEST_F(OnlineStorage, AContextsFilesAreSharedAndComeBackWithOneMessage) {
         EXPECT_FALSE(storage.SerializeRemoteStorageContext("remote/7/theirs", 0, true, false));
     });
     EXPECT_EQ(std::pair(stored.mType, stored.mName), std::pair(CloudUploadSuccess, std::string(contextName)));
-    const Result shared = Transfer(
-        [&](auto& storage) { Store(storage, contextName, AssetWorld::ReadFile(folder + "/map.context")); });
+    const Result shared =
+        Transfer([&](auto& storage) { Store(storage, contextName, ReadFile(folder + "/map.context")); });
     EXPECT_EQ(Transfer([&](auto& storage) {
                   storage.PublishWorkshopItem(contextName, "", "Title", "", {}, 0, 0, CloudUploadSuccess,
                                               CloudUploadFail);
@@ -108,7 +108,7 @@ TEST_F(OnlineStorage, AContextsFilesAreSharedAndComeBackWithOneMessage) {
     const Result fetched = Download(shared.mHandle);
     EXPECT_EQ(std::pair(fetched.mType, fetched.mName),
               std::pair(CloudDownloadSuccess, std::string(contextName)));
-    EXPECT_EQ(AssetWorld::ReadFile(folder + "/maps/a.vlw"), "first");
+    EXPECT_EQ(ReadFile(folder + "/maps/a.vlw"), "first");
     EXPECT_TRUE(std::filesystem::exists(folder + "/maps/b.vlw"));
     EXPECT_EQ(Download(12345).mType, CloudDownloadFail);
 }
@@ -124,7 +124,7 @@ TEST_F(OnlineStorage, APeersFilesStayInItsOwnFolder) {
         EXPECT_EQ(Download(handle).mType, CloudDownloadFail) << name;
         EXPECT_EQ(Download(Share(*peer, own + "a.context", MakeContext("", {handle}))).mType,
                   CloudDownloadFail);
-        EXPECT_NE(AssetWorld::ReadFile(std::filesystem::path(name).lexically_normal()), "hostile");
+        EXPECT_NE(ReadFile(std::filesystem::path(name).lexically_normal()), "hostile");
     }
     EXPECT_EQ(Download(Share(*peer, own + "broken.context", "no context")).mType, CloudDownloadFail);
     // The name in the message is one that callers delete, so it must not come from inside the file.
@@ -136,11 +136,11 @@ TEST_F(OnlineStorage, APeersFilesStayInItsOwnFolder) {
 TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
     TemporaryFolder folders;
     const online::UserId publisherId = online::Client::Open(folders / "publisher", nullptr)->GetUser().id;
-    WriteText(folders / "server/publishers.txt", std::to_string(publisherId));
-    WriteText(folders / "server/items.json", R"({"items": [{"defindex": 7}]})");
+    WriteFile(folders / "server/publishers.txt", std::to_string(publisherId));
+    WriteFile(folders / "server/items.json", R"({"items": [{"defindex": 7}]})");
     const TestServer server(folders / "server");
-    WriteText(folders / "publisher/server.txt", server.GetAddress());
-    WriteText(GetPlayerFolder() / "server.txt", server.GetAddress());
+    WriteFile(folders / "publisher/server.txt", server.GetAddress());
+    WriteFile(GetPlayerFolder() / "server.txt", server.GetAddress());
     Start();
 
     const auto publisher = online::Client::Open(folders / "publisher", nullptr);
@@ -148,8 +148,8 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
         WritePack(folders / name, {{name + ".mission", "text", 4, 0}});
         std::vector<u64> handles;
         for (const char* part : {"0000.kzz", "0001.kzz"})
-            handles.push_back(Share(*publisher, "UCC\\" + name + "\\" + part,
-                                    AssetWorld::ReadFile(folders / (name + part))));
+            handles.push_back(
+                Share(*publisher, "UCC\\" + name + "\\" + part, ReadFile(folders / (name + part))));
         return Share(*publisher, "UCC\\" + name + "\\context.context", MakeContext("", handles));
     };
     std::string mapper;
@@ -175,17 +175,22 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
     EXPECT_EQ(gpAssetManager->FindAssetId("locked.mission"), cNoRadId);
     std::string cache = "\1\0\0\0\1\0\0\0\0\0\0\0\1\0\0\0"s;
     Append(&cache, owned);
-    EXPECT_EQ(AssetWorld::ReadFile(GetPlayerFolder() / "VU2/ucc.cache"), cache);
+    EXPECT_EQ(ReadFile(GetPlayerFolder() / "VU2/ucc.cache"), cache);
 
     std::filesystem::remove("UCC/owned/0001.kzz");
     download();
     EXPECT_FALSE(KZFile::Exists("UCC/owned/0001.kzz"));
     EXPECT_FALSE(KZFile::Exists("uccmapper") || KZFile::Exists("UCC/owned/context.context"));
+
+    // Without a sound list of what has been downloaded, it is downloaded again.
+    WriteFile(GetPlayerFolder() / "VU2/ucc.cache", "damaged");
+    download();
+    EXPECT_TRUE(KZFile::Exists("UCC/owned/0001.kzz"));
 }
 
 TEST_F(OnlineStorage, ADamagedStoreIsExplainedAndNobodyWaitsForIt) {
     const std::string damaged(5000, 'x');
-    AssetWorld::WriteFile(GetPlayerFolder() / "online.db", damaged);
+    WriteFile(GetPlayerFolder() / "online.db", damaged);
     EXPECT_THAT(ReportsOf([&] { Start(); }), testing::ContainsRegex("cannot be saved.*online.db is damaged"));
     const Result saved = Transfer([](auto& storage) {
         const KZStream data;
@@ -201,5 +206,5 @@ TEST_F(OnlineStorage, ADamagedStoreIsExplainedAndNobodyWaitsForIt) {
     });
     Await([&] { return isComplete; });
     Stop();
-    EXPECT_EQ(AssetWorld::ReadFile(GetPlayerFolder() / "online.db"), damaged);
+    EXPECT_EQ(ReadFile(GetPlayerFolder() / "online.db"), damaged);
 }

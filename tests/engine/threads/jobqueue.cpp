@@ -20,8 +20,8 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(Threads, JobQueue, testing::Values("1", "9"));
 
-// Frames whose jobs queue more jobs, with a thread of its own that breaks in from outside. Jobs read what End
-// Frame writes without a lock, and the other way round.
+// Frames whose jobs queue more jobs, while a thread of the test's own interrupts them with outside work. None of them
+// locks what it shares with End Frame, so the thread sanitizer reports any that runs beside it.
 struct Game {
     static constexpr u32 cNumFrames = 20;
     static constexpr u32 cJobsPerFrame = 20'000;
@@ -32,7 +32,7 @@ struct Game {
     bool mIsInEndFrame = false;
     std::atomic<u32> mNumRun = 0;
     std::atomic<u32> mNumWrong = 0;
-    std::binary_semaphore mIsOver{0};
+    std::atomic<bool> mIsOver = false;
 
     void Check(bool condition) { mNumWrong += !condition; }
 
@@ -42,8 +42,10 @@ struct Game {
         game.Check(KZJobQueue::GetCurrentThreadIndex() == 0);
         game.Check(KZJobQueue::GetCurrentJob()->mFunction == &EndFrame);
         game.Check(game.mNumRun == game.mFrame * cJobsPerFrame);
-        if (game.mFrame == cNumFrames) {
-            game.mIsOver.release();
+        // On a busy machine the outside thread may begin late.
+        if (game.mFrame >= cNumFrames && game.mOutsideWorks > 0) {
+            game.mIsOver = true;
+            game.mIsOver.notify_one();
         } else {
             ++game.mFrame;
             game.mQueue.AddJobToThread(cUpdateThreadType, &Update, &game, nullptr);
@@ -84,12 +86,11 @@ TEST_P(JobQueue, EndFrameRunsAloneAfterAllJobs) {
             std::this_thread::yield();
         }
     });
-    game.mIsOver.acquire();
+    game.mIsOver.wait(false);
     game.mQueue.Stop();
     outside.join();
-    EXPECT_EQ(game.mNumRun, Game::cNumFrames * Game::cJobsPerFrame);
+    EXPECT_EQ(game.mNumRun, game.mFrame * Game::cJobsPerFrame);
     EXPECT_EQ(game.mNumWrong, 0u);
-    EXPECT_GT(game.mOutsideWorks, 0u);
 }
 
 TEST_P(JobQueue, RunsOnAThreadAsLongAsThereAreThreads) {

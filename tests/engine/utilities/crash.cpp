@@ -1,10 +1,10 @@
 #include "engine/utilities/debug/kzcrashhandler.h"
 
+#include "tests/files.h"
+
 #include <gmock/gmock.h>
 
 #include <csignal>
-#include <filesystem>
-#include <fstream>
 #include <stdexcept>
 #include <thread>
 
@@ -52,22 +52,21 @@ TEST(CrashHandler, LeavesADumpWithACallStack) {
          },
          SIGABRT, "SIGABRT", "main"},
     };
-    const std::string dump = testing::TempDir() + "ground_test.dmp";
+    const TemporaryFolder folder;
+    const std::string dump = folder / "crash.dmp";
     KZCrashHandler::SetBuild("42 test");
     for (const auto& test : cases) {
-        std::filesystem::remove(dump);
         const auto crash = [&] {
             KZCrashHandler::Install(dump.c_str(), 2, 1);
             test.mpFault();
         };
         EXPECT_EXIT(crash(), KilledBySignal(test.mSignal), HasSubstr(test.mReason));
-        std::ifstream file(dump);
-        const std::string text{std::istreambuf_iterator<char>(file), {}};
+        const std::string text = ReadFile(dump);
         for (const char* part : {"Build 42 test\n", test.mReason, "\nrip 0", "test_engine_utilities+0x",
                                  test.mFunction, "crash.cpp:", "[stack]"})
-            EXPECT_NE(text.find(part), std::string::npos) << part;
+            EXPECT_THAT(text, HasSubstr(part));
+        std::filesystem::remove(dump);
     }
-    std::filesystem::remove(dump);
 }
 
 } // namespace

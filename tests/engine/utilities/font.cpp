@@ -7,7 +7,7 @@
 
 namespace {
 
-// One glyph for 'A', and 'a' shown as it.
+// Returns a font with one glyph, which shows both 'A' and 'a'.
 KZArray<u32> MakeFont(u32 glyphIndex) {
     KZArray<u32> words = {1, std::bit_cast<u32>(20.0f), 1, 'A'};
     for (f32 i = 1; i <= 9; ++i)

@@ -2,12 +2,10 @@
 
 #include "engine/core/kzgamemanager.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "tests/files.h"
 #include "tests/reports.h"
 
 #include <gmock/gmock.h>
-
-#include <filesystem>
-#include <fstream>
 
 namespace {
 
@@ -15,14 +13,12 @@ using Channel = KZInputRecorder::Channel;
 
 class InputRecorder : public testing::Test {
 protected:
-    InputRecorder() : mFile(testing::TempDir() + "input.recording." + std::to_string(getpid())) {}
     ~InputRecorder() override {
         gpCommandLineArgs->SetSpecified(KZOption::Record, false);
         gpCommandLineArgs->SetSpecified(KZOption::Playback, false);
-        std::filesystem::remove(mFile);
     }
 
-    // Three frames; the second one has input.
+    // Records three frames, of which the second has input.
     void Record() {
         gpCommandLineArgs->SetValue(KZOption::Record, mFile.c_str());
         KZInputRecorder recorder(0.5f);
@@ -41,7 +37,8 @@ protected:
         gpCommandLineArgs->SetSpecified(KZOption::Record, false);
     }
 
-    std::string mFile;
+    const TemporaryFolder mFolder;
+    const std::string mFile = mFolder / "input.recording";
 };
 
 TEST_F(InputRecorder, PlaysBackWhatItRecorded) {
@@ -74,11 +71,10 @@ TEST_F(InputRecorder, PlaysBackWhatItRecorded) {
 // Whatever is wrong with a recording, playing it comes to an end and gives only times that a frame may have.
 TEST_F(InputRecorder, GivesUpDamagedRecordings) {
     Record();
-    std::ifstream in(mFile, std::ios::binary);
-    const std::string whole(std::istreambuf_iterator<char>(in), {});
+    const std::string whole = ReadFile(mFile);
     gpCommandLineArgs->SetValue(KZOption::Playback, mFile.c_str());
     const auto play = [&](const std::string& bytes) {
-        std::ofstream(mFile, std::ios::binary) << bytes;
+        WriteFile(mFile, bytes);
         KZInputRecorder recorder(0.75f);
         u32 frames = 0;
         for (; recorder.IsPlayingBack() && frames < 10; ++frames) {

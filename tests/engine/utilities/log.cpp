@@ -1,11 +1,11 @@
 #include "engine/messages/kzmessagetypes.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "tests/files.h"
 #include "tests/reports.h"
 
 #include <gmock/gmock.h>
 
-#include <filesystem>
-#include <fstream>
+#include <sstream>
 #include <thread>
 
 namespace {
@@ -15,34 +15,18 @@ using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::Not;
 
-// Each test has a working folder of its own.
 class Log : public testing::Test {
 protected:
-    void SetUp() override {
-        char folder[] = "/tmp/logXXXXXX";
-        mOldFolder = std::filesystem::current_path();
-        mFolder = mkdtemp(folder);
-        std::filesystem::current_path(mFolder);
-    }
-    void TearDown() override {
-        KZLog::ShutdownGlobalLog();
-        std::filesystem::current_path(mOldFolder);
-        std::filesystem::remove_all(mFolder);
-    }
-
-    static std::string ReadFile(const char* name) {
-        std::ifstream file(name);
-        return {std::istreambuf_iterator<char>(file), {}};
-    }
+    ~Log() override { KZLog::ShutdownGlobalLog(); }
 
 private:
-    std::filesystem::path mOldFolder, mFolder;
+    const TemporaryWorkingFolder mFolder;
 };
 
 TEST_F(Log, SendsLinesToItsListenersByTheirLevels) {
-    std::ofstream("loglevels.xml") << R"(<LogLevels level="verbose"><Category name="UI" level="4"/>
+    WriteFile("loglevels.xml", R"(<LogLevels level="verbose"><Category name="UI" level="4"/>
         <Category name="Nothing" level="4"/><Listener name="Debugger" level="error"/>
-        <Message name="TowerSpawn" level="1"/><Message name="MobSpawn" level="4"/></LogLevels>)";
+        <Message name="TowerSpawn" level="1"/><Message name="MobSpawn" level="4"/></LogLevels>)");
     KZLog::InitializeGlobalLog();
     EXPECT_EQ(gpLog->GetLogFileNumber(), 1u);
     EXPECT_FALSE(gpLog->ShouldLogMessage(MessageType::TowerSpawn, KZLogLevel::Warning));
@@ -68,7 +52,7 @@ TEST_F(Log, SendsLinesToItsListenersByTheirLevels) {
 }
 
 TEST_F(Log, SurvivesADamagedLevelFile) {
-    std::ofstream("loglevels.xml") << "<LogLevels><Listener name='Debugger' level='1'/><Listener name='File";
+    WriteFile("loglevels.xml", "<LogLevels><Listener name='Debugger' level='1'/><Listener name='File");
     EXPECT_THAT(ReportsOf([] { KZLog::InitializeGlobalLog(); }), HasSubstr("loglevels.xml: line 1"));
     EXPECT_EQ(ReportsOf([] { KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "not shown"); }), "");
 }
@@ -91,7 +75,7 @@ TEST_F(Log, ListenersMayLogAndAssertWithoutHearingThemselves) {
 }
 
 TEST_F(Log, KeepsLinesWholeFromManyThreads) {
-    std::ofstream("loglevels.xml") << "<LogLevels><Listener name='Debugger' level='1'/></LogLevels>";
+    WriteFile("loglevels.xml", "<LogLevels><Listener name='Debugger' level='1'/></LogLevels>");
     KZLog::InitializeGlobalLog();
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; ++thread) {

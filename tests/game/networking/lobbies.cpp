@@ -67,7 +67,7 @@ protected:
         });
         const u16 port = mMachines.StartRelay(host::online::cDefaultServerPort, isNetworkBad);
         for (const u32 index : {0, 1})
-            WriteText(mMachines.GetPlayerFolder(index) / "vorlune2/server.txt",
+            WriteFile(mMachines.GetPlayerFolder(index) / "vorlune2/server.txt",
                       "127.0.0.1:" + std::to_string(port));
     }
     GameScript ReachServer() {

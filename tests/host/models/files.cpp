@@ -1,9 +1,9 @@
+#include "tests/files.h"
 #include "tests/host/models/document.h"
 
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <fstream>
 #include <functional>
 #include <map>
 
@@ -37,7 +37,7 @@ TEST(ModelFiles, StandAsInTheModellingProgram) {
     EXPECT_STREQ(skeleton.bones[2].name, "tip");
     EXPECT_EQ(skeleton.bones[2].parent, 1);
 
-    // Rigid meshes stand in model space, so that they can be drawn without a pose.
+    // Rigid meshes are in model space, so that they can be drawn without a pose.
     const GrannyMesh* mesh = info.models[0]->meshes[0];
     EXPECT_STREQ(mesh->name, "arm");
     EXPECT_STREQ(mesh->materials[0]->name, "paint");
@@ -56,11 +56,10 @@ TEST(ModelFiles, StandAsInTheModellingProgram) {
     EXPECT_STREQ(animation->textTrack[2].text, "event_end");
 }
 
-// An armature with a mesh on two bones, an empty, and an action with a property "event_fire", exported while
-// the arm was turned.
+// The file has an armature with a mesh on two bones, an empty, and an action with a property "event_fire". It was
+// exported while the arm was turned.
 TEST(ModelFiles, ComeFromBlenderAsTheyAre) {
-    std::ifstream stream(TEST_FOLDER "/blender.glb", std::ios::binary);
-    const std::string bytes(std::istreambuf_iterator<char>(stream), {});
+    const std::string bytes = ReadFile(TEST_FOLDER "/blender.glb");
     const FilePtr file(GrannyReadEntireFileFromMemory(bytes.size(), bytes.data()));
     ASSERT_TRUE(file);
     const GrannyModel* model = file->info.models[0];
@@ -160,7 +159,7 @@ TEST(ModelFiles, RefuseDamageWithAReason) {
         EXPECT_THAT(reason, HasSubstr(expected));
     }
 
-    // What extensions move is not looked at, sound or not.
+    // Channels that belong to extensions are ignored, even if they are damaged.
     tinygltf::Model extended = SmallDocument();
     extended.animations[0].channels[0].target_path = "pointer";
     extended.accessors[static_cast<size_t>(extended.animations[0].samplers[0].input)].count = 0;

@@ -11,7 +11,8 @@ using namespace host::models;
 
 namespace {
 
-// A second, slow reading of glTF, word for word as the format explains it: columns, Y up, double precision.
+// A slow implementation of glTF's transformations, exactly as the format describes them: with columns, Y up and in
+// double precision.
 using Vector = std::array<double, 4>;
 using Columns = std::array<Vector, 4>;
 
@@ -107,8 +108,8 @@ void Append(std::vector<f32>& numbers, const std::vector<double>& more) {
 
 } // namespace
 
-// An arm of seven joints under a scaled and turned armature, bound in one pose, at rest in another and
-// animated: every vertex lands where the format's own formula puts it.
+// The model is an arm of seven joints under a scaled and turned armature. It is bound in one pose, at rest in another
+// and animated. Every vertex must be where the format's own formula puts it.
 TEST(Skinning, AgreesWithTheFormatsFormula) {
     constexpr int cJoints = 7, cVertices = 60, cKeys = 5;
     Random random;

@@ -3,7 +3,6 @@
 #include "tests/host/movies/fixture.h"
 
 #include <atomic>
-#include <filesystem>
 #include <thread>
 
 namespace host::movies {
@@ -47,7 +46,7 @@ TEST_F(DisplayTest, ShapesLieOnWholePixelsWithinTheirMasks) {
     }
     EXPECT_EQ(movie->GetDisplay()->GetNewest()->batches.size(), 1u);
 
-    // Nothing new is published while nothing changes; what was published stays as it is.
+    // A new draw list is published only after a change, and published lists never change.
     const auto before = movie->GetDisplay()->GetNewest();
     const size_t vertices = before->vertices.size();
     Advance(5);
@@ -58,7 +57,7 @@ TEST_F(DisplayTest, ShapesLieOnWholePixelsWithinTheirMasks) {
     EXPECT_EQ(before->vertices.size(), vertices);
 }
 
-// Whatever changes, the picture is that of a movie painted from scratch.
+// After any change, the picture must equal that of a movie painted from scratch.
 TEST_F(DisplayTest, KeptPartsOfThePictureStayRight) {
     Play("", R"(
         var seed = 1, clips = [this];
@@ -122,8 +121,9 @@ TEST_F(DisplayTest, TextIsTranslatedMarkedUpAndBroken) {
     EXPECT_GT(measure("plainText", "<b>Exit</b>"), 2 * exit); // as players wrote it
     EXPECT_GT(measure("plainText", "$EXIT"), exit);
     EXPECT_EQ(measure("text", "1111"), measure("text", "8080"));
-    // Damaged UTF-8 and characters of no face show something and break nothing.
-    EXPECT_NE(measure("plainText", "א"), measure("plainText", "\U000F0000")); // the former from another face
+    // Invalid UTF-8, and characters that no font has, still show something.
+    EXPECT_NE(measure("plainText", "א"),
+              measure("plainText", "\U000F0000")); // only the first is in one of the fonts
     EXPECT_GT(measure("plainText", "\xC3(\xE2\x82 \xF0\x9F\x98\x80"), 0.0);
 
     // Parts of a line may have colours, sizes and faces of their own.
@@ -155,10 +155,9 @@ public:
 
 TEST_F(DisplayTest, ImagesComeFromTheProgramOrFromFiles) {
     const Picture red{2, 1, {0xFF0000FF, 0xFF0000FF}};
-    const std::string path = testing::TempDir() + "movies_red.png";
-    ASSERT_TRUE(red.WritePng(path));
-    std::ifstream stream(path, std::ios::binary);
-    files->texts["red.png"].assign(std::istreambuf_iterator<char>(stream), std::istreambuf_iterator<char>());
+    const TemporaryFolder folder;
+    ASSERT_TRUE(red.WritePng(folder / "red.png"));
+    files->texts["red.png"] = ReadFile(folder / "red.png");
     services.images = std::make_shared<Pictures>();
     Play(R"({"type": "image", "source": "red.png", "width": 20, "height": 20},
             {"type": "image", "source": "img://ui/icon.tga", "x": 50, "color": "#FFFFFF80"},
@@ -196,7 +195,7 @@ TEST_F(DisplayTest, MouseReachesWhatIsOnTop) {
     EXPECT_THAT(log->lines,
                 testing::ElementsAre("ronOver", "ronPress", "ronOut", "ronDrag", "ronReleasefalse", "bonOver",
                                      "bonOut", "ronOver", "wheel2"));
-    // What goes away under a still mouse uncovers the rest.
+    // If an object disappears under the mouse, the one below it hears that the mouse is over it.
     log->lines.clear();
     EXPECT_TRUE(movie->Invoke("root.list.remove"));
     Advance();
@@ -232,7 +231,7 @@ TEST_F(DisplayTest, EachPlayerHasAFocus) {
     EXPECT_TRUE(go(2, Select));
     EXPECT_THAT(log->lines, testing::ElementsAre("1on0", "1off0", "1on1", "2on0", "2off0", "2on2", "pressed1",
                                                  "pressed2"));
-    // Another place on the stage changes nothing. What is switched off takes no press, but can be left.
+    // A new parent does not change the focus. An object that is switched off ignores the press, but can lose the focus.
     log->lines.clear();
     const Value button = Get("root.b1");
     EXPECT_TRUE(root.Invoke("add", {&button, 1}));
@@ -240,7 +239,7 @@ TEST_F(DisplayTest, EachPlayerHasAFocus) {
     EXPECT_TRUE(go(1, Select));
     EXPECT_TRUE(go(1, Down));
     EXPECT_THAT(log->lines, testing::ElementsAre("1off1", "1on3"));
-    // What lies far to the side is not above.
+    // An object far to the side does not count as above.
     Get("root.b0").SetMember("x", -200);
     EXPECT_FALSE(go(1, Up));
     log->lines.clear();
@@ -285,7 +284,7 @@ TEST_F(DisplayTest, PlayersType) {
     type(u"x");
     EXPECT_EQ(Get("root.field.text"), Value("abcé€$"));
 
-    // The key that chooses the field is not typed into it.
+    // The key press that selects the field is not typed into it.
     for (const Value isDown : {true, false}) {
         root.Invoke("enter", {&isDown, 1});
         movie->HandleEvent({isDown.GetBool() ? InputEvent::KeyDown : InputEvent::KeyUp, 0, 0, 0, '\r'});
@@ -297,7 +296,7 @@ TEST_F(DisplayTest, PlayersType) {
     Draw();
 }
 
-// Another thread draws while the movie goes on and brings new letters.
+// Another thread draws while the movie advances and needs new letters.
 TEST_F(DisplayTest, DrawingRunsBesideAdvancing) {
     Play(R"({"type": "text", "name": "label", "size": 12})", "");
     const std::shared_ptr<Display> display = movie->GetDisplay();
@@ -377,7 +376,7 @@ TEST_F(DisplayTest, ComponentsKeepTheirLimits) {
     EXPECT_EQ(log->errors, "");
 }
 
-// Leaves pictures of all components beside the test program, to look at.
+// With KZ_PICTURES set to a folder, it saves pictures of all components there.
 TEST_F(DisplayTest, ComponentsWork) {
     movie = Movie::Create(services, "UI/Engine/ComponentGallery.gfx");
     ASSERT_TRUE(movie);
@@ -403,7 +402,7 @@ TEST_F(DisplayTest, ComponentsWork) {
     EXPECT_EQ(Get("root.Settings.Name.text"), Value("é"));
     EXPECT_THAT(log->lines, testing::ElementsAre("play"));
 
-    // Keys press what has the focus, wherever the mouse is.
+    // Keys press the object with the focus, wherever the mouse is.
     Send(InputEvent::MouseMove, 600, 184);
     const Value focus[] = {1, Get("root.Settings.Effects")};
     movie->Invoke("setFocus", focus);
@@ -413,7 +412,7 @@ TEST_F(DisplayTest, ComponentsWork) {
     }
     EXPECT_EQ(Get("root.Settings.EffectsValue.text"), Value("150 %"));
 
-    // A tooltip goes with its owner, and waiting for one stops nothing that moves.
+    // A tooltip disappears with its owner, and waiting for one does not stop the owner's animation.
     const u32 children = Get("root.children").GetArraySize();
     const Value slide[] = {movie->CreateObject(), 1};
     slide[0].SetMember("alpha", 0.5);
@@ -433,14 +432,14 @@ TEST_F(DisplayTest, ComponentsWork) {
     play.SetMember("alpha", 1);
 
     Send(InputEvent::MouseMove, 330, 610);
-    const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
     for (const u32 height : {720, 1080}) {
         movie->SetViewport(height * 16 / 9, height);
         Advance(60);
         const auto list = movie->GetDisplay()->GetNewest();
         EXPECT_EQ(list->batches.size(), 1u);
-        EXPECT_TRUE(
-            Render(*list, 0xFFC6C0A0).WritePng(folder + "/components_" + std::to_string(height) + ".png"));
+        if (const char* folder = std::getenv("KZ_PICTURES"))
+            EXPECT_TRUE(Render(*list, 0xFFC6C0A0)
+                            .WritePng(folder + ("/components_" + std::to_string(height) + ".png")));
     }
     EXPECT_EQ(log->errors, "");
 }

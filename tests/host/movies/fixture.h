@@ -2,30 +2,25 @@
 
 #include "host/movies/fonts.h"
 #include "host/movies/movie.h"
+#include "tests/files.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <functional>
 #include <map>
-#include <sstream>
 
 namespace host::movies {
 
-// Serves texts that a test gives, and else the files of the content folder.
+// Serves the texts that a test gives, and the files of the content folder.
 class TestFiles : public FileOpener {
 public:
     std::optional<File> OpenFile(const std::string& url) override {
-        auto bytes = std::make_shared<std::string>();
-        if (const auto text = texts.find(url); text != texts.end()) {
-            *bytes = text->second;
-        } else {
-            std::ifstream stream(TEST_FOLDER "/../../../content/" + url, std::ios::binary);
-            if (!stream)
-                return std::nullopt;
-            bytes->assign(std::istreambuf_iterator<char>(stream), std::istreambuf_iterator<char>());
-        }
+        const std::filesystem::path path = TEST_FOLDER "/../../../content/" + url;
+        const auto text = texts.find(url);
+        if (text == texts.end() && !std::filesystem::exists(path))
+            return std::nullopt;
+        const auto bytes = std::make_shared<std::string>(text != texts.end() ? text->second : ReadFile(path));
         return File{reinterpret_cast<const u8*>(bytes->data()), bytes->size(), bytes};
     }
 
@@ -66,7 +61,7 @@ protected:
         services.fonts->AddFontsFrom(*files, *log, "UI/Engine/fonts.gfx");
     }
 
-    // A movie with these display objects and this script.
+    // Starts a movie with these display objects and this script.
     void Play(const std::string& children, const std::string& script) {
         files->texts["movie.gfx"] =
             R"({"stage": [200, 100], "script": "movie.js", "children": [)" + children + "]}";
@@ -88,7 +83,7 @@ protected:
         return value;
     }
 
-    // A whole number arrives as Int, others as Number.
+    // Scripts return whole numbers as Int, and others as Number.
     f64 GetNumber(const char* path) { return Get(path).GetNumber() + Get(path).GetInt(); }
 
     void SetFunction(const Value& owner, const char* name, Function::Code code) {

@@ -39,7 +39,7 @@ TEST_F(MovieTest, ValuesKeepTheirKind) {
                                    Kind::Array, Kind::Object, Kind::Function, Kind::Display));
     EXPECT_EQ(sum, 7 - 7.5 + 3e9 + 7 + 7 + 7 + 8);
 
-    // What the program passes in comes back. Bytes that are no text cannot reach hidden names.
+    // A script can return every value that the program passes to it. Invalid UTF-8 cannot name hidden members.
     const Value given[] = {Value(), true, -3, 2.5, "text", "", root, "\xFFobject"};
     for (const Value& value : given) {
         Value result;
@@ -260,7 +260,7 @@ TEST_F(MovieTest, ClosedScreensLeaveNoMemoryBehind) {
         if (round == 9)
             bytes = GetBytesInUse();
     }
-    // Less than a hundredth of one screen for each.
+    // For each screen this allows less than a hundredth of its memory.
     EXPECT_LT(GetBytesInUse(), bytes + 64 * 1024);
     EXPECT_EQ(log->errors, "");
 }

@@ -2,6 +2,7 @@
 
 #include "host/online/lobbies.h"
 #include "tests/host/online/testserver.h"
+#include "tests/waituntil.h"
 
 #include <gmock/gmock.h>
 
@@ -27,20 +28,16 @@ class OnlineClient : public testing::Test {
 protected:
     std::unique_ptr<Client> Open(const std::string& name, const std::string& server = "") {
         if (!server.empty())
-            WriteText(mFolder / name / "server.txt", server + "\n");
+            WriteFile(mFolder / name / "server.txt", server + "\n");
         return Client::Open(mFolder / name,
                             [this](const std::string& problem) { mProblems.push_back(problem); });
     }
 
     static bool RunUntil(Client& client, const std::function<bool()>& condition) {
-        for (const auto end = std::chrono::steady_clock::now() + 60s;
-             std::chrono::steady_clock::now() < end;) {
+        return WaitUntil([&] {
             client.RunCallbacks();
-            if (condition())
-                return true;
-            std::this_thread::sleep_for(200us);
-        }
-        return false;
+            return condition();
+        });
     }
 
     // Starts a call with one of the client's functions and returns its response.
@@ -166,27 +163,23 @@ TEST_F(OnlineClient, AFullDiskIsReportedAndKeepsTheOldFile) {
 }
 
 TEST_F(OnlineClient, DamagedFilesAreReportedAndLeftAlone) {
-    const auto readAll = [](const std::filesystem::path& path) {
-        std::ifstream file(path, std::ios::binary);
-        return std::string(std::istreambuf_iterator<char>(file), {});
-    };
     ASSERT_TRUE(Open("home")->GetProfile().WriteFile("save", MakeSave(1)));
     for (const auto& [name, offset] : {std::pair("online.db", 0), {"online.db", 8192}, {"profile1.key", 9}}) {
         const std::filesystem::path path = mFolder / "home" / name;
-        const std::string intact = readAll(path);
+        const std::string intact = ReadFile(path);
         const std::string damaged = std::string(intact).replace(offset, 16, 16, '\x77');
-        WriteText(path, damaged);
+        WriteFile(path, damaged);
         mProblems.clear();
         EXPECT_FALSE(Open("home"));
         EXPECT_THAT(mProblems, Contains(HasSubstr(name + std::string(" is damaged"))));
-        EXPECT_TRUE(readAll(path) == damaged);
-        WriteText(path, intact);
+        EXPECT_TRUE(ReadFile(path) == damaged);
+        WriteFile(path, intact);
     }
     EXPECT_EQ(Open("home")->GetProfile().ReadFile("save"), MakeSave(1));
 }
 
 TEST_F(OnlineClient, PlayersShareScoresFilesAndItemsThroughAServer) {
-    WriteText(mFolder / "server/items.json", "everybody's");
+    WriteFile(mFolder / "server/items.json", "everybody's");
     // The rate limit is so low that requests are put off, which must lose none.
     const TestServer server(mFolder / "server", 0, 4.0);
     const auto ada = Open("ada", server.GetAddress()), bob = Open("bob", server.GetAddress());

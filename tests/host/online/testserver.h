@@ -1,32 +1,11 @@
 #pragma once
 
-// Temporary folders, and a server on the loopback address that runs on a thread of its own.
-
 #include "host/online/server.h"
+#include "tests/files.h"
 
-#include <atomic>
-#include <fstream>
 #include <thread>
 
-class TemporaryFolder {
-public:
-    TemporaryFolder() {
-        std::string name = std::filesystem::temp_directory_path() / "onlineXXXXXX";
-        mPath = mkdtemp(name.data());
-    }
-    ~TemporaryFolder() { std::filesystem::remove_all(mPath); }
-
-    std::filesystem::path operator/(const std::string& name) const { return mPath / name; }
-
-private:
-    std::filesystem::path mPath;
-};
-
-inline void WriteText(const std::filesystem::path& path, const std::string& text) {
-    std::filesystem::create_directories(path.parent_path());
-    std::ofstream(path, std::ios::binary) << text;
-}
-
+// A server on the loopback address that runs on a thread of its own.
 class TestServer {
 public:
     explicit TestServer(const std::filesystem::path& folder, u16 port = 0, f64 requestsPerSecond = 1e9)

@@ -1,4 +1,6 @@
 #include "host/sound/audition.h"
+#include "tests/files.h"
+#include "tests/waituntil.h"
 
 #include <gtest/gtest.h>
 
@@ -7,12 +9,8 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
-#include <filesystem>
-#include <fstream>
 #include <map>
-#include <thread>
 
 using namespace host::sound;
 
@@ -29,10 +27,8 @@ StoredSample MakeTone(const char* name, f32 seconds, f32 pitch = 441) {
 }
 
 StoredSample LoadOgg() {
-    std::ifstream file(TEST_FOLDER "/tone.ogg", std::ios::binary);
-    StoredSample sample{"ogg", true, 0, 0, {}};
-    sample.bytes.assign(std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>());
-    return sample;
+    const std::string bytes = ReadFile(TEST_FOLDER "/tone.ogg");
+    return {"ogg", true, 0, 0, {bytes.begin(), bytes.end()}};
 }
 
 Bank MakeBank() {
@@ -65,21 +61,18 @@ class SoundPlayer : public testing::Test {
 protected:
     SoundPlayer() {
         std::string error;
-        mPath = std::filesystem::temp_directory_path() / ("bank" + std::to_string(getpid()) + ".msscmp");
-        std::ofstream(mPath, std::ios::binary) << WriteBank(MakeBank());
+        WriteFile(mPath, WriteBank(MakeBank()));
         mPlayer = Player::Open(Player::Output::Rendered, error);
         EXPECT_TRUE(mPlayer) << error;
         mBank = mPlayer->AddSoundBank(mPath, "test");
         EXPECT_NE(mBank, 0u);
     }
-    ~SoundPlayer() override { std::filesystem::remove(mPath); }
 
     u64 Play(const char* event, const Vector* position = nullptr) {
         return mPlayer->EnqueueEvent(std::string("test/") + event, {}, position);
     }
 
-    // Runs passes of 10 ms, noting how often each instance was complete, and returns the sound (left, right,
-    // ...).
+    // Runs passes of 10 ms, and returns their stereo sound. It also counts how often each instance was complete.
     std::vector<i16> Run(f32 seconds) {
         std::vector<i16> sound;
         for (f32 time = 0; time < seconds - 0.001f; time += 0.01f) {
@@ -102,7 +95,7 @@ protected:
         return std::sqrt(sum / static_cast<f64>(sound.size() / 2));
     }
 
-    // The sharpest corner in the curve: a click is one, whatever sound it sits in.
+    // Returns the sharpest corner in the curve. A click is one, whatever sound it occurs in.
     static i32 SharpestCorner(const std::vector<i16>& sound) {
         i32 sharpest = 0;
         for (size_t i = 4; i < sound.size(); i += 2)
@@ -110,7 +103,8 @@ protected:
         return sharpest;
     }
 
-    std::string mPath;
+    const TemporaryFolder mFolder;
+    const std::string mPath = mFolder / "bank.msscmp";
     std::unique_ptr<Player> mPlayer;
     u32 mBank = 0;
     std::map<u64, u32> mCompleted;
@@ -138,10 +132,7 @@ TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
     EXPECT_EQ(mCompleted[silenced], 0u);
     const u64 stopper = Play("stopeffects");
     const u64 laterThanStopper = Play("loop");
-    for (u32 i = 0; i < 6000 && !mCompleted[decoded]; ++i) { // decoding takes real time
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        Run(0.02f);
-    }
+    EXPECT_TRUE(WaitUntil([&] { return Run(0.02f), mCompleted[decoded] > 0; })); // decoding takes real time
     Run(0.5f);
 
     for (const u64 id : {played, inSamePass, alsoPlayed, beyondLimit, stopped, pausedThenStopped, silenced,
@@ -207,21 +198,20 @@ TEST_F(SoundPlayer, PlacesSoundsAndFollowsVariables) {
 }
 
 TEST_F(SoundPlayer, RefusesDamagedBanks) {
-    std::ifstream file(mPath, std::ios::binary);
-    const std::string whole((std::istreambuf_iterator<char>(file)), std::istreambuf_iterator<char>());
+    const std::string whole = ReadFile(mPath);
     const size_t dataStart = whole.find("]}") + 2;
     for (size_t cut = 0; cut < dataStart; cut += 7) {
-        std::ofstream(mPath, std::ios::binary) << whole.substr(0, cut);
+        WriteFile(mPath, whole.substr(0, cut));
         EXPECT_EQ(mPlayer->AddSoundBank(mPath, "cut"), 0u) << cut;
     }
     u32 random = 7;
-    for (u32 round = 0; round < 300; ++round) { // none may crash; what still reads must play
+    for (u32 round = 0; round < 300; ++round) { // if the bank is accepted, its events must play
         std::string damaged = whole;
         for (u32 change = 0; change < 3; ++change) {
             random = random * 1664525u + 1013904223u;
             damaged[(random >> 8) % dataStart] = static_cast<char>(random >> 3);
         }
-        std::ofstream(mPath, std::ios::binary) << damaged;
+        WriteFile(mPath, damaged);
         if (const u32 bank = mPlayer->AddSoundBank(mPath, "damaged")) {
             for (const std::string& event : mPlayer->GetEventNames(bank))
                 mPlayer->EnqueueEvent("damaged/" + event, {});
@@ -259,22 +249,20 @@ TEST_F(SoundPlayer, LetsSoundMakersListenIn) {
 
 TEST(SoundPlayerOnThisMachine, GoesOnWithoutASoundDevice) {
     std::string error;
-    const std::string path = std::filesystem::temp_directory_path() / ("bank_s" + std::to_string(getpid()));
-    std::ofstream(path, std::ios::binary) << WriteBank(MakeBank());
+    const TemporaryFolder folder;
+    const std::string path = folder / "bank.msscmp";
+    WriteFile(path, WriteBank(MakeBank()));
     const std::unique_ptr<Player> player = Player::Open(Player::Output::Speakers, error);
     ASSERT_TRUE(player) << error;
     ASSERT_TRUE(player->AddSoundBank(path, "test"));
-    std::filesystem::remove(path);
     player->SetMasterVolume(0);
     player->EnqueueEvent("test/shot", {});
-    bool isComplete = false;
-    for (u32 i = 0; i < 6000 && !isComplete; ++i) {
+    EXPECT_TRUE(WaitUntil([&] {
         player->BeginPass();
-        isComplete = player->GetInstances()[0].status == Status::Complete;
+        const bool isComplete = player->GetInstances().at(0).status == Status::Complete;
         player->CompletePass();
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    EXPECT_TRUE(isComplete);
+        return isComplete;
+    }));
 }
 
 } // namespace

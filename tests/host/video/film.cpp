@@ -3,13 +3,11 @@
 //            -c:v libvpx-vp9 -crf 20 -b:v 0 -c:a libopus -b:a 16k flag.webm
 
 #include "host/video/film.h"
+#include "tests/files.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <fstream>
-
-#include <unistd.h>
 
 namespace {
 
@@ -42,19 +40,19 @@ TEST(Film, GivesUprightPicturesAndSoundAtTheirTimesAgainAndAgain) {
 }
 
 TEST(Film, RefusesOtherFilesAndSurvivesDamage) {
-    const std::string path = testing::TempDir() + "film" + std::to_string(getpid());
+    const TemporaryFolder folder;
+    const std::string path = folder / "film";
     const auto open = [&](const std::string& bytes) {
-        std::ofstream(path, std::ios::binary) << bytes;
+        WriteFile(path, bytes);
         std::string error;
         std::unique_ptr<Film> film = Film::Open(path, &error);
         EXPECT_EQ(error.empty(), film != nullptr);
         return film;
     };
     EXPECT_FALSE(open(""));
-    std::ifstream file(cFlag, std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
-    std::ofstream(path + "other", std::ios::binary) << bytes;
-    EXPECT_FALSE(open("ffconcat version 1.0\nfile film" + std::to_string(getpid()) + "other\n"));
+    const std::string bytes = ReadFile(cFlag);
+    WriteFile(folder / "other", bytes);
+    EXPECT_FALSE(open("ffconcat version 1.0\nfile other\n"));
 
     for (size_t place = 0; place < bytes.size(); place += 37) {
         std::string damaged = bytes;
@@ -65,8 +63,6 @@ TEST(Film, RefusesOtherFilesAndSurvivesDamage) {
             }
         }
     }
-    unlink(path.c_str());
-    unlink((path + "other").c_str());
 }
 
 } // namespace

@@ -1,16 +1,13 @@
 // Tests a real window on its own display. xdotool and virtual gamepads simulate the player.
 
-#include "host/window/window.h"
 #include "tests/display.h"
+#include "tests/host/window/messages.h"
 #include "tests/host/window/virtualpad.h"
 
 #include <SDL2/SDL.h>
 #include <gmock/gmock.h>
 
-#include <chrono>
-#include <cstdio>
 #include <cstdlib>
-#include <functional>
 
 using namespace host::window;
 using testing::ElementsAre;
@@ -43,18 +40,8 @@ protected:
 
     static void Do(const std::string& command) { EXPECT_EQ(std::system(command.c_str()), 0) << command; }
 
-    // Handles the window's messages until the condition holds.
     bool WaitUntil(const std::function<bool()>& condition) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-        while (std::chrono::steady_clock::now() < end) {
-            Message message;
-            while (sWindow->NextMessage(&message))
-                mMessages.push_back(message);
-            if (condition())
-                return true;
-            sWindow->Wait(1);
-        }
-        return false;
+        return HandleMessagesUntil(*sWindow, &mMessages, condition);
     }
 
     // Reads the devices, as the game does once per frame.
@@ -122,7 +109,7 @@ TEST_F(WindowInput, SeesKeysThatAreFasterThanAFrame) {
     Look();
     EXPECT_FALSE(mKeys[cKeyA]);
 
-    // All of the thousand events in this half second arrive exactly once.
+    // A thousand events in quick succession arrive exactly once each.
     std::string text;
     for (u32 i = 0; i < 50; ++i)
         text += "asdfghjkl;"; // these keys have consecutive scan codes

@@ -1,7 +1,6 @@
-#include "host/window/window.h"
-
 #include "host/window/messagebox.h"
 #include "tests/display.h"
+#include "tests/host/window/messages.h"
 
 #include <gmock/gmock.h> // before X11, which makes macros of common words
 
@@ -9,11 +8,8 @@
 #include <SDL2/SDL_syswm.h>
 #include <X11/Xlib.h>
 
-#include <chrono>
-#include <cstdio>
 #include <cstdlib>
 #include <thread>
-#include <vector>
 
 // The address sanitizer calls this. The display's libraries do not free all of their memory.
 extern "C" const char* __asan_default_options() {
@@ -24,7 +20,6 @@ namespace {
 
 using namespace host::window;
 using testing::HasSubstr;
-using testing::IsSupersetOf;
 
 // These tests have their own display.
 class Windows : public testing::Test {
@@ -39,27 +34,15 @@ protected:
         return window;
     }
 
-    // Returns the messages up to the first quiet moment, each as "id wParam text".
-    static std::vector<std::string> Listen(host::window::Window& window) {
-        // A busy X server may need more time than that to process the requests.
-        if (getenv("DISPLAY"))
-            XSync(GetX11(window).info.x11.display, False);
-        std::vector<std::string> messages;
-        for (int quietTurns = 0; quietTurns < 20; ++quietTurns) {
-            Message message;
-            while (window.NextMessage(&message)) {
-                messages.push_back(Note(message.mId, message.mWParam, message.mText));
-                quietTurns = 0;
-            }
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        return messages;
+    bool Receives(host::window::Window& window, u32 id, u64 wParam = 0, const std::string& text = "") {
+        return HandleMessagesUntil(window, &mMessages, [&] {
+            return std::ranges::any_of(mMessages, [&](const Message& message) {
+                return message.mId == id && message.mWParam == wParam && message.mText == text;
+            });
+        });
     }
-    static std::string Note(u32 id, u64 wParam = 0, const std::string& text = "") {
-        char note[64];
-        std::snprintf(note, sizeof note, "%x %llx %s", id, static_cast<unsigned long long>(wParam),
-                      text.c_str());
-        return note;
+    bool Reaches(host::window::Window& window, Size size) {
+        return HandleMessagesUntil(window, &mMessages, [&] { return window.GetSize() == size; });
     }
 
     static SDL_SysWMinfo GetX11(const host::window::Window& window) {
@@ -71,24 +54,27 @@ protected:
     static std::string GetId(const host::window::Window& window) {
         return std::to_string(GetX11(window).info.x11.window);
     }
+
+    std::vector<Message> mMessages;
 };
 
 TEST_F(Windows, TellWhatHappensToThem) {
     const auto window = Open({.mTitle = "Vorlune 2 -test", .mSize = {800, 600}});
     EXPECT_EQ(window->GetSize(), (Size{800, 600}));
     EXPECT_EQ(window->GetDesktopSize(), (Size{1600, 900}));
-    EXPECT_THAT(Listen(*window), IsSupersetOf({Note(cActivate, 1)}));
+    EXPECT_TRUE(Receives(*window, cActivate, 1));
 
     const std::string id = GetId(*window);
     ASSERT_EQ(
         std::system(
             ("xprop -id " + id + " -f VORLUNE_BUILD_TOWER 8s -set VORLUNE_BUILD_TOWER '1,2,3 Gun'").c_str()),
         0);
-    EXPECT_THAT(Listen(*window), IsSupersetOf({Note(cBuildTower, 0, "1,2,3 Gun")}));
+    EXPECT_TRUE(Receives(*window, cBuildTower, 0, "1,2,3 Gun"));
 
+    mMessages.clear();
     window->RequestSize({640, 480});
-    EXPECT_THAT(Listen(*window), IsSupersetOf({Note(cSize)}));
-    EXPECT_EQ(window->GetSize(), (Size{640, 480}));
+    EXPECT_TRUE(Reaches(*window, {640, 480}));
+    EXPECT_TRUE(Receives(*window, cSize));
 
     // This is what a window manager sends for the close button.
     const SDL_SysWMinfo info = GetX11(*window);
@@ -101,7 +87,7 @@ TEST_F(Windows, TellWhatHappensToThem) {
         static_cast<long>(XInternAtom(info.info.x11.display, "WM_DELETE_WINDOW", False));
     XSendEvent(info.info.x11.display, info.info.x11.window, False, NoEventMask, &event);
     XFlush(info.info.x11.display);
-    EXPECT_THAT(Listen(*window), IsSupersetOf({Note(cDestroy)}));
+    EXPECT_TRUE(Receives(*window, cDestroy));
 }
 
 TEST_F(Windows, FillTheDesktopOrAnotherWindow) {
@@ -110,8 +96,7 @@ TEST_F(Windows, FillTheDesktopOrAnotherWindow) {
     const auto outer = Open({.mTitle = "outer", .mSize = {500, 400}});
     const auto inner =
         Open({.mTitle = "inner", .mSize = {800, 600}, .mParent = GetX11(*outer).info.x11.window});
-    Listen(*inner);
-    EXPECT_EQ(inner->GetSize(), (Size{500, 400}));
+    EXPECT_TRUE(Reaches(*inner, {500, 400}));
     std::string error;
     EXPECT_FALSE(
         host::window::Window::Open({.mTitle = "test", .mSize = {800, 600}, .mParent = 12345}, &error));
@@ -128,8 +113,9 @@ TEST_F(Windows, AreNotNeeded) {
     unsetenv("DISPLAY");
     const auto window = Open({.mTitle = "test", .mSize = {800, 600}});
     window->RequestSize({640, 480});
-    EXPECT_THAT(Listen(*window), testing::ElementsAre(Note(cSize)));
-    EXPECT_EQ(window->GetSize(), (Size{640, 480}));
+    EXPECT_TRUE(Reaches(*window, {640, 480}));
+    ASSERT_EQ(mMessages.size(), 1u);
+    EXPECT_EQ(mMessages[0].mId, cSize);
     setenv("DISPLAY", display.c_str(), 1);
 }
 

@@ -1,12 +1,11 @@
 // Tests the errors of the effect compiler, and how the engine reads valid, foreign and damaged effect files.
 
 #include "tests/engine/graphics/graphicstest.h"
+#include "tests/files.h"
 #include "tests/reports.h"
 #include "tools/effectcompiler/effectcompiler.h"
 
 #include <cstring>
-#include <filesystem>
-#include <fstream>
 #include <thread>
 
 using namespace testing;
@@ -36,22 +35,11 @@ std::string Exchange(std::string text, const std::string& from, const std::strin
     return text.replace(position, from.size(), to);
 }
 
-class Folder {
-public:
-    Folder() {
-        std::string name = TempDir() + "effectsXXXXXX";
-        mPath = mkdtemp(name.data());
-    }
-    ~Folder() { std::filesystem::remove_all(mPath); }
-
-    CompiledEffect Compile(const std::string& text) const {
-        std::ofstream(mPath / "plain.fx") << text;
-        return CompileEffect(mPath / "plain.fx");
-    }
-
-private:
-    std::filesystem::path mPath;
-};
+CompiledEffect Compile(const std::string& text) {
+    const TemporaryFolder folder;
+    WriteFile(folder / "plain.fx", text);
+    return CompileEffect(folder / "plain.fx");
+}
 
 TEST(EffectCompiler, NamesFileAndLineOfAMistake) {
     const struct {
@@ -93,9 +81,8 @@ TEST(EffectCompiler, NamesFileAndLineOfAMistake) {
         // Some versions of the HLSL front end crash on this, and others report it.
         {"Texture2D", "struct S { float x; }; float S;\nTexture2D", "plain.fx"},
     };
-    const Folder folder;
     for (const auto& [from, to, error] : cCases) {
-        const CompiledEffect effect = folder.Compile(Exchange(cPlain, from, to));
+        const CompiledEffect effect = Compile(Exchange(cPlain, from, to));
         EXPECT_THAT(effect.errors, Contains(HasSubstr(error))) << to;
         EXPECT_THAT(effect.file, IsEmpty()) << to;
     }
@@ -105,7 +92,7 @@ class Effects : public GraphicsTest {
 protected:
     void SetUp() override {
         GraphicsTest::SetUp();
-        static const std::vector<u8> cFile = Folder().Compile(cPlain).file;
+        static const std::vector<u8> cFile = Compile(cPlain).file;
         mFile = cFile;
         ASSERT_FALSE(mFile.empty());
     }
@@ -142,14 +129,12 @@ TEST_F(Effects, ShareConstantBuffersByNameAndSlot) {
     EXPECT_EQ(mContext->GetConstantBufferCopy(index, shared), buffer);
 
     // A new layout also changes the copies that the contexts have.
-    const auto wider = LoadEffect(
-        Folder().Compile(Exchange(cPlain, "{ float4 gTint; }", "{ float4 gFirst; float4 gTint; }")).file);
+    const auto wider =
+        LoadEffect(Compile(Exchange(cPlain, "{ float4 gTint; }", "{ float4 gFirst; float4 gTint; }")).file);
     EXPECT_EQ(wider->GetConstantBuffer(mContext, wider->FindShaderParameter("gTint"))->GetSize(), 32u);
     // New defaults do too, for example when somebody edits the effect while the game is running.
     const auto brighter = LoadEffect(
-        Folder()
-            .Compile(Exchange(cPlain, "\"techniques\"", "\"defaults\": {\"gTint\": 2}, \"techniques\""))
-            .file);
+        Compile(Exchange(cPlain, "\"techniques\"", "\"defaults\": {\"gTint\": 2}, \"techniques\"")).file);
     f32 value = 0;
     std::memcpy(&value, brighter->GetConstantBuffer(mContext, tint)->GetValues(), sizeof value);
     EXPECT_EQ(value, 2.0f);

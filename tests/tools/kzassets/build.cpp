@@ -8,7 +8,6 @@
 
 #include <gmock/gmock.h>
 
-#include <fstream>
 #include <map>
 
 using testing::ElementsAre;
@@ -24,22 +23,17 @@ class Build : public testing::Test {
 protected:
     Build() { fs::create_directories(mProgram); }
     static void SetUpTestSuite() { StartRecords(); }
-    ~Build() override { fs::remove_all(mRoot); }
 
     void Write(const std::string& source, const std::string& text) const {
-        const fs::path path = mRoot / "content" / source;
-        fs::create_directories(path.parent_path());
-        std::ofstream(path, std::ios::binary) << text;
+        WriteFile(mRoot / "content" / source, text);
     }
     void Remove(const std::string& source) const { fs::remove(mRoot / "content" / source); }
 
-    std::string ReadFile(const std::string& name) const {
-        std::ifstream file(mRoot / name, std::ios::binary);
-        return {std::istreambuf_iterator<char>(file), {}};
+    std::string ReadOutput(const std::string& name) const {
+        return ReadFile(mRoot / "compiledassets/win32" / name);
     }
-    std::string ReadOutput(const std::string& name) const { return ReadFile("compiledassets/win32/" + name); }
 
-    // The exit code; what was said is in mReport.
+    // Returns the exit code. mReport then holds what the build has written to standard error.
     int Run(bool packs = false) {
         testing::internal::CaptureStderr();
         const int result = BuildContent(mRoot / "content", mProgram, packs);
@@ -47,7 +41,7 @@ protected:
         return result;
     }
 
-    // The assets of the database, each with the names of its dependencies.
+    // Returns the names of the assets in the database, each with those of its dependencies.
     std::map<std::string, std::vector<std::string>> ReadDatabase() const {
         KZStream stream;
         EXPECT_TRUE(stream.Open((mProgram / "rad.radbin").c_str(), false));
@@ -79,7 +73,8 @@ protected:
 
     std::string mReport;
 
-    const fs::path mRoot = fs::temp_directory_path() / ("kzbuild" + std::to_string(getpid()));
+    const TemporaryFolder mFolder;
+    const fs::path mRoot = mFolder.GetPath();
     const fs::path mProgram = mRoot / "build/bin";
 };
 
@@ -94,7 +89,7 @@ TEST_F(Build, OnlyWhatChanged) {
     EXPECT_EQ(Run(), 0);
     EXPECT_THAT(mReport, HasSubstr("2 assets, 0 built"));
 
-    // A mistake is told with its place, and the last good asset stays.
+    // A mistake is reported with its place, and the last good asset stays.
     Write("Mobs/shields.csv", "AcidSpit,1,2,3,4,255\nWeb,1,2,3,4,256\n");
     Write("Texts/game.stringtable.json", R"({"texts": {"A": "b"}})");
     EXPECT_EQ(Run(), 1);
@@ -116,7 +111,7 @@ TEST_F(Build, OnlyWhatChanged) {
 
 TEST_F(Build, PacksFollowBuildsWithoutThem) {
     const auto count = [&] {
-        const std::string map = ReadFile("build/bin/data0000.kzz");
+        const std::string map = ReadFile(mProgram / "data0000.kzz");
         return map.find("b.lua") != std::string::npos ? 2 : 1;
     };
     Write("a.lua", "");
@@ -165,7 +160,7 @@ TEST_F(Build, NeverLosesAssetsSilently) {
     Write("Gameplay/settings.global.json", R"({"class": "KZGlobalSettings"})");
     Write("a.lua", "good");
     EXPECT_EQ(Run(), 0);
-    std::ofstream(mRoot / "compiledassets/win32/a.luabin") << "damaged";
+    WriteFile(mRoot / "compiledassets/win32/a.luabin", "damaged");
     EXPECT_EQ(Run(), 0);
     EXPECT_EQ(ReadOutput("a.luabin"), "good");
 

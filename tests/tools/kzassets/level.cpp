@@ -1,6 +1,7 @@
 // The level compiler, with the game's own block types.
 
 #include "game/core/blocks/lightblock.h"
+#include "tests/files.h"
 #include "tests/game/core/world/maps.h"
 #include "tests/reports.h"
 #include "tools/kzassets/levelcatalog.h"
@@ -8,8 +9,6 @@
 #include "tools/kzassets/record.h"
 
 #include <gmock/gmock.h>
-
-#include <fstream>
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -38,10 +37,9 @@ const std::string cPlayable = cStation + "place gate at -8 0 name west\nroad roa
 class LevelCompiler : public testing::Test {
 protected:
     LevelCompiler() { StartRecords(); }
-    ~LevelCompiler() override { fs::remove(mPath); }
 
     CompiledAsset Compile(const std::string& source, decltype(&CompileLevel) compile = &CompileLevel) {
-        std::ofstream(mPath, std::ios::binary) << source;
+        WriteFile(mPath, source);
         CompiledAsset asset;
         compile(cContent, mPath, &asset);
         return asset;
@@ -70,7 +68,8 @@ protected:
         StartRecords();
     }
 
-    const fs::path mPath = fs::temp_directory_path() / ("level" + std::to_string(getpid()));
+    const TemporaryFolder mFolder;
+    const fs::path mPath = mFolder / "level";
 };
 
 TEST_F(LevelCompiler, EveryKindOfLineReachesTheWorld) {
@@ -175,7 +174,7 @@ TEST_F(LevelCompiler, AMapFileIsCheckedAndKeptAsItIs) {
     EXPECT_EQ(map.mBytes, level.mBytes);
     EXPECT_EQ(map.mReferences.size(), level.mReferences.size());
 
-    // The bytes of a level with a mistake are there, though a build would not keep them.
+    // The compiler returns the bytes of a level with a mistake too, though a build would not keep them.
     EXPECT_THAT(Compile(Compile(cPlayable + "place pad at 1 1").mBytes, &CompileMapFile).mErrors,
                 Contains(HasSubstr("block 16: this block overlaps the block of number 5")));
     ReportsOf([&] {

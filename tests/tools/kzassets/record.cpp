@@ -1,23 +1,19 @@
 #include "tools/kzassets/record.h"
 
 #include "engine/messages/kzmessagetarget.h"
+#include "tests/files.h"
 
 #include <gmock/gmock.h>
-
-#include <fstream>
-
-#include <unistd.h>
 
 namespace {
 
 class RecordSources : public testing::Test {
 protected:
     RecordSources() { StartRecords(); }
-    ~RecordSources() override { std::filesystem::remove(mSource); }
 
-    // The file made from a text, or the mistakes in it.
+    // Returns the record's file, or the mistakes in its text.
     std::string Make(const std::string& json) {
-        std::ofstream(mSource) << json;
+        WriteFile(mSource, json);
         CompiledAsset asset = CompileAsset("", mSource);
         for (const std::string& error : asset.mErrors)
             asset.mBytes += error.substr(mSource.size()) + "\n";
@@ -31,8 +27,8 @@ protected:
     }
 
 private:
-    const std::string mSource =
-        (std::filesystem::temp_directory_path() / ("record" + std::to_string(getpid()) + ".json")).string();
+    const TemporaryFolder mFolder;
+    const std::string mSource = mFolder / "record.json";
 };
 
 TEST_F(RecordSources, EveryRecordComesBack) {

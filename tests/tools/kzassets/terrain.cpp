@@ -1,25 +1,20 @@
 #include "engine/terrainwrapper/heightmap.h"
+#include "tests/files.h"
 #include "tools/kzassets/compilers.h"
 
 #include <gmock/gmock.h>
 #include <stb/stb_image_write.h>
 
-#include <fstream>
-
 namespace {
 
-namespace fs = std::filesystem;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
 class TerrainSources : public testing::Test {
 protected:
-    TerrainSources() { fs::create_directories(mFolder); }
-    ~TerrainSources() override { fs::remove_all(mFolder); }
-
     CompiledAsset CompileText(const std::string& name, const std::string& text) {
-        std::ofstream(mFolder / name) << text;
-        return CompileAsset(mFolder, name);
+        WriteFile(mFolder / name, text);
+        return CompileAsset(mFolder.GetPath(), name);
     }
 
     // The top row is white, and the rest black.
@@ -27,7 +22,7 @@ protected:
         std::vector<u8> pixels(width * height);
         std::fill_n(pixels.begin(), width, 255);
         stbi_write_png((mFolder / name).c_str(), width, height, 1, pixels.data(), width);
-        return CompileAsset(mFolder, name);
+        return CompileAsset(mFolder.GetPath(), name);
     }
 
     static Heightmap ToHeightmap(const CompiledAsset& asset) {
@@ -37,7 +32,7 @@ protected:
         return heightmap;
     }
 
-    const fs::path mFolder = fs::temp_directory_path() / ("terrain" + std::to_string(getpid()));
+    const TemporaryFolder mFolder;
 };
 
 TEST_F(TerrainSources, ComeFromPicturesWithTheFarEdgeOnTop) {

@@ -1,14 +1,12 @@
 #include "host/models/models.h"
+#include "tests/files.h"
 #include "tests/host/models/document.h"
 #include "tools/modelmaker/description.h"
 #include "tools/modelmaker/maker.h"
 
 #include <gmock/gmock.h>
 
-#include <unistd.h>
-
 #include <cmath>
-#include <fstream>
 #include <map>
 #include <memory>
 
@@ -27,13 +25,9 @@ class ModelMaker : public testing::Test {
 protected:
     using FilePtr = std::unique_ptr<GrannyFile, void (*)(GrannyFile*)>;
 
-    ModelMaker() {
-        std::filesystem::create_directories(mFolder);
-        Write("palette.txt", "red green\nblue");
-    }
-    ~ModelMaker() override { std::filesystem::remove_all(mFolder); }
+    ModelMaker() { Write("palette.txt", "red green\nblue"); }
 
-    void Write(const std::string& name, const std::string& text) { std::ofstream(mFolder / name) << text; }
+    void Write(const std::string& name, const std::string& text) { WriteFile(mFolder / name, text); }
 
     FilePtr Make(const std::string& name) {
         const modelmaker::MakeResult result = modelmaker::MakeModel(mFolder / name);
@@ -41,8 +35,7 @@ protected:
         return {GrannyReadEntireFileFromMemory(result.bytes.size(), result.bytes.data()), GrannyFreeFile};
     }
 
-    const std::filesystem::path mFolder =
-        std::filesystem::temp_directory_path() / ("modelmaker" + std::to_string(getpid()));
+    const TemporaryFolder mFolder;
 };
 
 const char* const cTower = R"(

@@ -1,29 +1,24 @@
 #include "tools/soundmaker/bankmaker.h"
 
 #include "host/sound/bank.h"
+#include "tests/files.h"
 
 #include <gmock/gmock.h>
 
 #include <cmath>
-#include <filesystem>
-#include <fstream>
 
 namespace {
 
 class SoundMaker : public testing::Test {
 protected:
-    SoundMaker() { std::filesystem::create_directories(mFolder); }
-    ~SoundMaker() override { std::filesystem::remove_all(mFolder); }
-
     std::vector<std::string> Make(const std::string& source) {
-        std::ofstream(mFolder + "/a.sounds") << source;
-        soundmaker::BankResult result = soundmaker::MakeBank(mFolder + "/a.sounds");
-        std::ofstream(mFolder + "/a.msscmp", std::ios::binary) << result.bytes;
+        WriteFile(mFolder / "a.sounds", source);
+        soundmaker::BankResult result = soundmaker::MakeBank(mFolder / "a.sounds");
+        WriteFile(mFolder / "a.msscmp", result.bytes);
         return result.errors;
     }
 
-    const std::string mFolder =
-        std::filesystem::temp_directory_path() / ("soundmaker" + std::to_string(getpid()));
+    const TemporaryFolder mFolder;
 };
 
 TEST_F(SoundMaker, LoopsWithoutASeam) {
@@ -32,7 +27,7 @@ TEST_F(SoundMaker, LoopsWithoutASeam) {
         "events": { "Pad": { "play": "pad", "bus": "music", "loop": true } } })"),
                 testing::IsEmpty());
     std::string error;
-    const std::optional<host::sound::Bank> bank = host::sound::ReadBank(mFolder + "/a.msscmp", error);
+    const std::optional<host::sound::Bank> bank = host::sound::ReadBank(mFolder / "a.msscmp", error);
     ASSERT_TRUE(bank) << error;
     const std::optional<host::sound::Pcm> pcm = host::sound::Decode(bank->samples[0]);
     ASSERT_EQ(pcm->values.size(), 88200u);
@@ -44,6 +39,24 @@ TEST_F(SoundMaker, LoopsWithoutASeam) {
     }
     EXPECT_NEAR(20 * std::log10(loudest / 32767.0), -6, 0.1);
     EXPECT_LT(sharpest, loudest / 20);
+}
+
+TEST_F(SoundMaker, TakesWaveFilesAndTheMembersOfOtherEvents) {
+    const std::vector<i16> wave = {100, -100, 200, -200};
+    ASSERT_TRUE(host::sound::WriteWave(mFolder / "a.wav", wave));
+    ASSERT_THAT(Make(R"({ "sounds": { "a": "a.wav" }, "events": {
+        "Near": { "play": "a", "volume": -20, "limit": 2, "distances": [10, 90] },
+        "Far": { "like": "Near", "distances": [50, 500] } } })"),
+                testing::IsEmpty());
+    std::string error;
+    const std::optional<host::sound::Bank> bank = host::sound::ReadBank(mFolder / "a.msscmp", error);
+    ASSERT_TRUE(bank) << error;
+    EXPECT_EQ(host::sound::Decode(bank->samples[0])->values, wave);
+    const host::sound::Event& far = bank->events[0]; // they are sorted by name
+    EXPECT_EQ(far.name, "Far");
+    EXPECT_EQ(far.limit, 2u);
+    EXPECT_EQ(far.minDistance, 50.0f);
+    EXPECT_FLOAT_EQ(far.layers.at(0).gain, 0.1f);
 }
 
 TEST_F(SoundMaker, NamesTheLineOfEachMistake) {
