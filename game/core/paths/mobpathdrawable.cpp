@@ -25,9 +25,9 @@ KZVector3 PointAtDistance(const KZArray<f32>& distances, std::span<const KZVecto
 
 MobPathDrawable::MobPathDrawable() {
     for (KZDrawableLineList* line : {&mOwnLine, &mOtherLine}) {
-        line->mWidth = 2.0f;
+        line->mWidth = 14.0f;
         line->SetTextureMode(KZLineTextureMode::Repeated);
-        line->SetTextureLength(60.0f);
+        line->SetTextureLength(50.0f);
     }
 }
 

@@ -61,8 +61,8 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
         SCOPED_TRACE(name);
         std::istringstream words(std::string(arguments) + " -windowsize 960 540");
         const auto script = [name]() -> GameScript {
-            // Two places on the road, off the route that runs along its middle, and the pads beside them.
-            const KZVector3 west(-348, 60, 3), east(180, -160, 3), westPad(-270, 60, 0),
+            // Two places on the road, off the arrows that run along its middle, and the pads beside them.
+            const KZVector3 west(-348, 60, 3), east(194, -160, 3), westPad(-270, 60, 0),
                 eastPad(270, -210, 0);
             co_await StartMission(cLandfall);
             co_await Until(IsRoadBuilt);
@@ -73,7 +73,7 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
             });
             Picture plain, marked;
             co_await TakePicture(std::string("level_") + name, &plain);
-            const Picture::Color road = See(plain, east), sand = See(plain, east + KZVector3(-60, 70, -6));
+            const Picture::Color road = See(plain, east), sand = See(plain, east + KZVector3(-74, 70, -6));
             EXPECT_LT(road.r - road.b, sand.r - sand.b - 15);
             const auto isRoute = [](const Picture::Color& c) {
                 return c.r > 215 && c.g > 180 && c.r > c.b + 100;
