@@ -266,7 +266,7 @@ void GameplayMode::Update(f32 deltaTime) {
 
     if (mView->UpdateFlythrough(IsPaused() ? 0.0f : deltaTime))
         EndFollowCurve();
-    if (mPendingCheckpointBack != 0 && mGameWorldReady && !mLoadingCheckpoint && !mCheckpoints.IsEmpty())
+    if (IsCheckpointBackPending() && mGameWorldReady && !mLoadingCheckpoint)
         GoBackCheckpoints(std::exchange(mPendingCheckpointBack, 0), mPendingCheckpointBackPause);
     UpdatePowerCoreStats(*this);
     if (std::exchange(mBasePathGraphReady, false))

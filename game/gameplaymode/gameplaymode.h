@@ -52,6 +52,8 @@ public:
     void GoBackCheckpoints(i32 count, bool pause);
     // True from the start of a load until the world is ready again.
     bool IsLoadingCheckpoint() const { return mLoadingCheckpoint; }
+    // A return to a checkpoint has been asked for and has not begun.
+    bool IsCheckpointBackPending() const { return mPendingCheckpointBack != 0 && !mCheckpoints.IsEmpty(); }
     bool IsResuming() const { return mResumingFromSave; }
     void FinishCheckpointLoad() { mLoadingCheckpoint = mResumingFromSave = false; }
     void SaveResume();

@@ -176,7 +176,10 @@ void MissionLoader::EnterState() {
         case Playing:
             gTimeScale = 1.0f;
             gGameStats->OnPlayingStarted();
-            return KZPost<MessageType::GameWorldNowPlaying>(self, cSubscribers);
+            // The cover stays for a player who has already asked to go back further.
+            if (!mMode.IsCheckpointBackPending())
+                KZPost<MessageType::GameWorldNowPlaying>(self, cSubscribers);
+            return;
 
         // The remaining states pass straight on.
         case MissionLoadingComplete:

@@ -36,7 +36,9 @@ function drawSky(left, top, width) {
         var x = random() * 2560 - 640;
         var y = random() * random() * 520 - 160;
         var size = 1 + random() * 1.6;
-        figures.push({rect: [x, y, size, size], radius: size / 2, fill: y < 200 ? '#EDEFF2B3' : '#EDEFF259'});
+        // Behind the screens' titles, stars look like dots on the letters.
+        if (x < 60 || x > 530 || y < 60 || y > 200)
+            figures.push({rect: [x, y, size, size], radius: size / 2, fill: y < 200 ? '#EDEFF2B3' : '#EDEFF259'});
     }
     for (i = 0; i < 14; ++i) {
         figures.push({rect: [random() * 2200 - 560, 340 + random() * 110, 160 + random() * 260, 7], radius: 3,
