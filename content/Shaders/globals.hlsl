@@ -28,6 +28,13 @@ cbuffer LightingSharedGlobals : register(b1) {
 #define SAMPLE(name, uv) name.Sample(name##State, uv)
 #define SAMPLE_LEVEL(name, uv, level) name.SampleLevel(name##State, uv, level)
 
+// Blurs nine texels in a row with five samples, because each outer sample averages two texels. The offsets of the outer
+// samples are in x and y, and those of the inner ones in z and w.
+#define SAMPLE_BLURRED(name, uv, offsets) \
+    (SAMPLE_LEVEL(name, uv, 0) * 0.2042 + \
+     (SAMPLE_LEVEL(name, uv - offsets.zw, 0) + SAMPLE_LEVEL(name, uv + offsets.zw, 0)) * 0.3081 + \
+     (SAMPLE_LEVEL(name, uv - offsets.xy, 0) + SAMPLE_LEVEL(name, uv + offsets.xy, 0)) * 0.0898)
+
 // These convert between the colours of pictures, which are gamma-encoded, and linear light.
 float3 ToLinear(float3 color) {
     return pow(abs(color), 2.2);

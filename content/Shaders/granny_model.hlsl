@@ -73,7 +73,7 @@ ModelVaryings SkinnedVertex(float3 position : POSITION, float4 weights : BLENDWE
     return MakeModelVaryings(position, normal, tangent, binormal, uv, world);
 }
 
-// NORMALMAPPED, GLOWSIMPLE and GLOWLOOKUP say which textures the material has.
+// The technique's variant defines MATERIAL as one of these. It tells which textures the material has.
 #if defined(MATERIAL)
 #define Plain 0
 #define NormalMapped 1

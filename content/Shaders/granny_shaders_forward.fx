@@ -39,17 +39,10 @@
 #include "granny_model.hlsl"
 #include "granny_shadows.hlsl"
 #include "granny_translucent.hlsl"
-
-// Models in forward shading are drawn once, lit by the sun and the sky.
-
-cbuffer ForwardConstants : register(b8) {
-    float gOutputGamma; // 1 if the target takes linear colours
-};
+#include "forward.hlsl"
 
 #if defined(MATERIAL)
 float4 ForwardPixel(ModelVaryings v) : SV_Target0 {
-    Surface surface = GetModelSurface(v);
-    SunLight light = GetSunLight(surface, v.world, 1, SHADOWS ? GetSunVisibility(v.world) : 1, REDUCED, 8);
-    return float4(pow(Expose(Illuminate(surface, light, v.world)), gOutputGamma), 1);
+    return ShadeForward(GetModelSurface(v), v.world, REDUCED);
 }
 #endif

@@ -14,12 +14,7 @@ float4 ShadowPixel(ModelVaryings v) : SV_Target0 {
     return float4(GetShadowMoments(v.position.z), 0, 1);
 }
 
-// Covers nine texels with five samples, because each outer sample averages two texels.
 float4 ShadowBlurPixel(QuadVaryings v) : SV_Target0 {
     float2 uv = v.uv * gSeenUVScaleAndBias.xy + gSeenUVScaleAndBias.zw;
-    float4 sum = SAMPLE_LEVEL(gSamplerShadow, uv, 0) * 0.2042;
-    for (int side = -1; side <= 1; side += 2)
-        sum += SAMPLE_LEVEL(gSamplerShadow, uv + gGauss9Offset.zw * side, 0) * 0.3081 +
-               SAMPLE_LEVEL(gSamplerShadow, uv + gGauss9Offset.xy * side, 0) * 0.0898;
-    return sum;
+    return SAMPLE_BLURRED(gSamplerShadow, uv, gGauss9Offset);
 }

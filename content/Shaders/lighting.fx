@@ -201,7 +201,7 @@ float4 PointLightPixel(PointVaryings v) : SV_Target0 {
     return float4(GetPointLight(v, ReadNormal(v.position)), 1);
 }
 float4 PointShapePixel(PointVaryings v) : SV_Target0 {
-    return float4(v.color.rgb * 0.3, 1);
+    return float4(ToPicture(v.color.rgb) * 0.3, 1);
 }
 
 // Spot lights. Each draws a cone.

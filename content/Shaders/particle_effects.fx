@@ -72,7 +72,7 @@ Varyings BillboardVertex(float3 position : POSITION, float4 color : COLOR0, floa
     v.position = mul(float4(position, 1), gCameraViewProjectionMatrix);
     v.clip = v.position;
     float fade = saturate(1 - (length(position - gCameraPosition) - gDistanceFadeOutNear) * gInverseFadeOutRange);
-    v.color = float4(ToLinear(lerp(color.rgb, color.rgb * gTintColor.rgb, gTintStrength)), color.a * fade);
+    v.color = float4(ToLinear(color.rgb) * lerp(1, gTintColor.rgb, gTintStrength), color.a * fade);
     v.uv = uv;
     return v;
 }

@@ -63,11 +63,7 @@ float4 HighpassPixel(QuadVaryings v) : SV_Target0 {
 }
 
 float4 BlurPixel(QuadVaryings v) : SV_Target0 {
-    float3 sum = SAMPLE_LEVEL(gSamplerBloom, v.uv, 0).rgb * 0.2042;
-    for (int side = -1; side <= 1; side += 2)
-        sum += SAMPLE_LEVEL(gSamplerBloom, v.uv + gGauss9Offset.zw * side, 0).rgb * 0.3081 +
-               SAMPLE_LEVEL(gSamplerBloom, v.uv + gGauss9Offset.xy * side, 0).rgb * 0.0898;
-    return float4(sum, 1);
+    return float4(SAMPLE_BLURRED(gSamplerBloom, v.uv, gGauss9Offset).rgb, 1);
 }
 
 // Blends a level equally with the next larger one.

@@ -14,15 +14,10 @@
 }
 */
 #include "terrain.hlsl"
-
-cbuffer ForwardConstants : register(b8) {
-    float gOutputGamma; // 1 if the target takes linear colours
-};
+#include "forward.hlsl"
 
 #if defined(FEW_LAYERS)
 float4 ForwardPixel(TerrainVaryings v) : SV_Target0 {
-    Surface surface = GetTerrainSurface(v);
-    SunLight light = GetSunLight(surface, v.world, 1, SHADOWS ? GetSunVisibility(v.world) : 1, true, 8);
-    return float4(pow(Expose(Illuminate(surface, light, v.world)), gOutputGamma), 1);
+    return ShadeForward(GetTerrainSurface(v), v.world, true);
 }
 #endif
