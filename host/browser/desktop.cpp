@@ -25,9 +25,15 @@ Desktop* Desktop::Get(std::string* error) {
 
 bool OpenWithDefaultProgram(const std::string& address) {
     const char* const arguments[] = {"xdg-open", address.c_str(), nullptr};
+    // The browser may outlive the game, and would keep the game's network ports occupied.
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
     pid_t child = 0;
-    if (posix_spawnp(&child, arguments[0], nullptr, nullptr, const_cast<char* const*>(arguments), environ) !=
-        0)
+    const bool isStarted = posix_spawnp(&child, arguments[0], &actions, nullptr,
+                                        const_cast<char* const*>(arguments), environ) == 0;
+    posix_spawn_file_actions_destroy(&actions);
+    if (!isStarted)
         return false;
     std::thread([child] { waitpid(child, nullptr, 0); }).detach();
     return true;

@@ -1,6 +1,7 @@
 #include "host/sound/audition.h"
 
 #include <arpa/inet.h>
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -16,7 +17,7 @@ Audition::Audition(Player& player, u16 port) : mPlayer(player) {
     address.sin_port = htons(port);
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
-        listen(listener, 1) != 0 || pipe(mStop) != 0) {
+        listen(listener, 1) != 0 || pipe2(mStop, O_CLOEXEC) != 0) {
         close(listener);
         return;
     }

@@ -5,14 +5,19 @@
 
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
+#include <unistd.h>
+
 namespace {
 
 namespace fs = std::filesystem;
 
 TEST(Browser, LeavesItsPagesOnlyByClickedWebLinks) {
-    // This script takes the place of the user's browser, and records its argument.
+    // This script takes the place of the user's browser. It records its argument, unless it has inherited our file.
     const fs::path folder = std::getenv("XDG_DATA_HOME");
-    WriteFile(folder / "xdg-open", "#!/bin/sh\necho \"$1\" >>" + (folder / "opened").string() + "\n");
+    const int ours = fcntl(STDIN_FILENO, F_DUPFD, 100);
+    WriteFile(folder / "xdg-open", "#!/bin/sh\n[ -e /proc/$$/fd/" + std::to_string(ours) +
+                                       " ] || echo \"$1\" >>" + (folder / "opened").string() + "\n");
     fs::permissions(folder / "xdg-open", fs::perms::owner_all);
     setenv("PATH", folder.c_str(), 1);
 
@@ -37,6 +42,7 @@ TEST(Browser, LeavesItsPagesOnlyByClickedWebLinks) {
 
     EXPECT_TRUE(WaitUntil([&] { return ReadFile(folder / "opened").ends_with('\n'); }));
     EXPECT_EQ(ReadFile(folder / "opened"), "https://clicked.example/$(id);a b\n");
+    close(ours);
 }
 
 } // namespace
