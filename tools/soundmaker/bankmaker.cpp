@@ -45,7 +45,11 @@ StoredSample LoadWave(const Json::Value& at, const std::string& path) {
         throw SourceError(at, path + ": " + SDL_GetError());
     const u8 channels = spec.channels > 1 ? 2 : 1;
     SDL_AudioCVT conversion;
-    SDL_BuildAudioCVT(&conversion, spec.format, spec.channels, spec.freq, AUDIO_S16LSB, channels, spec.freq);
+    if (SDL_BuildAudioCVT(&conversion, spec.format, spec.channels, spec.freq, AUDIO_S16LSB, channels,
+                          spec.freq) < 0) {
+        SDL_FreeWAV(data);
+        throw SourceError(at, path + ": " + SDL_GetError());
+    }
     std::vector<u8> bytes(size * static_cast<size_t>(std::max(conversion.len_mult, 1)));
     std::memcpy(bytes.data(), data, size);
     SDL_FreeWAV(data);
@@ -106,8 +110,10 @@ public:
         if (json.isMember("distances")) {
             const Json::Value& distances = json["distances"];
             if (!distances.isArray() || distances.size() != 2 || !distances[0].isNumeric() ||
-                !distances[1].isNumeric())
-                throw SourceError(distances, "\"distances\" is [full volume up to, silent from]");
+                !distances[1].isNumeric() || distances[0].asFloat() < 0 ||
+                distances[1].asFloat() <= distances[0].asFloat())
+                throw SourceError(distances,
+                                  "\"distances\" is [full volume up to, silent from], with the nearer first");
             event.minDistance = distances[0].asFloat();
             event.maxDistance = distances[1].asFloat();
         }

@@ -66,10 +66,12 @@ TEST_F(SoundMaker, NamesTheLineOfEachMistake) {
         testing::ElementsAre(testing::EndsWith("a.sounds:2: unknown member \"wav\""),
                              testing::HasSubstr("a.sounds:3: "), testing::HasSubstr("a.sounds:5: "),
                              testing::HasSubstr("a.sounds:6: ")));
-    for (const char* source : {"{ \"sounds\": ", "[]", "{ \"sounds\": [] }", "{ \"events\": 1 }",
-                               "{ \"sounds\": { \"a\": { \"loop\": \"yes\" } } }",
-                               "{ \"sounds\": { \"a\": { \"parts\": \"b\" } } }",
-                               "{ \"events\": { \"E\": { \"stops\": \"music\" } } }"})
+    for (const char* source :
+         {"{ \"sounds\": ", "[]", "{ \"sounds\": [] }", "{ \"events\": 1 }",
+          "{ \"sounds\": { \"a\": { \"loop\": \"yes\" } } }",
+          "{ \"sounds\": { \"a\": { \"parts\": \"b\" } } }",
+          "{ \"events\": { \"E\": { \"stops\": \"music\" } } }",
+          "{ \"events\": { \"E\": { \"stops\": [\"music\"], \"distances\": [900, 100] } } }"})
         EXPECT_THAT(Make(source), testing::ElementsAre(testing::HasSubstr("a.sounds:1: "))) << source;
 }
 
