@@ -303,7 +303,8 @@ Rule FindRule(std::string source) {
 
 std::string GetAssetName(const std::string& source) {
     const Rule rule = FindRule(source);
-    if ((!rule.mCompile && !rule.mCompileInTree) || fs::path(source).filename().string().starts_with("."))
+    const bool isHidden = source.starts_with('.') || source.find("/.") != std::string::npos;
+    if ((!rule.mCompile && !rule.mCompileInTree) || isHidden)
         return {};
     std::string name = source;
     if (rule.mAssetEnding != rule.mEnding)

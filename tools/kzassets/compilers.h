@@ -15,7 +15,8 @@
 //     launcher/index.html, view.page.jpg    a web page and its picture, view.jpg, beside the program
 //     UI/Game/Menu.gfx, Menu.js             themselves; what they name is looked for from their own folder
 //     DLC/Dusk/manifest.xml, x.lua          themselves
-// Any other file is an asset of plain bytes, except for notes (*.md, *.txt), includes (*.hlsl) and backups (*~).
+// Any other file is an asset of plain bytes, except for notes (*.md, *.txt), includes (*.hlsl), backups (*~), and
+// hidden files and folders such as .git.
 
 #include "host/types.h"
 

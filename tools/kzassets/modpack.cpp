@@ -6,8 +6,9 @@
 
 #include <cstdio>
 #include <functional>
+#include <system_error>
 
-#include <unistd.h>
+#include <stdlib.h>
 
 namespace fs = std::filesystem;
 
@@ -50,7 +51,14 @@ public:
     }
 
 private:
-    const fs::path mRoot = fs::temp_directory_path() / ("kzassets-mod" + std::to_string(getpid()));
+    static fs::path MakeTemporaryFolder() {
+        std::string path = fs::temp_directory_path() / "kzassets-mod-XXXXXX";
+        if (!mkdtemp(path.data()))
+            throw std::system_error(errno, std::generic_category(), path);
+        return path;
+    }
+
+    const fs::path mRoot = MakeTemporaryFolder();
     const fs::path mMod;
 };
 
@@ -99,9 +107,14 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         if (IsProgramFile(source))
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": this kind of file cannot be packed");
+        if (files.contains(name))
+            compiled.mErrors.push_back((modFolder / source).string() +
+                                       ": another source of the mod makes the same asset");
         for (const std::string& error : compiled.mErrors)
             overlay.Report(error);
         ok = ok && compiled.mErrors.empty();
+        // The game may make the asset that this one replaces from another kind of source.
+        std::erase_if(assets, [&](const auto& known) { return known.second.mName == name; });
         assets[source] = {name, compiled.mClassHash, std::move(compiled.mReferences), {}};
         files[name] = {name, std::move(compiled.mBytes), 0, compiled.mClassHash, {}};
         KZFile::GetLastWriteTime((modFolder / source).c_str(), &files[name].mTime);

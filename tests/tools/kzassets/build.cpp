@@ -181,10 +181,20 @@ TEST_F(Build, ModsBecomePacksThatTheGameCanMount) {
     Write("base.lua", "base");
     Write("../mod/a.js", "load('z.lua'); load('base.lua');");
     Write("../mod/z.lua", "mod");
+    Write("../mod/.git/config", "private");
+    Write("new.lua", "");
+    Write("replaced.global", "");
+    Write("../mod/replaced.global.json",
+          R"({"class": "KZGlobalSettings", "mEngineSettingsFileName": "new.lua"})");
     ASSERT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
 
+    EXPECT_THAT(ReadFile("pack/data0000.kzz"), HasSubstr("new.lua"))
+        << "an asset that replaces the game's has dependencies of its own";
+    EXPECT_THAT(ReadFile("pack/data0000.kzz"), Not(HasSubstr("config")));
+
     AssetWorld world;
-    world.Add("base.lua", "base", KZLuaScriptAsset::cTypeHash);
+    for (const char* name : {"base.lua", "new.lua"})
+        world.Add(name, "base", KZLuaScriptAsset::cTypeHash);
     world.WriteDatabase();
     fs::copy(mRoot / "pack", "pack");
     world.Start();
