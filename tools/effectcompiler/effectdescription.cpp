@@ -2,8 +2,7 @@
 
 #include "engine/graphics/device/kzrenderstateset.h"
 #include "engine/graphics/device/kzvertexdeclaration.h"
-
-#include <json/json.h>
+#include "tools/json/jsonsource.h"
 
 #include <algorithm>
 #include <fstream>
@@ -98,8 +97,9 @@ public:
         }
         mEffect.text = "#line 1 \"" + GetLineName(mSource) + "\"\n";
         ExpandIncludes(mSource, *text);
-        if (const Json::Value root = ParseDescription(*text); mErrors.empty())
-            ReadRoot(root);
+        ParseDescription(*text);
+        if (mErrors.empty())
+            ReadRoot(mJson.GetRoot());
         return std::move(mEffect);
     }
 
@@ -149,48 +149,25 @@ private:
         }
     }
 
-    Json::Value ParseDescription(const std::string& text) {
+    void ParseDescription(const std::string& text) {
         static constexpr std::string_view cOpening = "/* effect";
         const std::size_t begin = text.find(cOpening);
         const std::size_t end = text.find("*/", begin);
         if (begin == std::string::npos || end == std::string::npos) {
             mErrors.push_back(mSource.string() + ":1: there is no comment that begins with \"/* effect\"");
-            return {};
+            return;
         }
         // Blank lines in place of what comes before keep the line numbers right.
-        mJson = std::string(std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(begin), '\n'),
-                            '\n') +
-                text.substr(begin + cOpening.size(), end - begin - cOpening.size());
-        Json::Value root;
-        Json::CharReaderBuilder builder;
-        builder["collectComments"] = false;
-        builder["rejectDupKeys"] = true;
-        std::string problems;
-        std::istringstream stream(mJson);
-        if (!Json::parseFromStream(builder, stream, &root, &problems)) {
-            // The parser reports each mistake as "* Line 3, Column 5\n  Text\n".
-            std::istringstream lines(problems);
-            std::string place, problem;
-            while (std::getline(lines, place) && std::getline(lines, problem)) {
-                u32 line = 1;
-                std::sscanf(place.c_str(), "* Line %u", &line);
-                mErrors.push_back(mSource.string() + ":" + std::to_string(line) + ":" + problem.substr(1));
-            }
-        } else if (!root.isObject()) {
-            Fail(root, "the description is not an object");
-        }
-        return root;
+        const auto lines = std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(begin), '\n');
+        const std::string json = std::string(static_cast<std::size_t>(lines), '\n') +
+                                 text.substr(begin + cOpening.size(), end - begin - cOpening.size());
+        if (mJson.Parse(mSource, json, &mErrors) && !mJson.GetRoot().isObject())
+            Fail(mJson.GetRoot(), "the description is not an object");
     }
 
-    u32 GetLine(const Json::Value& place) const {
-        const auto end = mJson.begin() + std::min<std::ptrdiff_t>(place.getOffsetStart(), std::ssize(mJson));
-        return static_cast<u32>(1 + std::count(mJson.begin(), end, '\n'));
+    void Fail(const Json::Value& place, const std::string& text) {
+        mErrors.push_back(mJson.MakeError(place, text));
     }
-
-    void Fail(u32 line, const std::string& text) {
-        mErrors.push_back(mSource.string() + ":" + std::to_string(line) + ": " + text);
-    }
-    void Fail(const Json::Value& place, const std::string& text) { Fail(GetLine(place), text); }
 
     // Returns a member that is an array or an object. Reports an error and returns null if it has another type.
     const Json::Value& GetParts(const Json::Value& object, const char* key, Json::ValueType type) {
@@ -239,7 +216,7 @@ private:
             mEffect.samplers[texture] = ReadSampler(samplers[texture]);
         const Json::Value& defaults = GetParts(root, "defaults", Json::objectValue);
         for (const std::string& constant : defaults.getMemberNames()) {
-            mEffect.defaults[constant].line = GetLine(defaults[constant]);
+            mEffect.defaults[constant].line = mJson.GetLine(defaults[constant]);
             ReadDefault(defaults[constant], &mEffect.defaults[constant].values);
         }
         mStates = GetParts(root, "states", Json::objectValue);
@@ -253,7 +230,7 @@ private:
     EffectSampler ReadSampler(const Json::Value& json) {
         CheckKeys(json, {"filter", "min", "mag", "mip", "address", "u", "v", "w", "mipBias"});
         EffectSampler sampler;
-        sampler.line = GetLine(json);
+        sampler.line = mJson.GetLine(json);
         if (!json.isObject())
             return sampler;
         const auto find = [&](const Names& names, const char* general, const char* special, u8* code) {
@@ -318,7 +295,8 @@ private:
         if (index == variants.size()) {
             if (std::ranges::find(mEffect.techniques, technique.name, &TechniqueDescription::name) !=
                 mEffect.techniques.end())
-                Fail(technique.passes[0].line, "there are two techniques " + technique.name);
+                mErrors.push_back(mSource.string() + ":" + std::to_string(technique.passes[0].line) +
+                                  ": there are two techniques " + technique.name);
             mEffect.techniques.push_back(technique);
             return;
         }
@@ -353,7 +331,7 @@ private:
 
     PassDescription ReadPass(const Json::Value& json) {
         PassDescription pass;
-        pass.line = GetLine(json);
+        pass.line = mJson.GetLine(json);
         pass.name = GetText(json, "name");
         static constexpr const char* cStages[] = {"vertex", "pixel", "geometry"};
         for (u32 stage = 0; stage < 3; ++stage)
@@ -428,7 +406,7 @@ private:
     const fs::path mSource;
     std::vector<fs::path>& mDependencies;
     std::vector<std::string>& mErrors;
-    std::string mJson;
+    JsonSource mJson;
     Json::Value mStates;
     EffectDescription mEffect;
 };

@@ -6,7 +6,6 @@
 
 bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string>* errors,
                       bool allowComments) {
-    mPath = path;
     std::ifstream file(path, std::ios::binary);
     if (!file) {
         errors->push_back(path.string() + ": cannot be read");
@@ -14,8 +13,13 @@ bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string
     }
     std::ostringstream content;
     content << file.rdbuf();
-    mText = content.str();
+    return Parse(path, content.str(), errors, allowComments);
+}
 
+bool JsonSource::Parse(const std::filesystem::path& path, std::string text, std::vector<std::string>* errors,
+                       bool allowComments) {
+    mPath = path;
+    mText = std::move(text);
     Json::CharReaderBuilder builder;
     builder["allowComments"] = allowComments;
     builder["collectComments"] = false;
@@ -28,11 +32,11 @@ bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string
 
     // The parser reports each mistake in two lines: "* Line 3, Column 5" and "  Missing ',' or '}'".
     std::istringstream lines(messages);
-    for (std::string place, text; std::getline(lines, place) && std::getline(lines, text);) {
+    for (std::string place, problem; std::getline(lines, place) && std::getline(lines, problem);) {
         unsigned line = 0;
         std::sscanf(place.c_str(), "* Line %u", &line);
         errors->push_back(path.string() + ":" + std::to_string(line) + ": " +
-                          text.substr(text.find_first_not_of(' ')));
+                          problem.substr(problem.find_first_not_of(' ')));
     }
     return false;
 }

@@ -14,6 +14,9 @@ class JsonSource {
 public:
     // Returns false, and adds an error for each mistake, if the file is not valid JSON.
     bool Read(const std::filesystem::path& path, std::vector<std::string>* errors, bool allowComments = true);
+    // The same for text that has been read already. The path is only for the errors.
+    bool Parse(const std::filesystem::path& path, std::string text, std::vector<std::string>* errors,
+               bool allowComments = true);
 
     const Json::Value& GetRoot() const { return mRoot; }
     // Returns the line of a value. The offset comes from the value's getOffsetStart.

@@ -27,7 +27,7 @@ public:
     // Registers the type with gBlockContent. A bare name such as "pad" stands for "Blocks/pad.block".
     BlockDescription* UseBlockType(const std::string& name, u32 line);
 
-    // The record stays the catalogue's. With a line, the assets that it names become dependencies.
+    // The catalogue owns the record. If a line is given, the assets that the record names become dependencies.
     template <class T>
     T* GetRecord(const std::string& name, u32 line = 0) {
         return static_cast<T*>(GetRecord(name, T::ClassType(), line));

@@ -52,7 +52,7 @@ static int Build(int argc, char** argv) {
             packs = true;
         else if (std::strcmp(*argv, "--reload") == 0)
             gamePort = cDebugPort;
-        else if (std::sscanf(*argv, "--reload=%d", &gamePort) != 1)
+        else if (std::sscanf(*argv, "--reload=%d", &gamePort) != 1 || gamePort < 1 || gamePort > 0xFFFF)
             return Explain();
     }
     return argc == 2 ? BuildContent(argv[0], argv[1], packs, static_cast<u16>(gamePort)) : Explain();

@@ -8,6 +8,7 @@
 #include "tools/kzassets/record.h"
 
 #include <algorithm>
+#include <charconv>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -97,6 +98,14 @@ struct Options {
 
 volatile std::sig_atomic_t sIsInterrupted = 0;
 
+// Returns 0 for what is no port.
+u16 ParsePort(const std::string& text) {
+    u16 port = 0;
+    const char* end = text.data() + text.size();
+    const auto result = std::from_chars(text.data(), end, port);
+    return result.ec == std::errc() && result.ptr == end ? port : 0;
+}
+
 bool ReadOptions(int argc, char** argv, Options* options) {
     for (int i = 1; i < argc; ++i) {
         const std::string name = argv[i];
@@ -115,7 +124,7 @@ bool ReadOptions(int argc, char** argv, Options* options) {
         if (name == "--host")
             options->mHost = value;
         else if (name == "--port")
-            options->mPort = static_cast<u16>(std::atoi(argv[i]));
+            options->mPort = ParsePort(value);
         else if (name == "--time")
             options->mLimit = std::chrono::milliseconds(static_cast<int>(std::atof(argv[i]) * 1000));
         else if (name == "--until")

@@ -78,6 +78,10 @@ void DrawIcon(const char* target, i32 size, const fs::path& model) {
 }
 
 void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) {
+    if (!(pixelsPerUnit > 0)) {
+        throw std::runtime_error(
+            "The number of pixels per unit comes before the sources, and must be above 0.\n");
+    }
     constexpr u32 cColumns = 5, cTimes = 5;
     const u32 size = sources.size() == 1 ? 960 : 320;
     std::vector<std::future<modelmaker::Picture>> tiles;
