@@ -14,7 +14,10 @@ warnings_are_errors=ON
 export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS:-}" # the system's libraries hide their locks
 configure_house "$preset" # so that ctest knows the tests, also in a folder that was made without GoogleTest
 chosen=()
-[ $# -eq 0 ] || mapfile -t chosen < <(ctest --test-dir "$folder" -N "$@" | sed -n 's/^ *Test *#[0-9]*: //p')
+if [ $# -gt 0 ]; then
+  mapfile -t chosen < <(ctest --test-dir "$folder" -N "$@" | sed -n 's/^ *Test *#[0-9]*: //p')
+  [ ${#chosen[@]} -gt 0 ] || { echo "No test fits these arguments: $*" >&2; exit 1; }
+fi
 build_house "$preset" "${chosen[@]}"
 results=$folder/Testing/Temporary
 rm -f "$results/LastTestsFailed.log"

@@ -1,14 +1,22 @@
 #!/usr/bin/env bash
 # Draws the pictures and the film that show the game itself again: those whose names are given, or all of them.
-# It needs ffmpeg and the programs photographer and playthrough in build/bin.
-set -euo pipefail
-cd "$(dirname "$0")/.."
+# It needs ffmpeg.
+source "$(dirname "$0")/prepare.sh"
+
+command -v ffmpeg >/dev/null || { echo "This needs ffmpeg. Install it first." >&2; exit 1; }
+install_packages play
+build_house release photographer playthrough
 frames=$(mktemp -d)
 trap 'rm -rf "$frames"' EXIT
 
+# play PROGRAM ARGUMENT...: runs one of our programs, and shows what it printed only if it fails.
+play() {
+  "build/bin/$1" "${@:2}" -nodialogue &>"$frames/log" || { cat "$frames/log" >&2; exit 1; }
+}
+
 # shoot PLAN 'SECONDS COUNT INTERVAL' CAMERA OPTION...
 shoot() {
-  build/bin/photographer "tests/play/plans/$1.json" "$frames" "$2" "$3" -nodialogue "${@:4}" &>/dev/null
+  play photographer "tests/play/plans/$1.json" "$frames" "${@:2}"
 }
 
 # still PLAN SECONDS CAMERA WIDTH FILE. The picture is drawn at twice its size, which smooths its edges.
@@ -27,7 +35,7 @@ for name in "$@"; do
     Rivals) still network/rivals 88 "" 896 content/Beta/Rivals.jpg ;;
     launcher) still landfall_gold 241.4 "-640 -420 250 -215 -90 0" 1280 content/launcher/station.page.jpg ;;
     scene)
-      build/bin/playthrough tests/play/plans/landfall_gold.json --seed 1 --pictures "$frames" -nodialogue &>/dev/null
+      play playthrough tests/play/plans/landfall_gold.json --seed 1 --pictures "$frames"
       ffmpeg -v error -y -i "$frames/wave07.png" -q:v 3 docs/scene.jpg
       ;;
     film)
