@@ -188,9 +188,9 @@ TEST_F(Build, ModsBecomePacksThatTheGameCanMount) {
           R"({"class": "KZGlobalSettings", "mEngineSettingsFileName": "new.lua"})");
     ASSERT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
 
-    EXPECT_THAT(ReadFile("pack/data0000.kzz"), HasSubstr("new.lua"))
+    EXPECT_THAT(ReadFile(mRoot / "pack/data0000.kzz"), HasSubstr("new.lua"))
         << "an asset that replaces the game's has dependencies of its own";
-    EXPECT_THAT(ReadFile("pack/data0000.kzz"), Not(HasSubstr("config")));
+    EXPECT_THAT(ReadFile(mRoot / "pack/data0000.kzz"), Not(HasSubstr("config")));
 
     AssetWorld world;
     for (const char* name : {"base.lua", "new.lua"})
