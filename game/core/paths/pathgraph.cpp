@@ -169,7 +169,7 @@ void PathGraph::AddNodeToGrid(PathNode* node) {
 void PathGraph::AddEdge(PathNode* a, PathNode* b, bool oneWay) {
     if (!a || !b)
         return;
-    PathEdge* edge = mEdges.emplace_back(new PathEdge).get();
+    PathEdge* edge = &mEdges.emplace_back();
     edge->SetNodes(a, b);
     edge->mIsOneWay = oneWay;
     if (!oneWay)
@@ -223,19 +223,21 @@ void PathGraph::ConnectNeighbours() {
 }
 
 void PathGraph::RemoveUnreachableNodes() {
-    if (!mDestination)
-        return;
-    const auto isUnreachable = [this](const PathNode* node) {
-        return node != mDestination && !node->HasRoute();
+    const auto isUnreachable = [this](const auto& node) {
+        return &*node != mDestination && !node->HasRoute();
     };
+    if (!mDestination || std::ranges::none_of(mNodes, isUnreachable))
+        return;
     const auto isCutOff = [&](const PathEdge* edge) {
         return isUnreachable(edge->mNodeA) || isUnreachable(edge->mNodeB);
     };
     for (const auto& node : mNodes)
         std::erase_if(node->mEdges, isCutOff);
-    std::erase_if(mEdges, [&](const auto& edge) { return isCutOff(edge.get()); });
-    if (std::erase_if(mNodes, [&](const auto& node) { return isUnreachable(node.get()); }) == 0)
-        return;
+    for (PathEdge& edge : mEdges) {
+        if (edge.mNodeA && isCutOff(&edge))
+            edge.mNodeA = edge.mNodeB = nullptr;
+    }
+    std::erase_if(mNodes, isUnreachable);
 
     mGrid.clear();
     for (u32 index = 0; index < mNodes.size(); ++index) {
@@ -249,15 +251,21 @@ void PathGraph::CopyFrom(const KZString& name, const PathGraph& source) {
     Clear();
     mName = name;
     mNodes.reserve(source.mNodes.size());
-    mEdges.reserve(source.mEdges.size());
     for (const auto& original : source.mNodes) {
-        PathNode* node = AddNode(original->mPosition, original->mKind);
+        PathNode* node = mNodes.emplace_back(new PathNode).get();
+        node->mPosition = original->mPosition;
+        node->mKind = original->mKind;
+        node->mIndex = original->mIndex;
         node->mCost = original->mCost;
         node->mBlocks = original->mBlocks;
     }
     const auto getCopy = [this](const PathNode* node) { return node ? mNodes[node->mIndex].get() : nullptr; };
-    for (const auto& edge : source.mEdges)
-        AddEdge(getCopy(edge->mNodeA), getCopy(edge->mNodeB), edge->mIsOneWay);
+    for (const auto& original : source.mNodes)
+        getCopy(original.get())->mNextInCell = getCopy(original->mNextInCell);
+    for (const auto& [cell, node] : source.mGrid)
+        mGrid.emplace(cell, getCopy(node));
+    for (const PathEdge& edge : source.mEdges)
+        AddEdge(getCopy(edge.mNodeA), getCopy(edge.mNodeB), edge.mIsOneWay);
     mDestination = getCopy(source.mDestination);
 }
 

@@ -65,7 +65,7 @@ private:
 
     KZString mName;
     KZArray<std::unique_ptr<PathNode>> mNodes;
-    KZArray<std::unique_ptr<PathEdge>> mEdges;
+    KZDeque<PathEdge> mEdges; // Those of removed nodes stay here, without ends.
     PathNode* mDestination = nullptr;
     KZHashMap<u64, PathNode*> mGrid; // the head of each cell's list of nodes
     u32 mRevision = NextRevision();

@@ -11,11 +11,13 @@ namespace {
 
 struct Corner {
     KZVector3Int<i32> mPoint; // a point of the lattice
-    Block* mBlock;
+    u32 mBlockIndex;
+
+    auto operator<=>(const Corner&) const = default;
 };
 
 // Appends the four lower corners of each voxel in the block's top layer. Mobs walk on the voxels' floor.
-void AddCorners(Block* block, f32 spacing, KZArray<Corner>* corners) {
+void AddCorners(const Block* block, u32 blockIndex, f32 spacing, KZArray<Corner>* corners) {
     constexpr f32 cTolerance = 0.5f;
     constexpr f32 cLimit = 1e9f;
 
@@ -37,13 +39,20 @@ void AddCorners(Block* block, f32 spacing, KZArray<Corner>* corners) {
         for (const f32 y : {half, -half}) {
             for (const f32 x : {-half, half})
                 corners->push_back(
-                    {{toLattice(voxel.x, x), toLattice(voxel.y, y), toLattice(voxel.z, -half)}, block});
+                    {{toLattice(voxel.x, x), toLattice(voxel.y, y), toLattice(voxel.z, -half)}, blockIndex});
         }
     }
 }
 
-void AddLattice(PathGraph* graph, KZArray<Corner> corners, f32 spacing) {
-    std::ranges::stable_sort(corners, {}, &Corner::mPoint);
+void AddLattice(PathGraph* graph, const KZArray<KZSafePtr<Block>>& blocks, f32 spacing) {
+    constexpr size_t cUsualCorners = 16; // of a block that is two voxels wide
+    KZArray<Corner> corners;
+    corners.reserve(blocks.size() * cUsualCorners);
+    for (u32 i = 0; i < blocks.size(); ++i) {
+        if (const Block* block = blocks[i]; block && block->IsWalkable())
+            AddCorners(block, i, spacing, &corners);
+    }
+    std::ranges::sort(corners);
     for (auto first = corners.begin(), end = first; first != corners.end(); first = end) {
         const KZVector3Int<i32> point = first->mPoint;
         end =
@@ -54,7 +63,7 @@ void AddLattice(PathGraph* graph, KZArray<Corner> corners, f32 spacing) {
             KZVector3(static_cast<f32>(point.x), static_cast<f32>(point.y), static_cast<f32>(point.z)) *
             spacing);
         for (auto corner = first; corner != end; ++corner)
-            node->AddBlock(corner->mBlock);
+            node->AddBlock(blocks[corner->mBlockIndex]);
     }
 }
 
@@ -171,21 +180,16 @@ void AddHousingRing(PathGraph* graph, const KZVector3& center, f32 spacing) {
 } // namespace
 
 void AddBlocksToGraph(PathGraph* graph, const KZArray<KZSafePtr<Block>>& blocks, f32 spacing) {
-    KZArray<Corner> corners;
     KZArray<RoadBlock*> roadEnds;
     KZArray<const PowerCoreHousingBlock*> housings;
     for (Block* block : blocks) {
-        if (!block)
-            continue;
-        if (block->IsWalkable())
-            AddCorners(block, spacing, &corners);
         if (auto* road = dynamic_cast<RoadBlock*>(block); road && road->IsRoadEnd())
             roadEnds.push_back(road);
         if (const auto* housing = dynamic_cast<PowerCoreHousingBlock*>(block))
             housings.push_back(housing);
     }
 
-    AddLattice(graph, std::move(corners), spacing);
+    AddLattice(graph, blocks, spacing);
     for (RoadBlock* roadEnd : roadEnds)
         graph->AddNode(roadEnd->GetAnchorPoint(), PathNodeKind::RoadEnd)->AddBlock(roadEnd);
     // Nodes that are added after this keep only the edges that they are given.

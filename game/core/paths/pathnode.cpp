@@ -95,9 +95,15 @@ PathEdge* PathNode::FindEdgeTo(const PathNode* node) const {
     return found != mEdges.end() ? *found : nullptr;
 }
 
+std::span<const KZSafePtr<Block>> PathNode::GetBlocks() const {
+    return mBlocks ? std::span<const KZSafePtr<Block>>(*mBlocks) : std::span<const KZSafePtr<Block>>();
+}
+
 void PathNode::AddBlock(Block* block) {
-    if (std::ranges::find(mBlocks, block, &KZSafePtr<Block>::Get) == mBlocks.end())
-        mBlocks.push_back(block);
+    if (!mBlocks)
+        mBlocks = std::make_shared<KZArray<KZSafePtr<Block>>>();
+    if (std::ranges::find(*mBlocks, block, &KZSafePtr<Block>::Get) == mBlocks->end())
+        mBlocks->push_back(block);
 }
 
 void PathNode::AddEdge(PathEdge* edge) {

@@ -8,6 +8,8 @@
 #include "engine/math/kzvector.h"
 
 #include <atomic>
+#include <memory>
+#include <span>
 
 class Block;
 class PathNode;
@@ -61,8 +63,8 @@ public:
     const KZArray<PathEdge*>& GetEdges() const { return mEdges; }
     PathEdge* FindEdgeTo(const PathNode* node) const;
 
-    // The blocks that the node was made from.
-    const KZArray<KZSafePtr<Block>>& GetBlocks() const { return mBlocks; }
+    // The blocks that the node was made from. Copies of the node share the list.
+    std::span<const KZSafePtr<Block>> GetBlocks() const;
     void AddBlock(Block* block);
 
 private:
@@ -88,7 +90,7 @@ private:
     PathNodeKind mKind = PathNodeKind::Walkable;
     u32 mIndex = 0; // the index in the graph's node list
     PathNode* mNextInCell = nullptr;
-    KZArray<KZSafePtr<Block>> mBlocks;
+    std::shared_ptr<KZArray<KZSafePtr<Block>>> mBlocks;
 
     KZ_CLASS(PathNode, KZSerializable)
 };
