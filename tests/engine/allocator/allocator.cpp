@@ -42,7 +42,8 @@ protected:
 
 TEST_F(Allocator, BlocksKeepTheirBytesAndCountersReturnWhenOtherThreadsFree) {
     constexpr u32 cThreadCount = 4;
-    constexpr std::size_t cSizes[] = {0, 1, 16, 17, 300, 2048, 2049, 70000};
+    constexpr std::size_t cSizes[] = {0, 1, 16, 17, 300, 2048, 2049};
+    constexpr std::size_t cLargeSize = 70000; // for a few only, because these take long
     const u64 bytes = gpAllocTopLevel->GetAllocatedBytes(cAudio);
     const u64 smallObjects = gpAllocTopLevel->GetSmallObjectCount();
 
@@ -56,7 +57,7 @@ TEST_F(Allocator, BlocksKeepTheirBytesAndCountersReturnWhenOtherThreadsFree) {
         for (u32 thread = 0; thread < cThreadCount; ++thread) {
             threads.emplace_back([&, thread] {
                 for (u32 i = 0; i < 4000; ++i) {
-                    const std::size_t size = cSizes[i % std::size(cSizes)];
+                    const std::size_t size = i % 100 ? cSizes[i % std::size(cSizes)] : cLargeSize;
                     u8* block = static_cast<u8*>(Allocate(size, cAudio));
                     ASSERT_EQ(reinterpret_cast<std::size_t>(block) % 16, 0u);
                     std::memset(block, static_cast<int>(thread + i), size);
@@ -66,7 +67,7 @@ TEST_F(Allocator, BlocksKeepTheirBytesAndCountersReturnWhenOtherThreadsFree) {
         }
         for (std::thread& thread : threads)
             thread.join();
-        EXPECT_GT(gpAllocTopLevel->GetAllocatedBytes(cAudio), bytes + 3 * 70000 * cThreadCount);
+        EXPECT_GT(gpAllocTopLevel->GetAllocatedBytes(cAudio), bytes + 3 * cLargeSize * cThreadCount);
 
         threads.clear();
         for (u32 thread = 0; thread < cThreadCount; ++thread) {

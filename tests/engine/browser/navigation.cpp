@@ -14,12 +14,12 @@ namespace fs = std::filesystem;
 
 TEST(Browser, LeavesItsPagesOnlyByClickedWebLinks) {
     // This script takes the place of the user's browser. It records its argument, unless it has inherited our file.
-    const fs::path folder = std::getenv("XDG_DATA_HOME");
+    const TemporaryFolder folder;
     const int ours = fcntl(STDIN_FILENO, F_DUPFD, 100);
     WriteFile(folder / "xdg-open", "#!/bin/sh\n[ -e /proc/$$/fd/" + std::to_string(ours) +
                                        " ] || echo \"$1\" >>" + (folder / "opened").string() + "\n");
     fs::permissions(folder / "xdg-open", fs::perms::owner_all);
-    setenv("PATH", folder.c_str(), 1);
+    setenv("PATH", folder.GetPath().c_str(), 1);
 
     KZBrowserClientHandler handler;
     EXPECT_FALSE(handler.OnBeforeBrowse("https://anywhere.example/", true));

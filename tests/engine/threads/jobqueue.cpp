@@ -159,26 +159,35 @@ TEST_P(JobQueue, StopsOnceEverythingHasRun) {
 // hang them.
 struct Meeting {
     static constexpr u32 cNumThreads = 4;
-    KZJobQueue mQueue;
+    KZJobQueue* const mQueue;
     std::latch mAll{cNumThreads};
+    std::latch mEnd{cNumThreads + 1}; // the test waits too
 
-    static void Attend(void* self, void*) { static_cast<Meeting*>(self)->mAll.arrive_and_wait(); }
+    explicit Meeting(KZJobQueue* queue) : mQueue(queue) {}
+
+    static void Attend(void* self, void*) {
+        static_cast<Meeting*>(self)->mAll.arrive_and_wait();
+        static_cast<Meeting*>(self)->mEnd.count_down();
+    }
     static void Call(void* self, void*) {
         for (u32 i = 1; i < cNumThreads; ++i)
-            static_cast<Meeting*>(self)->mQueue.AddJob(&Attend, self, nullptr);
+            static_cast<Meeting*>(self)->mQueue->AddJob(&Attend, self, nullptr);
         Attend(self, nullptr);
     }
 };
 
 TEST(JobQueueThreads, BusyOnesLeaveTheirJobsToOthers) {
     gpCommandLineArgs->SetValue(KZOption::NumJobThreads, "4");
+    KZJobQueue queue;
+    queue.StartThreads();
+    queue.Start([](void*, void*) {}, nullptr, nullptr);
+    std::deque<Meeting> meetings; // a job may still use its meeting when the next one begins
     for (u32 round = 0; round < 300; ++round) {
-        Meeting meeting;
-        meeting.mQueue.StartThreads();
-        meeting.mQueue.Start([](void*, void*) {}, nullptr, nullptr);
-        meeting.mQueue.AddJobToThread(round % Meeting::cNumThreads, &Meeting::Call, &meeting, nullptr);
-        meeting.mQueue.Stop();
+        Meeting& meeting = meetings.emplace_back(&queue);
+        queue.AddJobToThread(round % Meeting::cNumThreads, &Meeting::Call, &meeting, nullptr);
+        meeting.mEnd.arrive_and_wait();
     }
+    queue.Stop();
     gpCommandLineArgs->SetValue(KZOption::NumJobThreads, "0");
 }
 

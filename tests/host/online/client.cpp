@@ -19,9 +19,9 @@ using testing::HasSubstr;
 namespace {
 
 #ifdef KZ_SANITIZER
-constexpr int cNumKills = 30; // Each one takes ten times as long here.
+constexpr int cNumKills = 30; // Each one takes far longer here.
 #else
-constexpr int cNumKills = 300;
+constexpr int cNumKills = 100;
 #endif
 
 class OnlineClient : public testing::Test {

@@ -8,13 +8,9 @@
 // Handles the window's messages, and collects them, until the condition holds. Returns false if it never does.
 inline bool HandleMessagesUntil(host::window::Window& window, std::vector<host::window::Message>* messages,
                                 const std::function<bool()>& condition) {
-    const auto isOver = [&] {
+    return WaitUntil([&] {
         for (host::window::Message message; window.NextMessage(&message);)
             messages->push_back(message);
-        if (condition())
-            return true;
-        window.Wait(1);
-        return false;
-    };
-    return WaitUntil(isOver, std::chrono::microseconds(0));
+        return condition();
+    });
 }
