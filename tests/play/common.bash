@@ -1,21 +1,24 @@
 # shellcheck shell=bash
-# Sourced by the scripts that play in a window. It gives them a temporary folder, $work, which also holds the player's
-# files. When the script ends, the process $game is ended and the folder is removed.
+# Sourced by the scripts, which get the program's path as their first argument. It gives them a temporary folder, $work,
+# which also holds the player's and the temporary files. When the script ends, the processes $game and $server are ended
+# and the folder is removed.
 set -euo pipefail
+tools=$(dirname "$1")
 work=$(mktemp -d)
 server= game=
 clean_up() {
-  kill $game $server 2>/dev/null || true
+  [ -z "$game" ] || kill -KILL $game 2>/dev/null || true
+  [ -z "$server" ] || kill $server 2>/dev/null || true
+  wait $game $server 2>/dev/null || true # They still write into the folder.
   rm -rf "$work"
 }
 trap clean_up EXIT
-unset WAYLAND_DISPLAY
-export XDG_DATA_HOME=$work XDG_CACHE_HOME=$work/cache
-export ASAN_OPTIONS=detect_leaks=0 # The display's libraries leak.
+unset DISPLAY WAYLAND_DISPLAY
+export XDG_DATA_HOME=$work XDG_CACHE_HOME=$work/cache TMPDIR=$work
 
 fail() {
-  echo "FAILED: $*"
-  tail -n 60 "$work"/*log
+  echo "FAILED: $*" >&2
+  tail -n 60 "$work"/*log >&2
   exit 1
 }
 
@@ -35,11 +38,17 @@ start_display() {
   wait_for test -s "$work/display"
   DISPLAY=:$(cat "$work/display")
   export DISPLAY
+  export ASAN_OPTIONS=detect_leaks=0 # The display's libraries leak.
 }
+
+# These need a game with -debugport $port. kzdebug ends only after some frames, so by then the game has seen the input.
+port=$((21000 + $$ % 10000))
+debug() { "$tools/kzdebug" --port $port "$@" </dev/null; }
+user() { xdotool "$@" && debug >/dev/null; }
 
 # Asks the game to end, and fails unless it ends with status 0.
 end_game() {
   kill $game
-  wait $game
+  wait $game || fail "the game has ended with status $?"
   game=
 }

@@ -5,7 +5,7 @@ source "$(dirname "$0")/common.bash"
 program=$1
 
 start() {
-  "$program" -skiplauncher -dev 1 -windowsize 160 120 -gfx_quality 0 "$@" >"$work/log" 2>&1 &
+  "$program" -skiplauncher -dev 1 -debugport 0 -windowsize 160 120 -gfx_quality 0 "$@" >"$work/log" 2>&1 &
   game=$!
 }
 switches() { sed -n 's/.*\(Switching to the next game mode.*\)/\1/p' "$work/log"; }

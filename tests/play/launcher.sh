@@ -5,14 +5,13 @@
 source "$(dirname "$0")/common.bash"
 
 # The launcher writes beside the program, so this one gets a folder of its own. The blank in its name must do no harm.
-tools=$(dirname "$1")
 bin="$work/my games/build/bin"
 mkdir -p "$bin"
 cp -r "$1" "$tools/launcher" "$bin"
 ln -s "$tools"/*.so "$tools"/*.msscmp "$tools/rad.radbin" "$bin"
 ln -s "$tools/../../compiledassets" "$bin/../.."
 cd "$bin"
-printf %s "-nomusic -debugport $((21000 + $$ % 10000))" >commandline.txt
+printf %s "-nomusic -debugport $port" >commandline.txt
 
 start_display 1024x768
 ./vorlune2 >"$work/log" 2>&1 &

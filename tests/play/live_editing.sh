@@ -1,43 +1,20 @@
 #!/usr/bin/env bash
 # live_editing.sh PROGRAM: changes what the running game is made of, through its debug channel; runs it from packs alone.
-set -euo pipefail
-tools=$(dirname "$1")
-content=$(cd "$(dirname "${BASH_SOURCE[0]}")/../../content" && pwd)
-work=$(mktemp -d)
-port=$((21000 + $$ % 10000))
-games=()
-unset DISPLAY WAYLAND_DISPLAY
+source "$(dirname "$0")/common.bash"
 
-end() {
-  local status=$?
-  [ $status -eq 0 ] || tail -n 60 "$work"/*.log
-  kill -KILL "${games[@]}" 2>/dev/null || true
-  rm -rf "$work"
-}
-trap end EXIT
-
-fail() { echo "FAILED: $*"; exit 1; }
-game() { # LOG OPTION...
-  local log=$1
+start() { # LOG OPTION...
+  log=$work/$1.log
   shift
   # Without a graphics card shadows alone take half a second a frame.
-  "$work/build/bin/vorlune2" -skiplauncher -shadows 0 -debugport $port "$@" >"$work/$log.log" 2>&1 &
-  games+=($!)
+  "$work/build/bin/vorlune2" -skiplauncher -shadows 0 -debugport $port "$@" >"$log" 2>&1 &
+  game=$!
 }
-quit() { kill -TERM "${games[-1]}" && wait "${games[-1]}" || fail "the game ended with status $?"; }
-debug() { "$tools/kzdebug" --port $port --time 120 "$@"; }
+wait_for_line() { wait_for grep -F "$1" "$log"; }
 expect() { # STATUS COMMAND...
   local expected=$1 status=0
   shift
   "$@" || status=$?
   [ $status -eq "$expected" ] || fail "status $status in place of $expected: $*"
-}
-wait_for() { # LOG TEXT
-  for _ in {1..24000}; do
-    ! grep -qsF "$2" "$work/$1.log" || return 0
-    sleep 0.01
-  done
-  fail "the game does not say: $2"
 }
 build() { "$tools/kzassets" build "$@" "$work/content" "$work/build/bin"; }
 settings=$work/content/Gameplay/settings.engine.json
@@ -45,7 +22,7 @@ set_music() { sed -i "s/\"mMusicVolume\": [^,]*/\"mMusicVolume\": $1/" "$setting
 
 mkdir -p "$work/build/bin"
 cp "$1" "$work/build/bin/"
-cp -r "$content" "$work/content"
+cp -r "$(dirname "$0")/../../content" "$work"
 cat >"$work/build/bin/loglevels.xml" <<'END'
 <LogLevels level="verbose">
   <Category name="Audio" level="verbose"/>
@@ -56,7 +33,8 @@ END
 build
 expect 3 debug --time 0.1 'cheat 1'
 
-game edited
+start edited
+wait_for debug
 expect 0 debug 'cheat 1' 'cheat 1'
 expect 1 debug 'cheat' 2>/dev/null
 expect 1 debug 'no such command' 2>/dev/null
@@ -65,42 +43,43 @@ expect 1 debug 'serializemember Gameplay/settings.engine mNoSuchMember' >/dev/nu
 # A source changes, and the game with it.
 set_music 0.125
 build --reload=$port
-wait_for edited 'Updated Music Volume: 0.125'
+wait_for_line 'Updated Music Volume: 0.125'
 
 # A mistake reaches nobody, and the next build mends it.
 set_music '"loud"'
 expect 1 build --reload=$port
 set_music 0.25
 build --reload=$port
-wait_for edited 'Updated Music Volume: 0.25'
+wait_for_line 'Updated Music Volume: 0.25'
 
 # A new asset, and one member without any source. Bytes that are no number leave it alone.
 cp "$settings" "$work/content/Gameplay/settings.new.json"
 build --reload=$port
-wait_for edited 'Adding Gameplay\settings.new to the RAD'
+wait_for_line 'Adding Gameplay\settings.new to the RAD'
 printf '\0\0\0\077!' >"$work/member"
 expect 1 debug "serializemember Gameplay/settings.engine mAudioSettings.mMusicVolume @$work/member" >/dev/null
 truncate -s 4 "$work/member"
-expect 0 debug --until 'Updated Music Volume: 0.5' \
+expect 0 debug --time 120 --until 'Updated Music Volume: 0.5' \
   "serializemember Gameplay/settings.engine mAudioSettings.mMusicVolume @$work/member" >/dev/null
-quit
+end_game
 
 # Packs are all that a game needs.
 build --packs
 mv "$work/compiledassets" "$work/served"
-game packed
-wait_for packed 'Mode loaded'
-quit
+start packed
+wait_for_line 'Mode loaded'
+end_game
 rm "$work"/build/bin/data*.kzz
 
 # A game without compiled assets gets them from the tool, and ends when there is none.
 # The game sends no log lines to a tool that is this busy, so the test reads the game's own log.
-game served -assetsfromamp
-debug --assets "$work/served/win32" &
+start served -assetsfromamp
+"$tools/kzdebug" --port $port --time 120 --assets "$work/served/win32" &
 server=$!
-wait_for served 'Mode loaded'
-quit
+wait_for_line 'Mode loaded'
+end_game
 expect 0 wait $server
-game alone -assetsfromamp
-wait_for alone 'over the debug channel'
-quit
+server=
+start alone -assetsfromamp
+wait_for_line 'over the debug channel'
+end_game

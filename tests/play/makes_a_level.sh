@@ -2,9 +2,7 @@
 # makes_a_level.sh PROGRAM: follows docs/editor.md with a real mouse, real keys and kzdebug. It makes a level from nothing,
 # tries it, saves it, puts it into the guide's mission and wins that.
 source "$(dirname "$0")/common.bash"
-tools=$(dirname "$1")
 root=$(cd "$(dirname "$0")/../.." && pwd)
-port=$((21000 + $$ % 10000))
 session= asking=
 
 end() {
@@ -14,10 +12,6 @@ end() {
   clean_up
 }
 trap end EXIT
-
-debug() { "$tools/kzdebug" --port $port "$@" </dev/null; }
-# kzdebug ends only after some frames, so the editor has seen the input by then.
-user() { xdotool "$@" && debug >/dev/null; }
 
 # Points at a cell of the grid, as the editor's first camera sees it. That looks at the origin from the south.
 setting() { sed -n "s/.*\"$1\": \([0-9.]*\).*/\1/p" "$root/content/$2"; }

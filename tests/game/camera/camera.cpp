@@ -154,7 +154,7 @@ void FollowsAnotherObject() {
 
 // A camera needs the whole engine, which is started once for all cases.
 TEST(Camera, ObeysThePlayer) {
-    RunGame({}, []() -> GameScript {
+    const auto script = []() -> GameScript {
         PansWithEachDeviceInsideTheBounds();
         PansAsFarInASlowFrame();
         TurnsTheShortWayWhereTheAnglesWrap();
@@ -163,7 +163,8 @@ TEST(Camera, ObeysThePlayer) {
         VisitsTheOpponentsCopyFromEitherSide();
         FollowsAnotherObject();
         co_return;
-    });
+    };
+    EXPECT_EQ(RunGame({}, script), 0);
 }
 
 } // namespace

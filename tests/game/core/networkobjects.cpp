@@ -15,7 +15,6 @@ struct Owner : KZMessageTarget {
 };
 
 TEST(NetworkObjects, SnapshotsBringWhatChanged) {
-    const ExpectedAssertions expected;
     Owner sender, receiver;
     MobNetworkObject mob, copy;
     mob.SetOwner(&sender);
@@ -42,6 +41,7 @@ TEST(NetworkObjects, SnapshotsBringWhatChanged) {
     EXPECT_THAT(receiver.mHeard, ElementsAre(0x12, 0xFFFFFFFF));
 
     // Of a damaged one the owner hears what came through, and nothing of a skipped one.
+    const ExpectedAssertions expected;
     receiver.mHeard.clear();
     KZStream damaged;
     mob.Set(mob.mAtCorePickup, true);

@@ -1,8 +1,5 @@
 // Starting, leaving, saving and restoring missions.
 
-#include "engine/fileio/kzstream.h"
-#include "engine/online/kzonlinemanager.h"
-#include "engine/online/kzuserstorage.h"
 #include "engine/threads/kzframeclock.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/progress/gamestats.h"
@@ -10,6 +7,7 @@
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/projectile.h"
 #include "tests/game/gameplaymode/landfall.h"
+#include "tests/game/storedfiles.h"
 #include "tests/reports.h"
 
 #include <malloc.h>
@@ -189,12 +187,9 @@ TEST(Checkpoints, CancelAnEndThatIsOnItsWay) {
 }
 
 void StoreResumeFile(const std::string& bytes) {
-    KZStream stream;
-    stream.AttachBuffer(bytes.data(), bytes.size());
-    EXPECT_TRUE(gpOnlineManager->GetUserStorage()->StoreFileRemote(
-        GameUI::MakeResumeFileName("Landfall", gpGameUI->GetSelectedGameType(),
-                                   gpGameUI->GetSelectedDifficulty()),
-        &stream, nullptr, false, MessageType::CloudUploadSuccess, MessageType::CloudUploadFail));
+    EXPECT_TRUE(StorePlayersFile(GameUI::MakeResumeFileName("Landfall", gpGameUI->GetSelectedGameType(),
+                                                            gpGameUI->GetSelectedDifficulty()),
+                                 bytes));
 }
 
 std::string MakeResumeFile(std::span<const u8> checkpoint) {
@@ -203,7 +198,7 @@ std::string MakeResumeFile(std::span<const u8> checkpoint) {
     KZStream stream;
     stream.OpenGrowingBuffer();
     store.WriteResumeFile(&stream);
-    return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
+    return GetBytes(stream);
 }
 
 TEST(ResumeFile, IsWrittenWhileACheckpointLoads) {
@@ -264,7 +259,7 @@ TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
 TEST(ResumeFile, FromBeforeAVictoryDoesNotTakeTheMedalAway) {
     const TemporaryPlayerFolder folder;
     f32 medal = 0.0f;
-    RunGame({}, [&]() -> GameScript {
+    const auto win = [&]() -> GameScript {
         co_await StartMission(cLandfall);
         GetGameplayMode().SaveResume();
         const Plan plan = GetWinningPlan();
@@ -272,8 +267,8 @@ TEST(ResumeFile, FromBeforeAVictoryDoesNotTakeTheMedalAway) {
         co_await PlayPlan(plan, {}, &result);
         EXPECT_NE(result.mMedal, "None");
         medal = gGameStats->GetMissionCompletionLevel("Landfall");
-    });
-    RunGame({}, [&]() -> GameScript {
+    };
+    const auto resume = [&]() -> GameScript {
         MissionChoice resumed = cLandfall;
         resumed.mResume = true;
         LogLines log;
@@ -281,7 +276,9 @@ TEST(ResumeFile, FromBeforeAVictoryDoesNotTakeTheMedalAway) {
         EXPECT_THAT(log.Take(), testing::ContainsRegex("ResumeLoadingComplete.*WorldLoadingComplete"));
         EXPECT_GE(medal, 4.0f);
         EXPECT_EQ(gGameStats->GetMissionCompletionLevel("Landfall"), medal);
-    });
+    };
+    EXPECT_EQ(RunGame({}, win), 0);
+    EXPECT_EQ(RunGame({}, resume), 0);
 }
 
 } // namespace

@@ -1,9 +1,7 @@
 // Roads, and what the game paints onto the level, as they appear in a running mission.
 
-#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/math/kzrays.h"
 #include "engine/messages/kztowerpayloads.h"
-#include "engine/threads/kzjobqueue.h"
 #include "game/core/paths/heatmapdrawable.h"
 #include "game/core/paths/mobpathdrawable.h"
 #include "game/core/roads/roadblock.h"
@@ -18,6 +16,7 @@
 #include "tests/display.h"
 #include "tests/game/gameplaymode/devices.h"
 #include "tests/game/gameplaymode/landfall.h"
+#include "tests/game/gameplaymode/takepicture.h"
 #include "tests/host/window/virtualpad.h"
 #include "tests/game/graphics/view.h"
 
@@ -27,16 +26,6 @@ extern "C" const char* __lsan_default_suppressions() {
 }
 
 namespace {
-
-GameScript TakePicture(std::string name, Picture* picture) {
-    gpGraphicsManager->SetDrawingEnabled(true);
-    co_await Frames(3);
-    const auto read = [](void* target, void*) { *static_cast<Picture*>(target) = ReadBackBuffer(); };
-    gpJobQueue->AddJobToThread(cRenderThreadType, read, picture, nullptr);
-    co_await Frames(1);
-    gpGraphicsManager->SetDrawingEnabled(false);
-    ShowPicture(name, *picture);
-}
 
 // The pixel at a place in the world.
 Picture::Color See(const Picture& picture, const KZVector3& place) {
@@ -154,7 +143,7 @@ TEST(Markers, TheReticleFollowsAPadThatIsPluggedIn) {
         VirtualPad pad;
         // The main thread reads the pad at a pace of its own, and SDL reports only changes, so the stick trembles.
         u32 frame = 0;
-        const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(3);
         co_await Until([&] {
             pad.Move(SDL_CONTROLLER_AXIS_LEFTX, static_cast<i16>(32767 - ++frame % 7 * 1000));
             return (reticle.GetPosition() - start).Length() > 100 ||

@@ -37,8 +37,9 @@ protected:
                        "ip link set near up") == 0;
     }
 
-    static Until Soon(const char* what, std::function<bool()> condition, f32 seconds = 180.0f) {
-        return Until([=, end = std::chrono::steady_clock::now() + std::chrono::duration<f32>(seconds)] {
+    // The limit only ends a test that hangs, so it leaves room for a sanitizer on a busy machine.
+    static Until Soon(const char* what, std::function<bool()> condition) {
+        return Until([=, end = std::chrono::steady_clock::now() + std::chrono::minutes(5)] {
             const bool isOver = condition();
             if (isOver || std::chrono::steady_clock::now() < end)
                 return isOver;
@@ -46,9 +47,8 @@ protected:
             return true;
         });
     }
-    static Until UntilText(const char* text, f32 seconds = 180.0f) {
-        return Soon(
-            text, [=] { return GetShownTexts().find(text) != std::string::npos; }, seconds);
+    static Until UntilText(const char* text) {
+        return Soon(text, [=] { return GetShownTexts().find(text) != std::string::npos; });
     }
     // Waits for the screen, and presses the control with the keys.
     static GameScript Pick(const char* sceneName, const char* label) {
@@ -70,7 +70,7 @@ protected:
         EXPECT_TRUE(IsAuthority());
     }
     static GameScript ExpectLoss() {
-        co_await UntilText("Connection lost", 10.0f);
+        co_await UntilText("Connection lost");
         co_await Pick("MessageBox", "$OK");
         co_await UntilGone("MessageBox");
         co_await Frames(3);

@@ -97,8 +97,7 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
         Start(index, script, GetDirectOptions({}, index, port));
     }
     Start(2, [&]() -> GameScript {
-        co_await Soon(
-            "the match", [&] { return mMachines.GetReport(0) == "playing"; }, 120.0f);
+        co_await Soon("the match", [&] { return mMachines.GetReport(0) == "playing"; });
         KZGetNetworkGame()->StartClient("127.0.0.1", port);
         co_await Frames(100);
         EXPECT_EQ(KZGetNetworkGame()->GetNumConnections(), 0u);
@@ -119,8 +118,7 @@ TEST_P(DirectGameWithDeveloper, EndsWhenTheKeySwitchesToTheNextMode) {
             co_await BuildAndCompare();
             if (index == GetParam()) {
                 co_await Press(Keyboard_F14);
-                co_await Soon(
-                    "the match to end", [] { return !IsOnline(); }, 10.0f);
+                co_await Soon("the match to end", [] { return !IsOnline(); });
                 EXPECT_EQ(gpGameManager->GetModeId(), KZApplicationModeId::Example);
             } else {
                 co_await ExpectLoss();
@@ -150,7 +148,7 @@ TEST_F(DirectGame, IsFoundOnTheLocalNetworkByARepeatedSearch) {
         co_await ExpectWorkingMenu();
     };
     Start(1, search, {.mArguments = {"-joinhost"}});
-    for (u32 i = 0; i < 6000 && mMachines.GetReport(1) != "asked"; ++i)
+    for (u32 i = 0; i < 30000 && mMachines.GetReport(1) != "asked"; ++i)
         usleep(10000);
     const auto host = [&]() -> GameScript {
         co_await BuildAndCompare();

@@ -78,22 +78,13 @@ protected:
         co_await mMachines.Meet();
     }
 
-    // The time for noticing begins when the other player is gone, which may take long on a busy machine.
-    GameScript ExpectLossOfOther() {
-        co_await Soon("the other to go",
-                      [&] { return mMachines.GetReport(mMachines.GetIndex() ^ 1) == "gone"; });
-        co_await ExpectLoss();
-    }
-
     // The owner of the lobby, or its member, gets the signal. The other one must notice.
     GameScript LoseOne(bool isOwnerLost, int signal) {
         const bool isLost = IsLobbyOwner() == isOwnerLost;
         co_await mMachines.Meet();
-        if (isLost) {
-            mMachines.SetReport("gone");
+        if (isLost)
             raise(signal);
-        }
-        co_await ExpectLossOfOther();
+        co_await ExpectLoss();
         co_await ExpectWorkingMenu();
         mMachines.SetReport("survived");
     }
@@ -136,9 +127,8 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
             const bool leavesFirst = IsLobbyOwner();
             co_await mMachines.Meet();
             if (!leavesFirst)
-                co_await ExpectLossOfOther();
+                co_await ExpectLoss();
             co_await Pick("MissionSummary", "$EXIT");
-            mMachines.SetReport("gone");
             co_await ExpectWorkingMenu();
         });
     }
@@ -245,7 +235,7 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
             co_await mMachines.Meet();
             if (isAccepted)
                 break;
-            co_await ExpectLossOfOther();
+            co_await ExpectLoss();
             EXPECT_TRUE(IsPlaying());
         }
         EXPECT_GT(CountSentPackets(), 0u);
@@ -256,7 +246,6 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
         co_await mMachines.Meet();
         co_await Queue();
         co_await Pick("MultiplayerReadyCheck", "$DECLINE");
-        mMachines.SetReport("gone");
         co_await mMachines.Meet();
         gpGameUI->CloseAllShellUI();
         co_await Queue();

@@ -19,7 +19,6 @@ public:
 
 TEST(Callbacks, RunOnlyWithTheRightArgumentsAndALivingObject) {
     Play([]() -> GameScript {
-        const ExpectedAssertions expected;
         auto* receiver = KZCreate<Receiver>();
         const KZFlashValue target = RunInMovie("return global.target = {Join: function () {}};");
         KZRegisterCallback(target, "Join", receiver, &Receiver::Join, {"text", "number"});
@@ -27,6 +26,7 @@ TEST(Callbacks, RunOnlyWithTheRightArgumentsAndALivingObject) {
             return RunInMovie("return target.Join(" + arguments + ");");
         };
         EXPECT_EQ(join("'wave', uint(3)").GetString(), "wave 3");
+        const ExpectedAssertions expected;
         for (const char* arguments : {"", "'wave'", "'wave', 3", "3, uint(3)", "'wave', uint(3), 1"})
             EXPECT_TRUE(join(arguments).IsUndefined()) << arguments;
 
@@ -54,7 +54,6 @@ TEST(Providers, DescribeTheCatalogue) {
 
 TEST(Selections, AreReadWholeOrNotAtAll) {
     Play([]() -> GameScript {
-        const ExpectedAssertions expected;
         GameSelections& chosen = gpGameUI->mSelections;
         chosen.mMissionId = "Landfall";
         chosen.mUserLoadoutItemIds = {4, 7};
@@ -67,7 +66,10 @@ TEST(Selections, AreReadWholeOrNotAtAll) {
         chosen = {};
         KZStream cut;
         cut.AttachBuffer(stream.GetBuffer(), stream.GetPosition() - 2);
-        EXPECT_FALSE(gpGameUI->SerializeSelections(&context, &cut, false));
+        {
+            const ExpectedAssertions expected;
+            EXPECT_FALSE(gpGameUI->SerializeSelections(&context, &cut, false));
+        }
         EXPECT_TRUE(chosen.mMissionId.IsEmpty());
 
         stream.SetPosition(0);

@@ -2,24 +2,16 @@
 
 #include "engine/core/devtools/kzcheatmanager.h"
 #include "engine/deviceio/kzinputtable.h"
-#include "engine/graphics/kzgraphicsmanager.h"
-#include "engine/threads/kzjobqueue.h"
 #include "host/window/window.h"
 #include "tests/game/gameplaymode/landfall.h"
-#include "tests/game/graphics/picture.h"
+#include "tests/game/gameplaymode/takepicture.h"
 
 namespace {
 
 // Counts the pixels that have the colour of a health bar.
 GameScript CountRed(const char* name, int* count) {
     Picture picture;
-    gpGraphicsManager->SetDrawingEnabled(true);
-    co_await Frames(3);
-    const auto read = [](void* target, void*) { *static_cast<Picture*>(target) = ReadBackBuffer(); };
-    gpJobQueue->AddJobToThread(cRenderThreadType, read, &picture, nullptr);
-    co_await Frames(1);
-    gpGraphicsManager->SetDrawingEnabled(false);
-    ShowPicture(name, picture);
+    co_await TakePicture(name, &picture);
     *count = 0;
     for (const u8* pixel = picture.pixels.data(); pixel < picture.pixels.data() + picture.pixels.size();
          pixel += 4)

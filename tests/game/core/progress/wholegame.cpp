@@ -78,17 +78,15 @@ TEST(WholeGame, AWinIsRememberedEvenIfTheGameEndsAtOnce) {
     const Plan plan = GetWinningPlan();
     PlayResult result;
     f32 kills = 0.0f;
-    RunGame({}, [&]() -> GameScript {
+    const auto win = [&]() -> GameScript {
         co_await PlayPlan(plan, {}, &result);
         kills = GetStat(KZStat::MobsNumDestroyed);
         EXPECT_EQ(kills, GetStat(KZStat::MobsNumSpawned));
         EXPECT_GT(GetStat(KZStat::TowersDamageDone), kills);
         EXPECT_EQ(GetStat(KZStat::TowersSold), 1.0f);
         EXPECT_GT(gGameStats->GetTowerBuiltCount("gun", 1), 0);
-    });
-    ASSERT_EQ(result.mResult, "won");
-
-    RunGame({}, [&]() -> GameScript {
+    };
+    const auto lookBack = [&]() -> GameScript {
         EXPECT_GE(gGameStats->GetMissionCompletionLevel("Landfall"), 4.0f);
         EXPECT_EQ(GetStat(KZStat::TotalMobsNumDestroyedSP), kills);
         const LeaderboardListener* board = gpOnlineManager->GetLeaderboards()->FindOrCreateListener(
@@ -103,5 +101,8 @@ TEST(WholeGame, AWinIsRememberedEvenIfTheGameEndsAtOnce) {
         }
         EXPECT_THAT(achieved, testing::Contains("first_light"));
         EXPECT_THAT(achieved, testing::Not(testing::Contains("old_reliable")));
-    });
+    };
+    EXPECT_EQ(RunGame({}, win), 0);
+    ASSERT_EQ(result.mResult, "won");
+    EXPECT_EQ(RunGame({}, lookBack), 0);
 }

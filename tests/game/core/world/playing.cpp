@@ -20,8 +20,7 @@
 #include "game/core/world/gamesession.h"
 #include "game/core/world/gameworldmode.h"
 #include "tests/game/core/world/maps.h"
-#include "tests/play/gamedriver.h"
-#include "tests/playerfolder.h"
+#include "tests/game/gameplaymode/landfall.h"
 #include "tests/reports.h"
 
 #include <gmock/gmock.h>
@@ -30,24 +29,11 @@ namespace {
 
 using enum MessageType;
 
-void Play(const std::function<GameScript()>& script) {
-    const TemporaryPlayerFolder folder;
-    EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, script), 0);
-}
-
 GameScript StartLandfall() {
-    const MissionChoice landfall = {.mAssetName = "Beta/Landfall.mission"};
-    co_await StartMission(landfall);
+    co_await StartMission(cLandfall);
     // The script would start its waves with the first tower, and their rewards would change the resources.
     GetSessionWorld()->Unsubscribe(MobSpawn);
     gpStatsManager->SetStatValue(1, KZStat::Resources, 10000.0f);
-}
-
-Until Eventually(const char* what, std::function<bool()> condition) {
-    return Until([=, frames = 0]() mutable {
-        EXPECT_LT(++frames, 1000) << "Waited in vain for " << what;
-        return condition() || frames >= 1000;
-    });
 }
 
 // Posts the request, and returns what it has cost. One from a client is marked as the network manager marks it.
@@ -91,7 +77,7 @@ f32 GetPrice(const char* name, u16 level) {
 }
 
 Until Becomes(BuildableBlock* pad, BuildState state) {
-    return Eventually("the pad's state", [=] { return pad->GetBuildState() == state; });
+    return Within(30, "the pad's state", [=] { return pad->GetBuildState() == state; });
 }
 
 TEST(Requests, NobodySpendsOrSellsForAnotherAndNothingCountsTwice) {
@@ -136,7 +122,7 @@ TEST(Requests, NobodySpendsOrSellsForAnotherAndNothingCountsTwice) {
         EXPECT_EQ(Ask<RequestTowerUpgrade>(pad, "gun", 1), GetPrice("gun", 1));
         // At no moment of the upgrade does the same request, or a sale of the old tower, count.
         const KZSafePtr<Tower> old = pad->GetOccupantTower();
-        co_await Eventually("the upgrade", [&] {
+        co_await Within(30, "the upgrade", [&] {
             EXPECT_EQ(Ask<RequestTowerUpgrade>(pad, "gun", 1), 0);
             EXPECT_EQ(old ? Sell(pad) : 0.0f, 0);
             return !old && pad->GetBuildState() == BuildState::Occupied;
@@ -145,7 +131,7 @@ TEST(Requests, NobodySpendsOrSellsForAnotherAndNothingCountsTwice) {
         EXPECT_EQ(Sell(pad, false, 2), 0);
         EXPECT_EQ(Sell(pad, false, 1, true), 0);
         EXPECT_FLOAT_EQ(Sell(pad), GetPrice("gun", 0) + GetPrice("gun", 1));
-        co_await Eventually("the sale", [&] {
+        co_await Within(30, "the sale", [&] {
             EXPECT_EQ(Sell(pad), 0);
             return pad->CanBuild();
         });
@@ -154,7 +140,7 @@ TEST(Requests, NobodySpendsOrSellsForAnotherAndNothingCountsTwice) {
         // A tower that is sold while the pad still opens frees the pad and the path all the same.
         Ask(pad, "gun");
         EXPECT_FLOAT_EQ(Sell(pad), GetPrice("gun", 0));
-        co_await Eventually("the quick sale", [&] { return pad->CanBuild(); });
+        co_await Within(30, "the quick sale", [&] { return pad->CanBuild(); });
         EXPECT_EQ(pathNews.size(), 4u);
         EXPECT_EQ(numBuildEvents, 3u);
 
@@ -176,7 +162,7 @@ TEST(Requests, ABoostTowerBringsAPadAndIsRefundedOnlyWhenItGoes) {
         EXPECT_EQ(top->GetAttachedBoostTower(), pad->GetOccupantBoostTower());
         EXPECT_EQ(top->mPlayerPermissions, 1);
         EXPECT_EQ(top->GetBuildState(), BuildState::NotBuildable);
-        co_await Eventually("the top pad", [&] { return top->CanBuild(); });
+        co_await Within(30, "the top pad", [&] { return top->CanBuild(); });
         EXPECT_EQ(SelectAura(top, aura.mAura), 0) << "without a tower";
         EXPECT_EQ(Sell(top, true), 0) << "an empty top pad";
 
@@ -188,13 +174,13 @@ TEST(Requests, ABoostTowerBringsAPadAndIsRefundedOnlyWhenItGoes) {
         EXPECT_EQ(SelectAura(top, aura.mAura), 0);
         EXPECT_EQ(Sell(pad), 0) << "while a tower stands on top";
         EXPECT_FLOAT_EQ(Sell(top), GetPrice("gun", 0));
-        co_await Eventually("the top pad again", [&] { return top->CanBuild(); });
+        co_await Within(30, "the top pad again", [&] { return top->CanBuild(); });
 
         Ask(top, "gun");
         co_await Becomes(top, BuildState::Occupied);
         EXPECT_FLOAT_EQ(Sell(top, true), GetPrice("gun", 0) + boost.mCost);
         const KZSafePtr<BuildableBlock> sinking = top;
-        co_await Eventually("the ground pad", [&] {
+        co_await Within(30, "the ground pad", [&] {
             EXPECT_EQ(Sell(pad), 0);
             EXPECT_FALSE(sinking && sinking->CanBuild());
             return pad->CanBuild();
@@ -307,7 +293,7 @@ TEST(LiveWorld, RaysFollowMovingBlocksAndGroupsAnimate) {
         EXPECT_TRUE(world.mSpawnBlocks[1]->HasAttachedEffects());
         effects.mAction = KZParticleEffectAction::Stop;
         KZPost<ExecuteBlockGroupParticleEffect>(cNoHandle, cSubscribers, effects);
-        co_await Eventually("the effect's end", [&] { return !world.mSpawnBlocks[1]->HasAttachedEffects(); });
+        co_await Within(30, "the effect's end", [&] { return !world.mSpawnBlocks[1]->HasAttachedEffects(); });
     });
 }
 
@@ -322,7 +308,7 @@ TEST(LiveWorld, ABlockTypeThatArrivesLaterIsAnnouncedOnceItCanBeUsed) {
             isUsable = gBlockContent->GetBlockDescription(cId) != nullptr;
         });
         KZPost<AssetAdded>(cNoHandle, cSubscribers, KZString(cName), gpAssetManager->FindAssetId(cName));
-        co_await Eventually("the block type", [&] { return isUsable; });
+        co_await Within(30, "the block type", [&] { return isUsable; });
     });
 }
 
@@ -337,8 +323,7 @@ TEST(WorldMode, SavesAMapAndLoadsItWithItsBlocksButNoDamagedOne) {
         const size_t numBlocks = GetCurrentGameWorld()->mBlocks.size();
         const KZVector3 buildPosition = GetCurrentGameWorld()->mHousingBlocks.at(0)->GetBuildPosition();
 
-        const std::string path =
-            std::filesystem::temp_directory_path() / ("saved" + std::to_string(getpid()) + ".vlw");
+        const std::string path = std::getenv("XDG_DATA_HOME") + std::string("/saved.vlw");
         EXPECT_TRUE(mode->SaveWorld(path.c_str()));
         mode->CreateNewWorld();
         EXPECT_TRUE(GetCurrentGameWorld()->mBlocks.empty());
@@ -365,7 +350,6 @@ TEST(WorldMode, SavesAMapAndLoadsItWithItsBlocksButNoDamagedOne) {
             co_await Until(isDone);
             EXPECT_TRUE(GetCurrentGameWorld()->mBlocks.empty()) << name; // The editor starts an empty level.
         }
-        std::filesystem::remove(path);
     });
 }
 

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/threads/kzjobqueue.h"
+#include "tests/game/graphics/picture.h"
+#include "tests/play/gamedriver.h"
+
+// Draws the running game, and also passes the picture to ShowPicture.
+inline GameScript TakePicture(std::string name, Picture* picture) {
+    gpGraphicsManager->SetDrawingEnabled(true);
+    co_await Frames(3);
+    const auto read = [](void* target, void*) { *static_cast<Picture*>(target) = ReadBackBuffer(); };
+    gpJobQueue->AddJobToThread(cRenderThreadType, read, picture, nullptr);
+    co_await Frames(1);
+    gpGraphicsManager->SetDrawingEnabled(false);
+    ShowPicture(name, *picture);
+}
