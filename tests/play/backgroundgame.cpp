@@ -7,12 +7,8 @@
 BackgroundGame::BackgroundGame(GameOptions options) {
     options.mArguments.push_back("-noflythrough");
     mThread = std::jthread([this, options] {
-        bool isFinished = false;
-        const int status = RunGame(options, [&]() -> GameScript {
-            co_await Serve();
-            isFinished = true;
-        });
-        if (status != 0 || !isFinished) {
+        const int status = RunGame(options, [this] { return Serve(); });
+        if (status != 0) {
             std::fprintf(stderr, "ERROR: The game has ended by itself, with status %d.\n", status);
             std::abort();
         }

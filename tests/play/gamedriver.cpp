@@ -47,9 +47,11 @@ public:
     }
 
     void ShutdownSystems() override {
-        mScript.reset(); // A fatal error may have cut it short.
+        mScript.reset(); // It may have been cut short.
         Vorlune::ShutdownSystems();
     }
+
+    bool HasFinished() const { return mHasFinished; }
 
 private:
     static GameScript Run(const std::function<GameScript()>& script) {
@@ -61,7 +63,8 @@ private:
         gpGameManager->RunInUpdate([this] {
             if (mSound)
                 RecordSound();
-            if (mScript->Step())
+            mHasFinished = mScript->Step();
+            if (mHasFinished)
                 gpGameManager->RequestQuit();
             else
                 StepInNextUpdate();
@@ -77,6 +80,7 @@ private:
     u32 mSeed;
     std::vector<i16>* mSound;
     std::optional<GameScript> mScript;
+    bool mHasFinished = false;
 };
 
 void WriteBackBuffer(void* path, void* /*unused*/) {
@@ -122,7 +126,8 @@ int RunGame(const GameOptions& options, const std::function<GameScript()>& scrip
         arguments.push_back(argument.c_str());
     InstallGameFactories();
     ScriptedGame game(options, script);
-    return KZMain(&game, static_cast<int>(arguments.size()), arguments.data());
+    const int status = KZMain(&game, static_cast<int>(arguments.size()), arguments.data());
+    return status == 0 && !game.HasFinished() ? cEndedBeforeScript : status;
 }
 
 GameplayMode& GetGameplayMode() {

@@ -78,7 +78,9 @@ struct GameOptions {
     std::vector<i16>* mSound = nullptr;
 };
 
-// Returns the game's exit status. The script starts once everything that the menus need has loaded.
+// Returns the game's exit status, or this if the game has ended by itself, as it does when the player quits. The script
+// starts once everything that the menus need has loaded.
+constexpr int cEndedBeforeScript = -1;
 int RunGame(const GameOptions& options, const std::function<GameScript()>& script);
 
 // What a player chooses in the menus. Empty texts keep the menus' defaults.

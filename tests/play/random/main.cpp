@@ -97,7 +97,7 @@ bool PlayOnce(const Options& options, const RandomStyle& style, u32 numFrames, M
     machines.SetReport(report);
     if (sHasFailed)
         std::printf("The game has logged an error or failed an assertion by frame %u.\n", frame);
-    return status == 0 && !sHasFailed;
+    return (status == 0 || status == cEndedBeforeScript) && !sHasFailed;
 }
 
 void AddReport(const std::string& report, Tally* tally) {
