@@ -437,9 +437,10 @@ TEST_F(DisplayTest, ComponentsWork) {
         Advance(60);
         const auto list = movie->GetDisplay()->GetNewest();
         EXPECT_EQ(list->batches.size(), 1u);
-        if (const char* folder = std::getenv("KZ_PICTURES"))
+        if (const char* folder = std::getenv("KZ_PICTURES")) {
             EXPECT_TRUE(Render(*list, 0xFFC6C0A0)
                             .WritePng(folder + ("/components_" + std::to_string(height) + ".png")));
+        }
     }
     EXPECT_EQ(log->errors, "");
 }
