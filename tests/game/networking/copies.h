@@ -37,9 +37,11 @@ protected:
                        "ip link set near up") == 0;
     }
 
-    // The limit only ends a test that hangs, so it leaves room for a sanitizer on a busy machine.
-    static Until Soon(const char* what, std::function<bool()> condition) {
-        return Until([=, end = std::chrono::steady_clock::now() + std::chrono::minutes(5)] {
+    // The usual limit only ends a test that hangs, so it leaves room for a sanitizer on a busy machine.
+    static constexpr f32 cLongEnough = 300.0f;
+
+    static Until Soon(const char* what, std::function<bool()> condition, f32 seconds = cLongEnough) {
+        return Until([=, end = std::chrono::steady_clock::now() + std::chrono::duration<f32>(seconds)] {
             const bool isOver = condition();
             if (isOver || std::chrono::steady_clock::now() < end)
                 return isOver;
@@ -47,8 +49,9 @@ protected:
             return true;
         });
     }
-    static Until UntilText(const char* text) {
-        return Soon(text, [=] { return GetShownTexts().find(text) != std::string::npos; });
+    static Until UntilText(const char* text, f32 seconds = cLongEnough) {
+        return Soon(
+            text, [=] { return GetShownTexts().find(text) != std::string::npos; }, seconds);
     }
     // Waits for the screen, and presses the control with the keys.
     static GameScript Pick(const char* sceneName, const char* label) {
@@ -70,7 +73,7 @@ protected:
         EXPECT_TRUE(IsAuthority());
     }
     static GameScript ExpectLoss() {
-        co_await UntilText("Connection lost");
+        co_await UntilText("Connection lost", 30.0f); // Nobody should have to wait longer for a lost player.
         co_await Pick("MessageBox", "$OK");
         co_await UntilGone("MessageBox");
         co_await Frames(3);

@@ -118,7 +118,8 @@ TEST_P(DirectGameWithDeveloper, EndsWhenTheKeySwitchesToTheNextMode) {
             co_await BuildAndCompare();
             if (index == GetParam()) {
                 co_await Press(Keyboard_F14);
-                co_await Soon("the match to end", [] { return !IsOnline(); });
+                co_await Soon(
+                    "the match to end", [] { return !IsOnline(); }, 30.0f);
                 EXPECT_EQ(gpGameManager->GetModeId(), KZApplicationModeId::Example);
             } else {
                 co_await ExpectLoss();

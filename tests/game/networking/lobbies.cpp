@@ -78,13 +78,22 @@ protected:
         co_await mMachines.Meet();
     }
 
+    // The time for noticing begins when the other player is gone, which may take long on a busy machine.
+    GameScript ExpectLossOfOther() {
+        co_await Soon("the other to go",
+                      [&] { return mMachines.GetReport(mMachines.GetIndex() ^ 1) == "gone"; });
+        co_await ExpectLoss();
+    }
+
     // The owner of the lobby, or its member, gets the signal. The other one must notice.
     GameScript LoseOne(bool isOwnerLost, int signal) {
         const bool isLost = IsLobbyOwner() == isOwnerLost;
         co_await mMachines.Meet();
-        if (isLost)
+        if (isLost) {
+            mMachines.SetReport("gone");
             raise(signal);
-        co_await ExpectLoss();
+        }
+        co_await ExpectLossOfOther();
         co_await ExpectWorkingMenu();
         mMachines.SetReport("survived");
     }
@@ -127,8 +136,9 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
             const bool leavesFirst = IsLobbyOwner();
             co_await mMachines.Meet();
             if (!leavesFirst)
-                co_await ExpectLoss();
+                co_await ExpectLossOfOther();
             co_await Pick("MissionSummary", "$EXIT");
+            mMachines.SetReport("gone");
             co_await ExpectWorkingMenu();
         });
     }
@@ -235,7 +245,7 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
             co_await mMachines.Meet();
             if (isAccepted)
                 break;
-            co_await ExpectLoss();
+            co_await ExpectLossOfOther();
             EXPECT_TRUE(IsPlaying());
         }
         EXPECT_GT(CountSentPackets(), 0u);
@@ -246,6 +256,7 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
         co_await mMachines.Meet();
         co_await Queue();
         co_await Pick("MultiplayerReadyCheck", "$DECLINE");
+        mMachines.SetReport("gone");
         co_await mMachines.Meet();
         gpGameUI->CloseAllShellUI();
         co_await Queue();

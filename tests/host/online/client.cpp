@@ -21,7 +21,7 @@ namespace {
 #ifdef KZ_SANITIZER
 constexpr int cNumKills = 30; // Each one takes far longer here.
 #else
-constexpr int cNumKills = 100;
+constexpr int cNumKills = 300;
 #endif
 
 class OnlineClient : public testing::Test {
