@@ -57,11 +57,11 @@ bool Tower::Initialize(TowerDescription* description, bool isRestoring) {
     if (gItemSystem)
         gItemSystem->ApplyItemsToTower(this, isRestoring);
 
-    if (gpLog && gpLog->ShouldLog(cLog, KZLogLevel::Verbose)) {
+    if (gpLog && gpLog->ShouldLog(cLog, KZLogLevel::Info)) {
         f32 damagePerSecond = 0.0f;
         for (const TowerController* controller : mControllers)
             damagePerSecond += controller->GetDamagePerSecond();
-        KZLogPrintf(cLog, KZLogLevel::Verbose, "Tower %s level %d created; weapon damage per second = %.2f\n",
+        KZLogPrintf(cLog, KZLogLevel::Info, "Tower %s level %d created; weapon damage per second = %.2f\n",
                     name, description->mUpgrade, static_cast<f64>(damagePerSecond));
     }
     return true;
@@ -214,7 +214,7 @@ void Tower::RequestDeploy() {
 bool Tower::Upgrade(TowerDescription* next, BuildableBlock* block) {
     if (!next || !block || IsRetracting())
         return false;
-    KZLogPrintf(cLog, KZLogLevel::Verbose, "Upgrading tower.");
+    KZLogPrintf(cLog, KZLogLevel::Info, "Upgrading tower.");
     mUpgradeDescription = next;
     mRetractBlock = block;
     BeginRetract();
@@ -224,7 +224,7 @@ bool Tower::Upgrade(TowerDescription* next, BuildableBlock* block) {
 bool Tower::Sell(BuildableBlock* block, bool sellBoostTower) {
     if (!block || IsRetracting())
         return false;
-    KZLogPrintf(cLog, KZLogLevel::Verbose, "Selling tower.");
+    KZLogPrintf(cLog, KZLogLevel::Info, "Selling tower.");
     mRetractBlock = block;
     mSellBoostTower = sellBoostTower;
     BeginRetract();

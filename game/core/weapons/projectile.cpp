@@ -51,7 +51,6 @@ bool Projectile::Initialize(ProjectileDescription* description) {
     mTurnRate = description->mTurnRatePerSecond * cDegreesToRadians;
     mResults.mID = cLoopResultId;
     mResults.mResultsMsgTarget = GetHandle();
-    StackAurasOnSelf(*this, description->mDefaultAuras);
     KZLogPrintf(cLog, KZLogLevel::Verbose, "Projectile %s created\n", name);
     return true;
 }
@@ -89,6 +88,12 @@ void Projectile::SetRange(f32 minimum, f32 maximum) {
 void Projectile::AimAt(const KZVector3& position) {
     mTargetPosition = position;
     mAimed = true;
+}
+
+void Projectile::ClearAuraDamageInfos() {
+    mAuraDamageInfos.clear();
+    if (mDescription)
+        StackAurasOnSelf(*this, mDescription->mDefaultAuras);
 }
 
 // The life of one shot.

@@ -40,7 +40,8 @@ public:
     void SetRange(f32 minimum, f32 maximum);
     // Makes the flight an aimed one.
     void AimAt(const KZVector3& position);
-    void ClearAuraDamageInfos() { mAuraDamageInfos.clear(); }
+    // Forgets the auras of the last shot. Only the projectile's own ones remain.
+    void ClearAuraDamageInfos();
     bool PrepareForLaunch();
 
     Mob* GetTarget() const;

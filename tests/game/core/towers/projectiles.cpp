@@ -86,6 +86,21 @@ TEST_F(Projectiles, AMeteorBurstsOnceAndItsSplashCarriesOnlyTransferableAuras) {
     EXPECT_EQ(beside->GetLastAttacker(), 1u);
 }
 
+TEST_F(Projectiles, EveryShotCarriesTheAurasOfItsProjectile) {
+    auto& auras = gTowerSystem->GetProjectileDescription("shell")->mDefaultAuras;
+    auras = std::exchange(WeaponOf("meteor").mWeaponAuras, {});
+    auras[0]->mStacks = 2; // They burn out before the next shot.
+    const f32 damage = WeaponOf("cannon").mWeaponDamage;
+    const Mob* mob = DummyFor("cannon");
+    Deploy("cannon");
+    for (u32 shot = 0; shot < 2; ++shot) {
+        const f32 before = DamageTo(mob);
+        ASSERT_TRUE(RunUntil([&] { return DamageTo(mob) >= before + damage; }, 5));
+        RunFor(1);
+        EXPECT_GT(DamageTo(mob), before + damage);
+    }
+}
+
 TEST_F(Projectiles, ADoomedMobIsSparedFurtherShotsUnlessItSurvives) {
     auto& weapon = WeaponOf<WeaponProjectileControllerDescription>("missile");
     weapon.mTargetingMode = TargetingMode::Weakest;
