@@ -122,7 +122,8 @@ void KZAudioManager::ClearDialogueQueue() {
 }
 
 void KZAudioManager::FixedUpdate(f32 deltaTime) {
-    if (mCurrentDialogue)
+    // A pause ends the line that is being spoken. The next one waits, or it would sound over the menu.
+    if (mCurrentDialogue || IsPaused())
         return;
     if (mDialogueGap > 0.0f) {
         mDialogueGap -= deltaTime;

@@ -145,6 +145,7 @@ void GameplayMode::Reset() {
         FinishCheckpointLoad();
         ClearGameplayObjects();
         MissionSystem::StopAmbientSound();
+        gpAudioManager->ClearDialogueQueue();
         if (mView) {
             mView->EndFlythrough();
             mReticles->SetVisible(false);

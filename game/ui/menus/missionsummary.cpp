@@ -154,9 +154,9 @@ void MissionSummary::ShowGraph() const {
     const i32 span = range.mMax - range.mMin;
     graph.SetRangeY(range.mMin, range.mMax);
     graph.SetRangeYMarkers(span / 2, span / 10);
-    // Where two labels would overlap the movie keeps the first, and the medals' matter more.
+    // Where two labels would overlap the movie keeps the first, and the medals' matter more, except at the edges.
     if (const MissionDescription* mission = GetMissionWithMedals())
-        AddMedalLines(graph, *mission, range);
+        AddMedalLines(graph, *mission, {range.mMin + 1, range.mMax - 1});
     for (const i32 score : {range.mMin, range.mMin + span / 2, range.mMax})
         graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");
     graph.DrawGraph();

@@ -78,7 +78,7 @@ TEST_F(AudioManager, SpeaksOneLineAtATime) {
     EXPECT_THAT(mManager.mPlayed, ElementsAre("first", "nobody", "last"));
 }
 
-TEST_F(AudioManager, SilencesEffectsDuringAPause) {
+TEST_F(AudioManager, IsSilentDuringAPause) {
     const auto pause = [](bool isPaused, bool allSounds) {
         KZPost<MessageType::EnginePause>(cNoHandle, cSubscribers, isPaused, false, allSounds);
     };
@@ -86,6 +86,13 @@ TEST_F(AudioManager, SilencesEffectsDuringAPause) {
     pause(false, false);
     pause(true, true);
     EXPECT_THAT(mManager.mPlayed, ElementsAre("game cue 171", "resume", "pause", "game cue 171"));
+
+    mManager.mPlayed.clear();
+    Queue("line", true, 0.0f);
+    Step(2);
+    pause(false, false);
+    Step();
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("resume", "line"));
 }
 
 class Listener : public KZMessageTarget {
