@@ -33,7 +33,6 @@ const KZColor cGreen{0.0f, 1.0f, 0.0f, 1.0f};
 const KZColor cPaleGreen{0.5f, 1.0f, 0.5f, 1.0f};
 const KZColor cSkyBlue{0.0f, 0.5f, 1.0f, 1.0f};
 
-// The record is a new object after each reload of its file, so it is looked up each time.
 const EditorModeSettings& GetSettings(const KZAsset* asset) {
     static const EditorModeSettings cNone;
     const auto* data = dynamic_cast<const KZSerializedDataAsset*>(asset);
