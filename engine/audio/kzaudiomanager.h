@@ -44,7 +44,7 @@ public:
     virtual void Mute(bool /*mute*/) {}
     virtual void SetSoundVolume(u64 /*id*/, f32 /*volume*/) {}
 
-    // Volumes are linear, from 0 to 1. The intensity blends from calm music to combat music.
+    // Volumes are linear, from 0 to 1. The intensity, also from 0 to 1, blends from calm music to combat music.
     virtual f32 GetMasterVolume() const { return mMasterVolume; }
     virtual f32 GetMusicVolume() const { return mMusicVolume; }
     virtual f32 GetEffectsVolume() const { return mEffectsVolume; }

@@ -252,7 +252,7 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     mOutcome.CheckMissionEnd(*this, step, GetHandle());
     mTransformations.FixedUpdate(GetWorld()->mBlockTransformEditorData, step, GetHandle());
     mMusicIntensity = StepMusicIntensity(mMusicIntensity);
-    gpAudioManager->SetMusicIntensity(mMusicIntensity);
+    gpAudioManager->SetMusicIntensity(mMusicIntensity / 100.0f);
     if (mOutcome.mTimeSinceStart >= 0.0f)
         mOutcome.mTimeSinceStart += step;
     mHud.Update(mMissionSystem, step, IsPaused());

@@ -16,7 +16,7 @@ enum class Bus : u8 { Music, Effects, Dialogue };
 inline constexpr std::array<const char*, 3> cBusNames = {"music", "effects", "dialogue"};
 
 // One of several samples that an event plays at once. Its gain may follow a variable, so that layers of equal
-// length cross-fade at constant power. A layer that fades in is silent at 0 and at full volume at 100, and
+// length cross-fade at constant power. A layer that fades in is silent at 0 and at full volume at 1, and
 // one that fades out is the reverse.
 struct Layer {
     enum class Follow : u8 { Nothing, FadeIn, FadeOut };

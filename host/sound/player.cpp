@@ -18,8 +18,7 @@ namespace host::sound {
 namespace {
 
 constexpr u32 cRate = 44100;
-constexpr u32 cUnheardRate = 8000; // Nobody listens, but sounds must still end in time.
-constexpr f32 cFullBlend = 100.0f;
+constexpr u32 cUnheardRate = 8000;     // Nobody listens, but sounds must still end in time.
 constexpr f64 cFadeSeconds = 0.06;     // covers two blocks of the mixer, which ramps gains within a block
 constexpr f32 cSpeedOfSound = 6860.0f; // a voxel of 30 units stands for 1.5 m
 constexpr f32 cMaxGain = 16.0f;
@@ -536,8 +535,7 @@ void Player::UpdateVoices(Instance& instance) {
         f32 gain = volume * voice.layer->gain;
         if (voice.layer->follow != Layer::Follow::Nothing) {
             const auto variable = mVariables.find(voice.layer->variable);
-            const f32 value =
-                variable == mVariables.end() ? 0.0f : std::clamp(variable->second / cFullBlend, 0.0f, 1.0f);
+            const f32 value = variable == mVariables.end() ? 0.0f : std::clamp(variable->second, 0.0f, 1.0f);
             const f32 angle = value * 1.5707963f;
             gain *= voice.layer->follow == Layer::Follow::FadeIn ? std::sin(angle) : std::cos(angle);
         }

@@ -78,7 +78,7 @@ public:
 
     void SetMasterVolume(f32 level);
     // "UserMusicVol", "UserEffectsVol" and "UserDialogueVol" set the volume of their bus in decibels. Any
-    // other variable runs from 0 to 100 and controls the layers that follow it.
+    // other variable runs from 0 to 1 and controls the layers that follow it.
     void SetVariable(const std::string& name, f32 value);
     void SetListener(const Vector& position, const Vector& velocity, const Vector& forward, const Vector& up);
 

@@ -75,7 +75,7 @@ TEST_F(Battle, FortyTowersLeaveHeadroomAndTheMusicFollowsTheFight) {
         BuildFortyTowers();
         co_await Frames(5 * cFramesPerSecond);
         const f64 calmLevel = GetLevel(2);
-        EXPECT_LT(gpAudioManager->GetMusicIntensity(), 5.0f);
+        EXPECT_LT(gpAudioManager->GetMusicIntensity(), 0.05f);
 
         // The gliders last long enough to keep every tower busy, and the others die around them.
         std::set<const Tower*> shooters;
@@ -92,11 +92,11 @@ TEST_F(Battle, FortyTowersLeaveHeadroomAndTheMusicFollowsTheFight) {
         }
         EXPECT_EQ(shooters.size(), cNumTowers);
         EXPECT_GT(GetLevel(10), calmLevel + 6.0);
-        EXPECT_GT(gpAudioManager->GetMusicIntensity(), 80.0f);
+        EXPECT_GT(gpAudioManager->GetMusicIntensity(), 0.8f);
 
         gMobSystem->DespawnAllMobs();
         co_await Within(30, "the music to calm down",
-                        [] { return gpAudioManager->GetMusicIntensity() < 30.0f; });
+                        [] { return gpAudioManager->GetMusicIntensity() < 0.3f; });
     });
     // The limiter would hide an overload, so the mix must stay clear of it.
     const auto [lowest, highest] = std::ranges::minmax(mSound);

@@ -59,7 +59,7 @@ TEST_F(Mix, TheMusicIsCalmBetweenWavesAndBlendsIntoTheFight) {
         PlayCombatMusic();
         return Render(400);
     };
-    const std::vector<i16> calm = listen(0), tense = listen(30), fight = listen(100);
+    const std::vector<i16> calm = listen(0.0f), tense = listen(0.3f), fight = listen(1.0f);
     EXPECT_GT(GetDistance(calm, std::vector<i16>(calm.size())), 500);
     EXPECT_GT(GetDistance(calm, tense), 200);
     EXPECT_GT(GetDistance(calm, fight), 2 * GetDistance(calm, tense));
@@ -70,7 +70,7 @@ TEST_F(Mix, FortyTowersDoNotClip) {
     std::vector<std::string> cues = mPlayer->GetEventNames(mBank);
     std::erase_if(cues, [](const std::string& cue) { return !cue.starts_with("TOW_"); });
     ASSERT_GT(cues.size(), 10u);
-    mPlayer->SetVariable("CombatMusicBlend", 100.0f);
+    mPlayer->SetVariable("CombatMusicBlend", 1.0f);
     PlayCombatMusic();
 
     // Each tower makes four sounds a second. A clipped wave stays at full scale for several samples.

@@ -186,7 +186,7 @@ TEST_F(SoundPlayer, PlacesSoundsAndFollowsVariables) {
 
     Play("music");
     const f64 full = Loudness(Run(0.3f), 0);
-    mPlayer->SetVariable("Blend", 50);
+    mPlayer->SetVariable("Blend", 0.5f);
     Run(0.1f);
     EXPECT_NEAR(Loudness(Run(0.3f), 0) / full, 1.0, 0.1) << "blending keeps the loudness";
     mPlayer->SetVariable("UserMusicVol", -20);
