@@ -187,7 +187,8 @@ void Mob::SpawnSubMob(const MobSubSpawnInfo& info, bool isOnDeath) {
     KZMessageData_MobSpawn request;
     request.mMobName = info.mMobName;
     request.mHealthScale = info.mHealthScale;
-    request.mEntrySpawnName = "";
+    // Its own entry is where a versus mission lets the released mob cross over to the other player.
+    request.mEntrySpawnName = mNetworkObject.mEntrySpawnName;
     request.mExitSpawnName = mNetworkObject.mExitSpawnName;
     request.mRespawnAllowed = mNetworkObject.mRespawnAllowed;
     request.mSpawnPos = GetWorldPlacement().mPosition;

@@ -71,6 +71,9 @@ void LevelPaths::FinishPathGraphs(GameWorld* world, RuntimeHandle sender) {
 }
 
 void LevelPaths::CreatePathDrawables(GameWorld* world) {
+    // Routes that the player has hidden stay hidden when the level changes.
+    const bool areHidden = std::ranges::any_of(
+        mPathDrawables, [](const MobPathDrawable* path) { return path && !path->IsEnabled(); });
     DeletePathDrawables();
     for (const PathEndpoint& endpoint : mPathEndpoints) {
         const PathGraph* graph = gPathSystem->GetPathGraph(endpoint.mName);
@@ -83,6 +86,7 @@ void LevelPaths::CreatePathDrawables(GameWorld* world) {
         auto* drawable = KZCreate<MobPathDrawable>();
         drawable->SetGameWorld(world);
         drawable->SetPathNames(endpoint.mName, housing->GetName());
+        drawable->SetEnabled(!areHidden);
         mPathDrawables.push_back(drawable);
     }
 }

@@ -160,6 +160,7 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
                 co_await Press(Keyboard_BACK);
                 co_await Within(2, "the checkpoint", &IsPlaying);
                 EXPECT_EQ(GetSessionMissionSystem()->GetWaveNumber(), wave);
+                EXPECT_NE(mode.GetPaths().GetPathDrawables().at(0)->IsEnabled(), wasPathShown);
             }
             co_await Press(Keyboard_ESC);
             EXPECT_TRUE(mode.IsPaused() && gpGameUI->GetPause());

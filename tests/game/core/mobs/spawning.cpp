@@ -106,6 +106,7 @@ TEST_F(Spawning, ACarrierReleasesMobsAsHurtAsItself) {
     const Mob* child = gMobSystem->GetMobs().back();
     EXPECT_EQ(child->GetMaximumHealth(), 3 * Describe("skitter").mHealth);
     EXPECT_NEAR(child->GetBaseHealth() / child->GetMaximumHealth(), 0.4f, 0.001f);
+    EXPECT_EQ(child->GetMobNetworkObject().mEntrySpawnName, cSpawnName);
 
     // The one that will never appear is paid for with its carrier.
     const MessageSpy deaths(MessageType::MobDied, [](KZMessage* message) {
