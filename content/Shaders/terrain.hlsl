@@ -18,7 +18,7 @@ cbuffer TerrainConstants : register(b3) {
     row_major float4x4 gTerrainWorldMatrix;
     float4 gTerrainSkirtParams;
     float4 gTerrainLODParameters; // for each coarser level: its distance and the length of the morph before it
-    float4 gLayer0Parameters;     // x is how often the texture repeats across the terrain
+    float4 gLayer0Parameters;     // x is how often the texture repeats across the terrain, w how far its hollows sink
     float4 gLayer1Parameters;
     float4 gLayer2Parameters;
     float4 gLayer3Parameters;
@@ -75,7 +75,8 @@ float GetShare(float weight) {
     return FEW_LAYERS ? weight * weight : pow(max(weight, 0.0001), clamp(gFeatherContrast, 1, 8));
 }
 
-// With FEW_LAYERS, layer 0 replaces layers 3 and 4, and there are no normal maps.
+// With FEW_LAYERS, layer 0 replaces layers 3 and 4, and there are no normal maps. Otherwise, the alpha of a texture is its
+// height: where it is low, the neighbouring layers show first.
 Surface GetTerrainSurface(TerrainVaryings v) {
     float4 blend = SAMPLE_LEVEL(gSamplerBlend, v.uv, 0);
     float total = 0;
@@ -83,9 +84,11 @@ Surface GetTerrainSurface(TerrainVaryings v) {
     float2 slope = 0;
 #define ADD_LAYER(layer, weight) \
     { \
-        float share = GetShare(weight); \
         float2 uv = v.uv * gLayer##layer##Parameters.x; \
-        color += SAMPLE(gSamplerLayer##layer, uv).rgb * share; \
+        float4 texel = SAMPLE(gSamplerLayer##layer, uv); \
+        float depth = FEW_LAYERS ? 0 : (1 - texel.a) * gLayer##layer##Parameters.w; \
+        float share = GetShare((weight) * (1 - depth)); \
+        color += texel.rgb * share; \
         if (!FEW_LAYERS) \
             slope += (SAMPLE(gSamplerNormalLayer##layer, uv).xy * 2 - 1) * share; \
         total += share; \

@@ -113,9 +113,15 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
         if (description->mControllerDescriptions.empty() || !description->mControllerDescriptions[0])
             continue;
         const TowerControllerDescription& weapon = *description->mControllerDescriptions[0].Get();
+        const f32 damage = description->GetTotalDamagePerSecond();
+        KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Verbose,
+                    "  Tower %d: type=%s, upgrade=%i, minRange= %f, maxRange = %f, dps = %f",
+                    tower->GetHandle(), description->mTowerTypeName.GetUtf8Ptr(), description->mUpgrade,
+                    static_cast<f64>(weapon.mMinimumRange), static_cast<f64>(weapon.mMaximumRange),
+                    static_cast<f64>(damage));
         sources.push_back({Raise(tower->GetWorldPlacement().mPosition, description->mFirePointHeight),
-                           description->mFirePointHeight, description->GetTotalDamagePerSecond(),
-                           weapon.mMinimumRange, weapon.mMaximumRange, description, tower});
+                           description->mFirePointHeight, damage, weapon.mMinimumRange, weapon.mMaximumRange,
+                           description, tower});
     }
     return sources;
 }
@@ -133,7 +139,7 @@ void HeatMapDrawable::BuildSnapshot() {
     KZArray<f32> damages(points.size());
     // The range ring needs only the surface.
     if (mIsVisible) {
-        KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Verbose, "Generating tower damage range table");
+        KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Info, "Generating tower damage range table");
         const KZArray<DamageSource> towers = GetDamageSources();
         const auto isShadowed = [this](const DamageSource& tower, const KZVector3& target) {
             return mPreview &&
