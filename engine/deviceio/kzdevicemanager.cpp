@@ -5,7 +5,6 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
-#include "engine/utilities/kzcommandlineargs.h"
 #include "host/window/window.h"
 
 using host::window::CursorImage;
@@ -80,8 +79,7 @@ void KZDeviceManager::Update(f32 deltaTime) {
         if (mMouseHandler->GetState().HasChanged())
             mLastInputDevice = cKeyboardOrMouse;
     }
-    // With two copies of the game on one machine, the pad belongs to the one whose window is active.
-    if (mGamepadHandler && (mIsActive || !gpCommandLineArgs->IsSpecified(KZOption::LocalAutoHostJoin))) {
+    if (mGamepadHandler) {
         mGamepadHandler->Poll(deltaTime);
         const KZGamepadState& pad = *mGamepadHandler->GetPadState(0);
         if (pad.mIsConnected && pad.mHasChanged)

@@ -139,7 +139,10 @@ void KZXboxGamepadHandler::UpdateVibration(u32 pad, f32 deltaTime) {
 }
 
 u32 KZXboxGamepadHandler::GetNumPads() const {
-    return static_cast<u32>(std::ranges::count(mPads, true, &KZGamepadState::mIsConnected));
+    // A recording contains only the pads that could be read.
+    return IsRecorderAtWork()
+               ? static_cast<u32>(std::ranges::count(mPads, true, &KZGamepadState::mIsConnected))
+               : mInput->CountPads();
 }
 
 KZSteamGamepadHandler::KZSteamGamepadHandler() {

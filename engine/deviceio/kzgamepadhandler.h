@@ -41,6 +41,7 @@ class KZGamepadHandler {
 public:
     virtual ~KZGamepadHandler() = default;
     virtual void Poll(f32 deltaTime) = 0;
+    // Counts the connected pads, even while the window is inactive.
     virtual u32 GetNumPads() const = 0;
 
     // Asserts and returns null if the index is 4 or more.
@@ -65,7 +66,7 @@ class KZXboxGamepadHandler : public KZGamepadHandler {
 public:
     explicit KZXboxGamepadHandler(host::window::Input* input) : mInput(input) {}
     void Poll(f32 deltaTime) override;
-    u32 GetNumPads() const override; // counts the connected pads
+    u32 GetNumPads() const override;
 
 private:
     void UpdateVibration(u32 pad, f32 deltaTime);

@@ -27,7 +27,7 @@ constexpr Description cDescriptions[] = {
     {KZOption::Host, "host", "", "host a network game", 0},
     {KZOption::JoinHost, "joinhost", "[HOST]", "join the network game on that machine, or search the local network for one", 1, {""}},
     {KZOption::Port, "port", "PORT", "the UDP port of a network game; one below 1024 gets 20000 added", 1, {"1000"}},
-    {KZOption::LocalAutoHostJoin, "localautohostjoin", "", "read the gamepad only while the window is active", 0},
+    {KZOption::LocalAutoHostJoin, "localautohostjoin", "", "has no effect", 0},
     {KZOption::Stress, "stress", "", "press the A button of every pad in every frame", 0},
     {KZOption::AllowVersionMismatch, "allowversionmismatch", "", "has no effect", 0},
     {KZOption::ArmorLevel, "armorlevel", "0-4", "how thoroughly pointers are checked", 1, {"4"}},

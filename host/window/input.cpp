@@ -1,5 +1,6 @@
 #include "host/window/input.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace host::window {
@@ -94,6 +95,11 @@ bool Input::ReadPad(u32 index, PadState* state) {
 void Input::SetRumble(u32 pad, Rumble rumble) {
     const std::lock_guard lock(mLock);
     mPads[pad].mRumble = rumble;
+}
+
+u32 Input::CountPads() const {
+    const std::lock_guard lock(mLock);
+    return static_cast<u32>(std::ranges::count(mPads, true, &Pad::mIsConnected));
 }
 
 } // namespace host::window

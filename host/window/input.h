@@ -114,6 +114,8 @@ public:
     bool ReadMouse(MouseState* mouse);
     bool ReadPad(u32 pad, PadState* state);
     void SetRumble(u32 pad, Rumble rumble);
+    // Also counts pads that cannot be read because the window is inactive.
+    u32 CountPads() const;
 
 private:
     struct Pad {

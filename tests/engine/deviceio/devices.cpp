@@ -103,7 +103,10 @@ TEST_F(Devices, MeasureMotionAndSticks) {
     EXPECT_NEAR(pad->GetStick(1, 0.2f).Length(), 1.0f, 0.001f);
     EXPECT_EQ(pad->mDpad.mNow, 0.125f);
     EXPECT_EQ(gpDeviceManager->mLastInputDevice, 2);
+    mInput.SetActive(false);
+    Frame();
     EXPECT_EQ(gpDeviceManager->GetNumGamepads(), 1u);
+    mInput.SetActive(true);
 
     // An absent pad does not return the values of another one.
     EXPECT_EQ(gpDeviceManager->GetGamepadState(1)->GetStick(1, 0.2f), KZVector2());
