@@ -23,6 +23,8 @@ constexpr u32 cMessageTarget = KZClassTable::cRows[KZClassTable::Find("KZMessage
 
 bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, bool isWriting,
                      void* member);
+bool ReadObjects(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, void* array,
+                 u32 count);
 
 // Records use single inheritance, so a record and its bases start at the same address.
 void* GetAddress(KZSerializable* record, const KZMember& member) {
@@ -126,11 +128,8 @@ bool SerializeArray(const KZStoredType& type, KZSerializeContext* context, KZStr
                         context->mStreamName.GetUtf8Ptr());
             return false;
         }
-        if (element.mForm == KZStoredForm::Pointer) {
-            KZArray<KZTypedClass*> objects;
-            TakeObjects(type, member, 1, &objects);
-            DestroyObjects(objects);
-        }
+        if (element.mForm == KZStoredForm::Pointer)
+            return ReadObjects(type, context, stream, member, count);
         if (!type.mKeepsSurplus || count > type.mGetCount(member))
             type.mResize(member, count);
     }
@@ -190,7 +189,14 @@ bool WritePointer(const KZStoredType& type, KZSerializeContext* context, KZStrea
            SerializeObjectBody(context, stream, true, object);
 }
 
-bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, void* member) {
+bool HasRead(const KZSerializeContext& context, const KZTypedClass* object) {
+    return std::ranges::any_of(context.mObjects,
+                               [object](const auto& read) { return read.mObject == object; });
+}
+
+// An empty member takes over the previous object, if there is one and it is of the right class.
+bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, void* member,
+                 KZTypedClass* previous = nullptr) {
     u64 key;
     if (!SerializeNumbers<8>(context, stream, false, &key))
         return false;
@@ -216,6 +222,10 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
     if (!SerializeNumbers<4>(context, stream, false, &typeHash))
         return false;
     KZTypedClass* object = type.mGetObject(member);
+    if (!object && previous && previous->GetTypeHash() == typeHash && !HasRead(*context, previous)) {
+        object = previous;
+        type.mSetObject(member, object);
+    }
     const bool isCreated = !object;
     if (object) {
         KZ_ASSERT(object->GetTypeHash() == typeHash,
@@ -232,6 +242,28 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
     }
     context->mObjects[number] = {object, isCreated};
     return SerializeObjectBody(context, stream, false, object);
+}
+
+// Objects that stay in the array are read in place, so that pointers to them survive when content is reloaded while
+// the game runs.
+bool ReadObjects(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, void* array,
+                 u32 count) {
+    const KZStoredType& element = *type.mElement;
+    const auto getSlot = [&](u32 i) {
+        return static_cast<u8*>(type.mGetElements(array)) + u64{i} * element.mSize;
+    };
+    KZArray<KZTypedClass*> previous(std::max(type.mGetCount(array), count));
+    for (u32 i = 0; i < type.mGetCount(array); ++i) {
+        previous[i] = element.mGetObject(getSlot(i));
+        element.mSetObject(getSlot(i), nullptr);
+    }
+    type.mResize(array, count);
+    bool ok = true;
+    for (u32 i = 0; ok && i < count; ++i)
+        ok = ReadPointer(element, context, stream, getSlot(i), previous[i]);
+    std::erase_if(previous, [&](const KZTypedClass* object) { return !object || HasRead(*context, object); });
+    DestroyObjects(previous);
+    return ok;
 }
 
 [[gnu::noinline]] bool SerializeCompound(const KZStoredType& type, KZSerializeContext* context,

@@ -63,7 +63,7 @@ void ConcussionController::UpdateWeapon(f32 seconds) {
 }
 
 void ConcussionController::FixedUpdate(f32 deltaTime) {
-    if (!IsFiring()) {
+    if (!IsFiring() || !mDescription) {
         mProjectileTimer = 0.0f;
         return;
     }
@@ -119,7 +119,7 @@ void TemporalController::FireWeapon() {
 }
 
 void TemporalController::FixedUpdate(f32 deltaTime) {
-    if (!mPulseActive || (mPulseStepTimer -= deltaTime) > 0.0f)
+    if (!mPulseActive || !mDescription || (mPulseStepTimer -= deltaTime) > 0.0f)
         return;
     // At a high game speed, one fixed step holds more than one step of the pulse.
     const f32 steps = 1.0f + std::floor(-mPulseStepTimer / cPulseStep);

@@ -164,7 +164,7 @@ void TargetAlienController::OnFiringEnd() {
 }
 
 void TargetAlienController::FixedUpdate(f32 deltaTime) {
-    if (mTargets.empty() || deltaTime <= 0.0f)
+    if (mTargets.empty() || !mDescription || deltaTime <= 0.0f)
         return;
     const f32 rate = GetMarkDescription().mTargetAuraRefreshRate;
     mRefreshTimer += deltaTime;
@@ -182,7 +182,7 @@ void TargetAlienController::Update(f32 /*deltaTime*/) {
 
 bool TargetAlienController::PlaceMarker() {
     KZGameObject3D* target = mTargets.empty() ? nullptr : mTargets[0].Get();
-    if (!target || !mMarkerTexture || !mMarkerTexture->GetTexture() || !gpGraphicsManager)
+    if (!target || !mDescription || !mMarkerTexture || !mMarkerTexture->GetTexture() || !gpGraphicsManager)
         return false;
     KZGameCamera* camera = gpGraphicsManager->GetScreenSegmentCamera(0);
     const KZGrannyDrawable* model = target->GetModelInstance();

@@ -156,7 +156,7 @@ void TeslaLightningController::RequestStop() {
 }
 
 void TeslaLightningController::DrawFiringEffects() {
-    if (mChain.empty() || !mChain[0] || !mLightningEffect)
+    if (mChain.empty() || !mChain[0] || !mLightningEffect || !mDescription)
         return;
     const TeslaLightningControllerDescription& description = GetTeslaDescription();
     const f32 reach = GetMaxRange() + static_cast<f32>(mChain.size()) * description.mMaxChainLinkLength;

@@ -107,6 +107,7 @@ protected:
     void AddDoomedMob(KZGameObject3D* target);
     bool IsDoomedMob(const KZGameObject3D* mob) const;
 
+    // It becomes null if the tower's file is reloaded without this weapon, which then falls silent.
     KZSafePtr<TowerControllerDescription> mDescription;
     KZSafePtr<Tower> mTower;
     TargetingMode mTargetingMode = TargetingMode::CoreCarriers;

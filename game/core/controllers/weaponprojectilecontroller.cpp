@@ -69,7 +69,7 @@ void WeaponProjectileController::FireWeapon() {
 }
 
 void WeaponProjectileController::OnFireAnimationEvent() {
-    if (!std::exchange(mShotFired, true))
+    if (mDescription && !std::exchange(mShotFired, true))
         FireAtCurrentTarget();
 }
 
@@ -91,7 +91,7 @@ void WeaponProjectileController::FireProjectile() {
         ++mPendingShots;
         return;
     }
-    KZGameObject3D* target = GetCurrentTarget();
+    KZGameObject3D* target = mDescription ? GetCurrentTarget() : nullptr;
     Projectile* projectile = target ? mProjectiles.Take() : nullptr;
     if (!projectile)
         return;

@@ -50,4 +50,34 @@ TEST_F(GameRecords, CopiesOwnObjectsOfTheirOwn) {
     copy.DestroyOwnedObjects();
 }
 
+TEST_F(GameRecords, AReloadKeepsTheObjectsWhoseClassStays) {
+    const auto makeWait = [](f32 seconds) {
+        KZOwned<MissionScriptEvent> event = Make<WaitTimeMissionEvent>().Get();
+        static_cast<WaitTimeMissionEvent*>(event.Get())->mWaitTime = seconds;
+        return event;
+    };
+    Event event, file;
+    event.mScriptEvents = {makeWait(1), makeWait(2), makeWait(3)};
+    file.mScriptEvents = {makeWait(4), Make<SpawnGroundMobsEvent>().Get()};
+    const KZSafePtr<MissionScriptEvent> kept = event.mScriptEvents[0].Get(),
+                                        replaced = event.mScriptEvents[1].Get(),
+                                        removed = event.mScriptEvents[2].Get();
+    ASSERT_TRUE(KZCopySerializable(&file, &event));
+    ASSERT_EQ(event.mScriptEvents.size(), 2);
+    EXPECT_TRUE(kept && event.mScriptEvents[0].Get() == kept.Get());
+    EXPECT_EQ(static_cast<WaitTimeMissionEvent*>(kept.Get())->mWaitTime, 4);
+    EXPECT_TRUE(event.mScriptEvents[1]->IsA(SpawnGroundMobsEvent::ClassType()));
+    EXPECT_FALSE(replaced || removed);
+
+    // An object in two places cannot become two objects.
+    Event shared;
+    shared.mScriptEvents.assign(2, makeWait(5));
+    file.DestroyOwnedObjects();
+    file.mScriptEvents = {makeWait(6), makeWait(7)};
+    ASSERT_TRUE(KZCopySerializable(&file, &shared));
+    EXPECT_NE(shared.mScriptEvents[0].Get(), shared.mScriptEvents[1].Get());
+    for (Event* owner : {&event, &file, &shared})
+        owner->DestroyOwnedObjects();
+}
+
 } // namespace

@@ -1,3 +1,4 @@
+#include "engine/fileio/kzserialize.h"
 #include "tests/game/core/towers/towertest.h"
 
 namespace {
@@ -73,6 +74,28 @@ TEST_F(Lifecycle, ATowerWithoutAnimationsOrTurnRatesStillComesAndGoes) {
     Clear();
     EXPECT_EQ(deployBegins.GetCount(), 0u);
     EXPECT_EQ(retractions.GetCount(), 1u);
+}
+
+TEST_F(Lifecycle, ATowerFightsOnWhenItsFileIsReloaded) {
+    for (const char* type : cTowerTypes) {
+        SCOPED_TRACE(type);
+        TowerDescription& description = Describe(type);
+        const Mob* mob = DummyFor(type);
+        Deploy(type);
+        const auto isHurtAgain = [&] {
+            const f32 before = DamageTo(mob);
+            return RunUntil([&] { return DamageTo(mob) > before; }, 10);
+        };
+        EXPECT_TRUE(isHurtAgain());
+        ASSERT_TRUE(KZCopySerializable(&description, &description));
+        EXPECT_TRUE(isHurtAgain());
+
+        TowerDescription unarmed;
+        ASSERT_TRUE(KZCopySerializable(&unarmed, &description));
+        RunFor(6); // for the shots that are flying, and for what burns
+        EXPECT_FALSE(isHurtAgain());
+        Clear();
+    }
 }
 
 TEST_F(Lifecycle, BadDescriptionsCreateNothing) {
