@@ -33,10 +33,16 @@ define('Pin', {
         this.pinned = place;
         this.adapt();
     },
+    // With title-safe margins everything shrinks, or the panels along one edge would overlap.
     adapt: function () {
         var margins = screen.margins;
-        this.x = [margins.left - screen.spareX, 0, screen.spareX - margins.right][(this.pinned - 1) % 3];
-        this.y = [screen.spareY - margins.bottom, 0, margins.top - screen.spareY][Math.floor((this.pinned - 1) / 3)];
+        var sides = margins.left + margins.right, ends = margins.top + margins.bottom;
+        var scale = this.scaleX = this.scaleY = Math.min(1 - sides / root.width, 1 - ends / root.height);
+        // The middle of a centred part is at 640, 360.
+        this.x = [margins.left - screen.spareX, (margins.left - margins.right) / 2 + 640 * (1 - scale),
+            screen.spareX - margins.right + 1280 * (1 - scale)][(this.pinned - 1) % 3];
+        this.y = [screen.spareY - margins.bottom + 720 * (1 - scale), (margins.top - margins.bottom) / 2 + 360 * (1 - scale),
+            margins.top - screen.spareY][Math.floor((this.pinned - 1) / 3)];
     }
 });
 
