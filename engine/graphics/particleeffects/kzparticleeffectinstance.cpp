@@ -12,6 +12,8 @@ namespace {
 
 // If a warm-up is longer than this, only its end is simulated.
 constexpr f32 cLongestWarmUp = 30.0f;
+// A particle that lives this long, such as the glow of a lamp, is meant to last as long as its effect.
+constexpr f32 cEndlessLife = 1000.0f;
 
 } // namespace
 
@@ -294,6 +296,11 @@ void KZParticleEffectInstance::Update(f64 deltaTime) {
     }
     if (mState.mAge >= mEffect->mLifeTime) {
         Log("Deactivating effect because it has ended");
+        Deactivate();
+        return;
+    }
+    if (mIsStopping && mEffect->mLongestLife >= cEndlessLife) {
+        Log("Deactivating effect because its particles would never end");
         Deactivate();
         return;
     }

@@ -44,6 +44,13 @@ TEST_F(Particles, AnEffectEndsInItsTime) {
             RunFrames(1);
         EXPECT_NEAR(frames / 60.0f, test.seconds, 0.13f) << test.name;
     }
+
+    mData.mLife = Constant(100000);
+    const KZSafePtr<Instance> lamp = mSystem.CreateInstance(GetEffect(), true);
+    RunFrames(61);
+    lamp->StopAndRelease();
+    RunFrames(2);
+    EXPECT_FALSE(lamp) << "endless particles outlived their effect";
 }
 
 TEST_F(Particles, WarmUpResetAndReloadKeepThePlace) {
