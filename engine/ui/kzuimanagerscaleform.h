@@ -32,6 +32,8 @@ public:
     // The argument is the root movie's class KZW.KZGameSpecificInterface.
     virtual void OnRootMovieCreated(const KZFlashValue& gameInterface) = 0;
     virtual void Update(f32 deltaTime) = 0;
+    // The movie of a scene has changed, and this one takes the place of the scene that was open.
+    virtual void OnSceneReopened(KZUISceneScaleform* scene) = 0;
     // Releases the hub's assets and queues it for deletion.
     virtual void Destroy() = 0;
 
@@ -112,6 +114,7 @@ private:
     struct PendingSceneLoad {
         KZString mSceneName;
         KZString mLayerName;
+        KZSceneParams mParams;
     };
 
     // These are defined in kzuimanagerscaleform.cpp.

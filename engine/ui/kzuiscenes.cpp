@@ -152,18 +152,21 @@ void KZUIManagerScaleform::ReloadScene(KZFileName fileName) {
         fileName += ".gfx";
     }
     KZString layerName;
-    const KZUISceneScaleform* scene = gpInputLayerManager->FindListener(fileName, &layerName);
+    KZUISceneScaleform* scene = gpInputLayerManager->FindListener(fileName, &layerName);
     // A scene stays in its layer until the next frame, and both of its files may have changed.
     if (!scene || std::ranges::count(mPendingSceneLoads, fileName, &PendingSceneLoad::mSceneName) > 0)
         return;
     RemoveSceneByHandle(scene->GetHandle());
-    mPendingSceneLoads.push_back({fileName, layerName});
+    mPendingSceneLoads.push_back({fileName, layerName, std::exchange(scene->mParams, {})});
     mReloadCountdown = cUpdatesUntilReload;
 }
 
 void KZUIManagerScaleform::LoadPendingScenes() {
     if (mReloadCountdown == 0 || --mReloadCountdown > 0)
         return;
-    for (const PendingSceneLoad& load : std::exchange(mPendingSceneLoads, {}))
-        LoadScene(load.mSceneName, load.mLayerName);
+    for (const PendingSceneLoad& load : std::exchange(mPendingSceneLoads, {})) {
+        KZUISceneScaleform* scene = LoadScene(load.mSceneName, load.mLayerName, load.mParams);
+        if (scene && mHub)
+            mHub->OnSceneReopened(scene);
+    }
 }

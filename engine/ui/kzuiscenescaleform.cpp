@@ -16,7 +16,6 @@ void KZUISceneScaleform::Bind(const KZFlashValue& movie, const KZString& filePat
     mFilePath = filePath;
     RegisterCallback("Remove", &KZUISceneScaleform::RemoveFromUI);
     RegisterCallbacks(mParams);
-    DeleteParams();
 }
 
 void KZUISceneScaleform::DeleteParams() {

@@ -13,7 +13,7 @@
 #include "engine/ui/kzflash.h"
 
 // The parameter with which a scene is opened, which is a number or a record. A record that was created for
-// the scene is deleted after RegisterCallbacks, or with the scene if its movie never loads. A description
+// the scene is deleted when the movie is unloaded, or with the scene if its movie never loads. A description
 // remains owned by its asset.
 struct KZSceneParams {
     KZSceneParams(u32 value = 0) : mValue(value) {}
@@ -52,6 +52,7 @@ public:
 
     // Returns true from when the movie has loaded until it is unloaded.
     bool IsOpen() const { return mIsOpen; }
+    const KZSceneParams& GetParams() const { return mParams; }
     // The filter is the mask of players whose input the scene accepts. The default is all players.
     i32 GetPlayerFilter() const { return static_cast<i32>(mPlayerFilter); }
     void SetPlayerFilter(u32 filter);
@@ -94,7 +95,7 @@ private:
     void DeleteParams();
 
     KZFlashValue mMovie;
-    KZSceneParams mParams; // kept until the movie has loaded
+    KZSceneParams mParams;
     bool mIsOpen = false;
     u32 mPlayerFilter = 0xFFFFFFFF;
     KZArray<KZFlashValue*> mBoundValues;

@@ -101,7 +101,7 @@ void HudFeed::Update(MissionSystem* mission, f32 step, bool isPaused) {
 
     mIsReconTurn = !mIsReconTurn;
     if (const HudReconPanel* recon = IfOpen(gpGameUI->GetReconPanel()); recon && mission) {
-        if (!mWavesPushed && mission->IsLoaded())
+        if (mFilledPanel != recon->GetHandle() && mission->IsLoaded())
             PushWaves(*recon, *mission);
         else if (mIsReconTurn && !isPaused)
             UpdateReconPanel(*recon, *mission, 2.0f * step);
@@ -121,11 +121,11 @@ void HudFeed::PushWaves(const HudReconPanel& panel, const MissionSystem& mission
         panel.AdvanceWave();
     if (!waves.empty())
         panel.SetWaveStatus(0, static_cast<i32>(waves.size()));
-    mWavesPushed = true;
+    mFilledPanel = panel.GetHandle();
 }
 
 void HudFeed::RequestRefresh() {
-    mWavesPushed = false;
+    mFilledPanel = cNoHandle;
     mScoreTimeline.RequestRefresh();
 }
 

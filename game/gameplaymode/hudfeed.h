@@ -27,6 +27,6 @@ private:
 
     ScoreTimeline mScoreTimeline;
     bool mIsShown = false;
-    bool mWavesPushed = false;
-    bool mIsReconTurn = false; // The recon panel and the status panel are served in turn.
+    RuntimeHandle mFilledPanel = cNoHandle; // the recon panel that has been told the waves
+    bool mIsReconTurn = false;              // The recon panel and the status panel are served in turn.
 };

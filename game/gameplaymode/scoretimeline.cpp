@@ -39,7 +39,7 @@ void ScoreTimeline::Update(const HudScorePanel* panel, const MissionSystem* miss
         *this = {};
         mRefreshPending = false;
     }
-    if (panel && std::exchange(mPanelIsStale, false))
+    if (panel && std::exchange(mPreparedPanel, panel->GetHandle()) != panel->GetHandle())
         ResetPanel(*panel);
     if (mission && !mission->IsWaitingForTowerBuild())
         mAccumulator += step;

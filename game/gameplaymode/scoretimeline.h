@@ -28,5 +28,5 @@ private:
     f32 mClock = 0.0f;              // the time of the next sample
     f32 mAccumulator = 0.0f;
     bool mRefreshPending = true;
-    bool mPanelIsStale = true;
+    RuntimeHandle mPreparedPanel = cNoHandle;
 };

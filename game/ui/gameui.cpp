@@ -180,6 +180,30 @@ void GameUI::HandleMessage(KZMessage* message) {
 
 // Screens.
 
+// Without this, the panels would no longer hear from the game.
+void GameUI::OnSceneReopened(KZUISceneScaleform* scene) {
+    const auto* params = scene->GetParams().GetRecord<TowerUIParams>();
+    PlayerPanels& panels = mPlayerPanels[params && params->mPlayer == 2 ? 1 : 0];
+    const std::pair<std::string_view, HeldScene*> heldClasses[] = {{"HudStatusPanel", &mStatusPanel},
+                                                                   {"HudReconPanel", &mReconPanel},
+                                                                   {"HudScorePanel", &mScorePanel},
+                                                                   {"HudSubtitlePanel", &mSubtitlePanel},
+                                                                   {"HudTowerBuildPanel", &panels.mBuild},
+                                                                   {"HudTowerUpgradePanel", &panels.mUpgrade},
+                                                                   {"HudMasterKeyPanel", &mMasterKeyPanel},
+                                                                   {"MobInfoPanel", &panels.mMobInfo},
+                                                                   {"HudPause", &mPause},
+                                                                   {"MissionLoad", &mMissionLoad},
+                                                                   {"MissionLoadout", &mMissionLoadout},
+                                                                   {"MissionSummary", &mMissionSummary},
+                                                                   {"ShellBackground", &mShellBackground},
+                                                                   {"MultiplayerChat", &mMultiplayerChat}};
+    for (const auto& [className, held] : heldClasses) {
+        if (scene->GetClassType()->mName == className)
+            *held = dynamic_cast<VLUISceneScaleform*>(scene);
+    }
+}
+
 bool GameUI::Toggle(bool open, const char* sceneName, const char* layerName, u32 value) {
     if (!gpUIManager->HasRootMovie())
         return false;

@@ -156,6 +156,7 @@ public:
     // The implementation of KZUIHub.
     void OnRootMovieCreated(const KZFlashValue& gameInterface) override;
     void Update(f32 deltaTime) override;
+    void OnSceneReopened(KZUISceneScaleform* scene) override;
     void Destroy() override;
 
     void RegisterMessages() override;

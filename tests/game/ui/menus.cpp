@@ -11,6 +11,7 @@
 #include "game/core/towers/towersystem.h"
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
+#include "game/ui/hud/hudpanels.h"
 #include "tests/game/ui/screens.h"
 #include "tests/reports.h"
 
@@ -224,6 +225,22 @@ TEST(Screens, OpenAgainWhenTheirFilesChange) {
         EXPECT_EQ(RunInMovie("return findScene('MainMenu').parent.children.length;").GetInt(), 1);
         co_await Choose(Device::Keys, "$MENU_CREDITS");
         co_await UntilShown("Credits");
+    });
+}
+
+TEST(Screens, OfABattleStayInTouchWithTheGameWhenTheirFilesChange) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        const RuntimeHandle before = gpGameUI->GetReconPanel()->GetHandle();
+        KZPost<MessageType::AssetReloaded>(cNoHandle, cSubscribers, KZString("UI\\Game\\HudReconPanel.js"),
+                                           0u);
+        co_await Within(10, "the new panel", [&] {
+            const HudReconPanel* panel = gpGameUI->GetReconPanel();
+            return panel && panel->GetHandle() != before && panel->IsOpen();
+        });
+        co_await Within(10, "its waves", [] {
+            return RunInMovie("return findScene('HudReconPanel').Top.Waves.visible;").GetBool();
+        });
     });
 }
 
