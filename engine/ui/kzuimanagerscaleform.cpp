@@ -132,9 +132,10 @@ void KZUIManagerScaleform::CreateRootMovie(const KZString& sceneName) {
     const KZUISceneListItem* item = FindSceneListItem(sceneName);
     if (!item)
         return;
-    host::movies::Services services{
-        std::make_shared<KZUIFileOpenerScaleform>(), std::make_shared<KZUILogScaleform>(),
-        std::make_shared<KZUITranslatorScaleform>(), std::make_shared<KZScaleformImageCreator>(), nullptr};
+    mImageCreator = std::make_shared<KZScaleformImageCreator>();
+    host::movies::Services services{std::make_shared<KZUIFileOpenerScaleform>(),
+                                    std::make_shared<KZUILogScaleform>(),
+                                    std::make_shared<KZUITranslatorScaleform>(), mImageCreator, nullptr};
     InitializeEmbeddedFonts(&services);
     mRootMovie = host::movies::Movie::Create(services, ToUrl(item->mAssetName));
     if (!KZ_ASSERT(mRootMovie, "Failed to create root movie definition \"%s\"",
@@ -191,7 +192,10 @@ void KZUIManagerScaleform::UpdateViewport() {
 
 void KZUIManagerScaleform::HandleMessage(KZMessage* message) {
     if (const auto* reloaded = KZRead<MessageType::AssetReloaded>(message)) {
-        ReloadScene(std::get<KZString>(*reloaded));
+        const KZString& fileName = std::get<KZString>(*reloaded);
+        if (mImageCreator)
+            mImageCreator->OnAssetReloaded(fileName);
+        ReloadScene(fileName);
         message->SetHandled();
         return;
     }

@@ -12,6 +12,7 @@
 #include "engine/utilities/kzringbuffer.h"
 
 class KZGraphicsDeviceContext;
+class KZScaleformImageCreator;
 class KZUIRenderer;
 struct KZUISceneListItem;
 namespace host::movies {
@@ -150,6 +151,7 @@ private:
     KZFileName mRootFolder;
     KZFlashValue mRootObject;
     KZFlashValue mGameApi;
+    std::shared_ptr<KZScaleformImageCreator> mImageCreator;
 
     KZRingBuffer<UICommand> mCommands;
     KZRingBuffer<KeyboardMessage> mKeyboardMessages;

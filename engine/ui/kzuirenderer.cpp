@@ -38,7 +38,8 @@ void KZUIRenderer::Render(KZGraphicsDeviceContext* context, KZEffect* effect) {
     context->SetPrimitiveType(KZPrimitiveType::TriangleList);
     if (effect->BeginTechnique(context, effect->FindTechnique("RenderUI", true)) > 0) {
         for (const host::movies::DrawBatch& batch : list->batches) {
-            KZEffectValues(context, effect).Set("gSamplerBase", GetTexture(batch.image));
+            const KZRef<KZTexture> texture = GetTexture(batch.image);
+            KZEffectValues(context, effect).Set("gSamplerBase", texture.Get());
             effect->BeginPass(context, 0);
             context->DrawIndexed(batch.indexCount, batch.firstIndex);
             effect->EndPass(context);
@@ -67,9 +68,9 @@ bool KZUIRenderer::Upload(KZGraphicsDeviceContext* context, const host::movies::
     return true;
 }
 
-KZTexture* KZUIRenderer::GetTexture(const std::shared_ptr<const host::movies::Image>& image) {
-    if (image->GetTexture())
-        return static_cast<KZTexture*>(image->GetTexture());
+KZRef<KZTexture> KZUIRenderer::GetTexture(const std::shared_ptr<const host::movies::Image>& image) {
+    if (const std::shared_ptr<void> texture = image->GetTexture())
+        return static_cast<KZTexture*>(texture.get());
     auto copy = std::ranges::find_if(mCopies, [&](const Copy& each) { return each.mImage.lock() == image; });
     if (copy == mCopies.end())
         copy = mCopies.insert(copy, {image, nullptr, KZArray<u32>(image->GetWidth() * image->GetHeight())});

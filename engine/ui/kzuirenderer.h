@@ -29,7 +29,7 @@ private:
     };
 
     bool Upload(KZGraphicsDeviceContext* context, const host::movies::DrawList& list);
-    KZTexture* GetTexture(const std::shared_ptr<const host::movies::Image>& image);
+    KZRef<KZTexture> GetTexture(const std::shared_ptr<const host::movies::Image>& image);
 
     std::shared_ptr<host::movies::Display> mDisplay;
     KZRef<KZGraphicsBuffer> mVertices;

@@ -6,6 +6,15 @@
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/utilities/debug/kzlog.h"
 
+namespace {
+
+std::shared_ptr<void> Share(KZTexture* texture) {
+    const auto reference = std::make_shared<KZRef<KZTexture>>(texture);
+    return std::shared_ptr<void>(reference, texture);
+}
+
+} // namespace
+
 std::string ToUrl(const KZString& assetName) {
     std::string url(assetName.GetView());
     std::ranges::replace(url, '\\', '/');
@@ -66,18 +75,35 @@ void KZUILogScaleform::LogMessageVarg(u32 id, const char* format, va_list argume
 }
 
 std::shared_ptr<const host::movies::Image> KZScaleformImageCreator::CreateImage(const std::string& url) {
-    const auto texture = std::make_shared<KZRef<KZTexture>>(KZTexture::sInvalidTexture);
+    const KZFileName fileName = url.substr(std::strlen("img://")).c_str();
+    KZRef<KZTexture> texture = KZTexture::sInvalidTexture;
     KZTextureAsset* asset = nullptr;
-    if (gpAssetManager->GetLoadedAsset(url.substr(std::strlen("img://")).c_str(), &asset, false)) {
-        *texture = asset->GetTexture();
+    if (gpAssetManager->GetLoadedAsset(fileName, &asset, false)) {
+        texture = asset->GetTexture();
         gpAssetManager->ReleaseAsset(asset->GetRadId());
     } else {
         KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning, "The image %s is not loaded.", url.c_str());
     }
     u32 width = 0;
     u32 height = 0;
-    if (!texture->Get() || !texture->Get()->GetDimensions(&width, &height))
+    if (!texture || !texture->GetDimensions(&width, &height))
         return nullptr;
-    return std::make_shared<host::movies::Image>(width, height,
-                                                 std::shared_ptr<void>(texture, texture->Get()));
+    const auto image = std::make_shared<host::movies::Image>(width, height, Share(texture));
+    std::erase_if(mImages, [](const CreatedImage& created) { return created.mImage.expired(); });
+    mImages.push_back({gpAssetManager->FindAssetId(fileName), image});
+    return image;
+}
+
+void KZScaleformImageCreator::OnAssetReloaded(const KZFileName& fileName) {
+    const u32 id = gpAssetManager->FindAssetId(fileName);
+    KZTextureAsset* asset = nullptr;
+    for (const CreatedImage& created : mImages) {
+        const std::shared_ptr<host::movies::Image> image =
+            created.mAssetId == id ? created.mImage.lock() : nullptr;
+        if (!image || !gpAssetManager->GetLoadedAsset(fileName, &asset, false))
+            continue;
+        if (KZTexture* texture = asset->GetTexture())
+            image->SetTexture(Share(texture));
+        gpAssetManager->ReleaseAsset(asset->GetRadId());
+    }
 }

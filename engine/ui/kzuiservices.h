@@ -32,4 +32,14 @@ public:
 class KZScaleformImageCreator : public host::movies::ImageCreator {
 public:
     std::shared_ptr<const host::movies::Image> CreateImage(const std::string& url) override;
+    // Gives the images of a texture asset its new texture.
+    void OnAssetReloaded(const KZFileName& fileName);
+
+private:
+    struct CreatedImage {
+        u32 mAssetId;
+        std::weak_ptr<host::movies::Image> mImage;
+    };
+
+    KZArray<CreatedImage> mImages;
 };

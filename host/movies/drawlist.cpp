@@ -12,6 +12,16 @@ Image::Image(u32 width, u32 height, std::vector<u32> pixels)
 Image::Image(u32 width, u32 height, std::shared_ptr<void> texture)
     : mWidth(width), mHeight(height), mTexture(std::move(texture)) {}
 
+std::shared_ptr<void> Image::GetTexture() const {
+    const std::lock_guard lock(mMutex);
+    return mTexture;
+}
+
+void Image::SetTexture(std::shared_ptr<void> texture) {
+    const std::lock_guard lock(mMutex);
+    mTexture.swap(texture);
+}
+
 Image::Rows Image::GetChanges(u32& version) const {
     const std::lock_guard lock(mMutex);
     const auto isNew = [&](u32 row) { return row > version; };

@@ -32,7 +32,8 @@ public:
 
     u32 GetWidth() const { return mWidth; }
     u32 GetHeight() const { return mHeight; }
-    void* GetTexture() const { return mTexture.get(); }
+    std::shared_ptr<void> GetTexture() const; // null for an image that has pixels
+    void SetTexture(std::shared_ptr<void> texture);
 
     // GetChanges returns the rows that changed after `version`, or all rows for 0, and updates `version`.
     // Only the glyph atlas's pages change after creation. It is thread-safe.
@@ -48,8 +49,8 @@ public:
 private:
     u32 mWidth;
     u32 mHeight;
-    std::shared_ptr<void> mTexture;
     mutable std::mutex mMutex; // guards the members below
+    std::shared_ptr<void> mTexture;
     std::vector<u32> mPixels;
     std::vector<u32> mRowVersions;
     u32 mVersion = 1;

@@ -166,7 +166,7 @@ TEST_F(DisplayTest, ImagesComeFromTheProgramOrFromFiles) {
     EXPECT_EQ(At(Draw(), 10, 10), 0x0000FFu);
     const auto list = movie->GetDisplay()->GetNewest();
     ASSERT_EQ(list->batches.size(), 2u);
-    EXPECT_EQ(*static_cast<int*>(list->batches[1].image->GetTexture()), 7);
+    EXPECT_EQ(*static_cast<int*>(list->batches[1].image->GetTexture().get()), 7);
     EXPECT_EQ(list->vertices[4].color, 0x80FFFFFFu);
     EXPECT_EQ(list->vertices[6].x, 54.0f);
     EXPECT_THAT(log->errors, testing::HasSubstr("img://ui/none.tga"));
