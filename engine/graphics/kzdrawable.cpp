@@ -8,7 +8,8 @@ bool KZDrawable::Submit() {
     const Setup setup = mSetup;
     KZ_ASSERT(setup != Setup::NotDescribed,
               "All drawable descriptions MUST be supplied before Submit for render is called.");
-    return mIsEnabled && setup == Setup::Ready;
+    return mIsEnabled && setup == Setup::Ready &&
+           (!gpGraphicsManager || gpGraphicsManager->IsDrawingEnabled());
 }
 
 void KZDrawable::QueueRenderThreadInitialize() {

@@ -91,8 +91,9 @@ public:
     const KZAssetReference<KZTextureAsset>& GetDefaultSpecularTexture() const {
         return mDefaultSpecularTexture;
     }
-    // While drawing is disabled, frames show nothing and run as fast as possible. Tests use this.
+    // While drawing is disabled, drawables submit nothing, and frames run as fast as possible. Tests use this.
     void SetDrawingEnabled(bool enabled) { mIsDrawingEnabled = enabled; }
+    bool IsDrawingEnabled() const { return mIsDrawingEnabled; }
     // Makes the next drawn frame link the shaders of all standard effects. Call it while a level loads, so that
     // play does not stall when an effect first appears.
     void RequestShaderLinking() { mIsLinkingRequested = true; }

@@ -125,7 +125,14 @@ struct KZJobQueue::Worker {
     i64 mHelpingTicks = 0; // how long the last job took, unless it was bound to this thread
     const KZJob* mCurrentJob = nullptr;
     KZJob mStolen[cMostStolen]; // a buffer for moving jobs between lists
-    std::binary_semaphore mWake{0};
+    // 1 after a call to wake up. Unlike a semaphore's, the call needs no system call while the thread is still looking
+    // out for work.
+    std::atomic<u32> mIsCalled = 0;
+
+    void Call() {
+        mIsCalled = 1;
+        mIsCalled.notify_one();
+    }
 };
 
 constinit thread_local KZJobQueue::Worker* KZJobQueue::tWorker = nullptr;
@@ -366,12 +373,11 @@ bool KZJobQueue::Sleep(Worker& worker) {
     }
     const i64 end = KZTimer::GetCounter() +
                     std::clamp(std::exchange(worker.mHelpingTicks, 0), cShortestLookOut, cLongestLookOut);
-    while (!worker.mWake.try_acquire()) {
-        if (KZTimer::GetCounter() > end) {
-            worker.mWake.acquire();
-            break;
-        }
-        std::this_thread::yield();
+    while (worker.mIsCalled.exchange(0) == 0) {
+        if (KZTimer::GetCounter() > end)
+            worker.mIsCalled.wait(0);
+        else
+            std::this_thread::yield();
     }
     mIsHelperComing = false;
     return true;
@@ -420,7 +426,7 @@ void KZJobQueue::Close(u32 jobs) {
 void KZJobQueue::Wake(u32 threadIndex) {
     const u32 bit = 1u << threadIndex;
     if (mSleeping & bit && mSleeping.fetch_and(~bit) & bit)
-        mWorkers[threadIndex].mWake.release();
+        mWorkers[threadIndex].Call();
 }
 
 // Wakes up to `most` threads and returns how many it woke.
@@ -431,7 +437,7 @@ u32 KZJobQueue::WakeAny(u32 most) {
         const u32 bit = std::bit_floor(sleeping);
         if (!mSleeping.compare_exchange_weak(sleeping, sleeping & ~bit))
             continue;
-        mWorkers[std::countr_zero(bit)].mWake.release();
+        mWorkers[std::countr_zero(bit)].Call();
         sleeping &= ~bit;
         ++woken;
     }

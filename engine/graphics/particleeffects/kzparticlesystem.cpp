@@ -193,7 +193,7 @@ void KZParticleSystem::Update(f32 deltaTime, bool mayUpdate, bool mayDraw) {
     const u32 updateCount = moves ? static_cast<u32>(std::ceil(time / cParticleStep)) : 1;
     const f64 step = moves ? static_cast<f64>(time) / updateCount : 0.0;
     mClock += step * updateCount;
-    const bool draws = mayDraw && mIsVisible && gpGraphicsManager;
+    const bool draws = mayDraw && mIsVisible && gpGraphicsManager && gpGraphicsManager->IsDrawingEnabled();
     if (moves) {
         UpdateQuality(deltaTime);
         UpdateWind();
