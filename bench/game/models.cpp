@@ -61,7 +61,9 @@ void MeasureMobs(Stage& stage, const char* name) {
                                                    mob.mpPose);
         }
     };
+    // Drawables submit nothing while drawing is disabled. It is disabled again before the submitted mobs would be drawn.
     const auto updateAndSubmit = [&](u32 count) {
+        gpGraphicsManager->SetDrawingEnabled(true);
         for (u32 i = 0; i < count; ++i) {
             mobs[i]->SetPlacement(placements[i]);
             mobs[i]->Update(cFrameTime);
@@ -69,6 +71,7 @@ void MeasureMobs(Stage& stage, const char* name) {
             if (!mobs[i]->Submit())
                 std::abort();
         }
+        gpGraphicsManager->SetDrawingEnabled(false);
     };
     // The first frames fill the passes' buckets, so the best of several counts.
     const auto findBest = [&](auto&& code) {
