@@ -125,8 +125,8 @@ struct KZJobQueue::Worker {
     i64 mHelpingTicks = 0; // how long the last job took, unless it was bound to this thread
     const KZJob* mCurrentJob = nullptr;
     KZJob mStolen[cMostStolen]; // a buffer for moving jobs between lists
-    // 1 after a call to wake up. Unlike a semaphore's, the call needs no system call while the thread is still looking
-    // out for work.
+    // It is 1 once another thread has called this one to work. A semaphore would take a system call each time, even while
+    // this thread is still looking out for work.
     std::atomic<u32> mIsCalled = 0;
 
     void Call() {
