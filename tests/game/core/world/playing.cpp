@@ -218,6 +218,7 @@ TEST(Spawns, MobsEnterAtEntriesAndCoresFillFreeSlots) {
         mob = spawn("", "p2_exit");
         EXPECT_EQ(mob->GetMobNetworkObject().mSpawnPos.x, -60.0f);
         EXPECT_EQ(mob->mPlayerPermissions, 2);
+        gMobSystem->DespawnAllMobs(); // Nothing leads to that exit, which the mob would report on its way.
 
         EXPECT_EQ(housing->GetNumFreeSlots(), 24u - housing->mInitialCores);
         KZMessageData_SpawnCores cores;
