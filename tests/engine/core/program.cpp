@@ -40,7 +40,8 @@ public:
     }
     void DoAsyncUpdate() override { ++mNumAsyncUpdates; }
     void EndFrame() override {
-        EXPECT_EQ(mNumAsyncUpdates, mNumFrames); // all jobs of the frame are over
+        // All jobs of the frame are over. A frame during which the shutdown begins may leave the asynchronous update out.
+        EXPECT_TRUE(mNumAsyncUpdates == mNumFrames || gpGameManager->IsShuttingDown());
         Note("end");
     }
 
