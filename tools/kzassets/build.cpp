@@ -182,8 +182,9 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     const fs::path databasePath = programFolder / "rad.radbin";
     if (hasChanged || !fs::exists(databasePath))
         ok = WriteFile(databasePath, database.mFile) && WriteCache(cachePath, assets) && ok;
-    // A build without packs may have left outdated packs behind.
-    if (packs && GetFileStamp(programFolder / "data0000.kzz").mTime < GetFileStamp(databasePath).mTime)
+    // A build without packs may have left outdated packs behind. Many systems count the time of a file in steps of some
+    // milliseconds, so packs of the same time may be outdated too.
+    if (packs && GetFileStamp(programFolder / "data0000.kzz").mTime <= GetFileStamp(databasePath).mTime)
         ok = WritePacks(programFolder, ReadCompiledAssets(compiledFolder, assets), false) && ok;
 
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
