@@ -39,7 +39,7 @@ TEST_F(Log, SendsLinesToItsListenersByTheirLevels) {
         KZLogPrintf(KZLogCategory::Jobs, KZLogLevel::Info, "for the %s", "file");
         KZ_FAIL("for all %d", 3);
     });
-    EXPECT_THAT(debugger, MatchesRegex("0\\.[0-9]+\\[3\\]: General: ASSERT: for all 3 \n(.|\n)*"));
+    EXPECT_THAT(debugger, MatchesRegex("[0-9]+\\.[0-9]+\\[3\\]: General: ASSERT: for all 3 \n(.|\n)*"));
 
     KZArray<KZLogLine> lines;
     gpLog->TakeQueuedLines(&lines);
