@@ -291,8 +291,9 @@ TEST_F(Textures, ScreenshotsAreFiles) {
     std::vector<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(folder.GetPath()))
         names.push_back(entry.path().filename());
-    EXPECT_THAT(names, UnorderedElementsAre(MatchesRegex("screenshot_.*_111043_0001\\.jpg"),
-                                            MatchesRegex("screenshot_.*_111043_0002\\.jpg"), "tile.png"));
+    // If midnight passes between the two, the second begins a new count.
+    const auto isScreenshot = MatchesRegex("screenshot_.*_111043_000[12]\\.jpg");
+    EXPECT_THAT(names, UnorderedElementsAre(isScreenshot, isScreenshot, "tile.png"));
 }
 
 } // namespace
