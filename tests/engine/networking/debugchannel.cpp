@@ -70,8 +70,9 @@ protected:
 
     void Connect(Tool* tool) {
         mWorld.StartClient(tool, mPort, 4);
-        ASSERT_TRUE(mWorld.UpdateUntil([=] { return tool->mConnection; }));
-        Update();
+        // The tool hears of the connection before the channel does.
+        ASSERT_TRUE(
+            mWorld.UpdateUntil([=] { return tool->mConnection && gpDebugChannel->HasConnections(); }));
     }
     static void Update() {
         NetworkWorld::Update();
