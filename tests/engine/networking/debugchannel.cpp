@@ -55,12 +55,7 @@ protected:
     DebugChannel() {
         gpGameManager = new KZGameManager(nullptr);
         gpDebugChannel = new KZDebugChannel;
-        u16 port = static_cast<u16>(20000 + getpid() % 20000);
-        while (!gpDebugChannel->GetHost()) {
-            gpCommandLineArgs->SetValue(KZOption::DebugPort, KZFormat("%d", ++port));
-            gpDebugChannel->Initialize();
-        }
-        mPort = port;
+        Open();
     }
     ~DebugChannel() override {
         gpDebugChannel->Close();
@@ -68,6 +63,13 @@ protected:
         delete std::exchange(gpGameManager, nullptr);
     }
 
+    // Opens the channel on a port that nobody else has.
+    void Open() {
+        while (!gpDebugChannel->GetHost()) {
+            gpCommandLineArgs->SetValue(KZOption::DebugPort, KZFormat("%d", ++mPort));
+            gpDebugChannel->Initialize();
+        }
+    }
     void Connect(Tool* tool) {
         mWorld.StartClient(tool, mPort, 4);
         // The tool hears of the connection before the channel does.
@@ -88,7 +90,7 @@ protected:
     }
 
     NetworkWorld mWorld;
-    u16 mPort = 0;
+    u16 mPort = static_cast<u16>(20000 + getpid() % 20000);
 };
 
 TEST_F(DebugChannel, HandsCommandsToHandlersInOrder) {
@@ -199,7 +201,7 @@ TEST_F(DebugChannel, IsOpenToThisMachineOnly) {
     for (const auto& [level, isClosed] : {std::pair{"1", true}, {"2", false}}) {
         gpDebugChannel->Close();
         gpCommandLineArgs->SetValue(KZOption::Dev, level);
-        gpDebugChannel->Initialize();
+        Open();
         EXPECT_EQ(isFreeElsewhere(), isClosed) << level;
     }
     gpCommandLineArgs->SetValue(KZOption::Dev, "0");
