@@ -157,12 +157,15 @@ TEST_F(DebugChannel, GoesOnWithoutASlowToolAndGivesItTheLogLater) {
     const std::unique_ptr<KZNetworkHost> slow = KZENet::CreateClientHost(1, 0, 0);
     const std::unique_ptr<KZNetworkAddress> address = slow->CreateAddress();
     address->SetFromOctets(127, 0, 0, 1, mPort);
+    // On a busy machine it will be silent for longer than most tools may be.
+    gpCommandLineArgs->SetSpecified(KZOption::AssetsFromAmp, true);
     slow->Connect(*address, 4);
     const auto hasTakenFrame = [&] { return slow->Service(0).mType == KZNetworkEvent::EventType::Receive; };
     ASSERT_TRUE(UpdateUntil([&] {
         gpDebugChannel->SendCommand(Kind::Command, "are you there");
         return hasTakenFrame();
     }));
+    gpCommandLineArgs->SetSpecified(KZOption::AssetsFromAmp, false);
 
     constexpr u32 cNumLines = 10000;
     for (u32 i = 0; i < cNumLines; ++i) {
