@@ -214,10 +214,12 @@ Call Client::WatchItemList(std::function<void()> callback) {
 
 void Client::CheckItemList() {
     const auto now = std::chrono::steady_clock::now();
-    if (mItemListWatcher.expired() || now < mNextItemListCheck)
+    // Asking again would drop an answer that is still on its way.
+    if (mItemListCall || mItemListWatcher.expired() || now < mNextItemListCheck)
         return;
     mNextItemListCheck = now + mItemListInterval;
     mItemListCall = Read(ListItems{}, [this](const Response& response) {
+        mItemListCall = nullptr;
         if (!response.IsOk())
             return;
         const std::optional<std::string> previous = std::exchange(mItemList, response.itemList);
