@@ -84,6 +84,7 @@ GameScript PlaceFourBlocks() {
     Place(cGate, 8, 0);
     Place(cRoad, 12, 0);
     co_await Settled();
+    co_await Within(5, "the road's assets", [] { return At(3).IsVisible(); });
     TakeReplies();
 }
 
