@@ -155,7 +155,9 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
             EXPECT_EQ(DescribeGameState(), paused);
             co_await Press(Keyboard_M);
 
-            // The second of two quick presses goes one checkpoint further back.
+            // The second of two quick presses goes one checkpoint further back. Any number of frames may pass while the
+            // first checkpoint loads.
+            const_cast<GameSettings&>(GetGameSettings()).mGeneralGameSettings.mCheckpointBackDelay = 1000.0f;
             for (const u32 wave : {2u, 1u}) {
                 co_await Press(Keyboard_BACK);
                 co_await Within(2, "the checkpoint", &IsPlaying);
@@ -274,7 +276,8 @@ TEST(Playing, RivalsSendEachOtherTheMobsTheyKill) {
         co_await Frames(10);
         const size_t numBlocks = GetSessionWorld()->mBlocks.size();
         KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, 1, false);
-        co_await Frames(20);
+        co_await Within(2, "the load", [] { return !IsPlaying(); });
+        co_await Within(2, "the checkpoint", &IsPlaying);
         EXPECT_EQ(GetSessionWorld()->mBlocks.size(), numBlocks);
 
         SpawnMob("drifter", 1.0f);
