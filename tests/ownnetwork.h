@@ -8,19 +8,29 @@
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 // Moves the calling thread, and the threads and programs that it starts from now on, into a new network
 // namespace that has only the loopback interface. Returns false if the system does not allow that.
 inline bool EnterOwnNetwork() {
-    if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0)
-        return false;
-    ifreq loopback = {{"lo"}, {}};
-    loopback.ifr_flags = IFF_UP | IFF_LOOPBACK | IFF_RUNNING;
-    const int control = socket(AF_INET, SOCK_DGRAM, 0);
-    const bool isUp = ioctl(control, SIOCSIFFLAGS, &loopback) == 0;
-    close(control);
-    return isUp;
+    const auto enter = [] {
+        if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0)
+            return false;
+        ifreq loopback = {{"lo"}, {}};
+        loopback.ifr_flags = IFF_UP | IFF_LOOPBACK | IFF_RUNNING;
+        const int control = socket(AF_INET, SOCK_DGRAM, 0);
+        const bool isUp = ioctl(control, SIOCSIFFLAGS, &loopback) == 0;
+        close(control);
+        return isUp;
+    };
+    // Some systems grant the namespace but not the right to bring up its loopback interface. The thread could not go back
+    // to a network that works for the tests that follow, so a child process tries it first.
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(enter() ? 0 : 1);
+    int status = 0;
+    return child > 0 && waitpid(child, &status, 0) == child && status == 0 && enter();
 }
 
 #define SKIP_WITHOUT_OWN_NETWORK() \
