@@ -9,8 +9,8 @@ run_once() {
   local out=$work/$1 status=0
   timeout --signal KILL 300 "$program" -skiplauncher -numjobthreads $((RANDOM % 9)) >"$out" 2>&1 &
   local timer=$! # hands signals on
-  # The first line says that the program hears them.
-  while [ ! -s "$out" ] && kill -0 $timer 2>/dev/null; do sleep 0.002; done
+  # The program hears them once it has written this line. Other programs may have written something before.
+  until grep -qs "^Command Line Args" "$out" || ! kill -0 $timer 2>/dev/null; do sleep 0.002; done
   sleep 0.$((RANDOM % 5))$((RANDOM % 10))
   kill -TERM $timer 2>/dev/null || true
   wait $timer || status=$?
