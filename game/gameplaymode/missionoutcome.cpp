@@ -8,9 +8,11 @@
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/mobs/mobsystem.h"
+#include "game/core/progress/scoresystem.h"
 #include "game/core/world/gamesession.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 namespace {
@@ -104,9 +106,10 @@ void MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, Runti
 
 bool MissionOutcome::ReadResult(const KZMessageData_MissionEnded& result) {
     // The host, too, returns to the scores that decided the match.
-    if (IsOnline()) {
-        gpStatsManager->SetStatValue(MapPlayerIdToLocal(1), KZStat::Score, result.mHostPlayerScore);
-        gpStatsManager->SetStatValue(MapPlayerIdToLocal(2), KZStat::Score, result.mClientPlayerScore);
+    const f32 scores[] = {result.mHostPlayerScore, result.mClientPlayerScore};
+    for (u32 playerId = 1; IsOnline() && playerId <= 2; ++playerId) {
+        if (const f32 score = scores[playerId - 1]; std::abs(score) <= cLargestSentStat)
+            gpStatsManager->SetStatValue(MapPlayerIdToLocal(playerId), KZStat::Score, score);
     }
     return result.mWinningPlayers & GetLocalPlayerId();
 }

@@ -119,10 +119,9 @@ void ScoreSystem::SetUpOnce(u32 /*changedMembers*/) {
         gpGameSession->SetScoreSystem(this);
     if (IsAuthority())
         return;
-    // The host may send any number, and the screens convert these to integers.
     for (const PublishedStat& published : cPublishedStats) {
         for (const auto member : published.mMembers) {
-            if (!(std::abs(mNetworkObject.*member) <= 2e9f))
+            if (!(std::abs(mNetworkObject.*member) <= cLargestSentStat))
                 mNetworkObject.*member = 0.0f;
         }
     }

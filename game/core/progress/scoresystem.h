@@ -11,6 +11,9 @@ class MissionSystem;
 struct KZMessageData_MobDied;
 struct ScoreSystemSettings;
 
+// The largest number that a client accepts from its host, which may send any. The screens convert them to integers.
+constexpr f32 cLargestSentStat = 2e9f;
+
 class ScoreSystem : public KZMessageTarget {
 public:
     void SetMissionSystem(MissionSystem* missionSystem);

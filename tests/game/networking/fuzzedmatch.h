@@ -79,8 +79,11 @@ public:
             isAccepted = !mWasDropped;
             if (isAccepted)
                 co_await Frames(cFramesPerInput);
-            Require(std::abs(gpStatsManager->GetStatValue(1, KZStat::Resources)) <= 2e9f,
-                    "The resources fit into an integer.");
+            for (const u32 player : {1u, 2u}) {
+                for (const KZStat stat : {KZStat::Resources, KZStat::Score})
+                    Require(std::abs(gpStatsManager->GetStatValue(player, stat)) <= 2e9f,
+                            "The statistics fit into an integer.");
+            }
             mPeer.mPackets.clear();
             if (gFrameCounter < mLastFrame && IsPlaying() && KZGetNetworkGame()->GetNumConnections() > 0)
                 co_return;
