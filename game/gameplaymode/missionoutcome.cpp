@@ -23,6 +23,11 @@ f32 GetStat(u32 playerId, KZStat stat) {
     return gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), stat);
 }
 
+void SetSentScore(u32 playerId, f32 score) {
+    if (std::abs(score) <= cLargestSentStat)
+        gpStatsManager->SetStatValue(MapPlayerIdToLocal(playerId), KZStat::Score, score);
+}
+
 u32 GetNumPlayers() {
     return IsTwoPlayerGame() ? 2 : 1;
 }
@@ -106,10 +111,9 @@ void MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, Runti
 
 bool MissionOutcome::ReadResult(const KZMessageData_MissionEnded& result) {
     // The host, too, returns to the scores that decided the match.
-    const f32 scores[] = {result.mHostPlayerScore, result.mClientPlayerScore};
-    for (u32 playerId = 1; IsOnline() && playerId <= 2; ++playerId) {
-        if (const f32 score = scores[playerId - 1]; std::abs(score) <= cLargestSentStat)
-            gpStatsManager->SetStatValue(MapPlayerIdToLocal(playerId), KZStat::Score, score);
+    if (IsOnline()) {
+        SetSentScore(1, result.mHostPlayerScore);
+        SetSentScore(2, result.mClientPlayerScore);
     }
     return result.mWinningPlayers & GetLocalPlayerId();
 }

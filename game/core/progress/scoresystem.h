@@ -11,7 +11,7 @@ class MissionSystem;
 struct KZMessageData_MobDied;
 struct ScoreSystemSettings;
 
-// The largest number that a client accepts from its host, which may send any. The screens convert them to integers.
+// A client ignores larger numbers from its host, because the screens convert the statistics to integers.
 constexpr f32 cLargestSentStat = 2e9f;
 
 class ScoreSystem : public KZMessageTarget {

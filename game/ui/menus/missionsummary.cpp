@@ -154,8 +154,8 @@ void MissionSummary::ShowGraph() const {
     const i32 span = range.mMax - range.mMin;
     graph.SetRangeY(range.mMin, range.mMax);
     graph.SetRangeYMarkers(span / 2, span / 10);
-    // The movie drops a label that would overlap an earlier one. So the medals come first, but for those at the edges of
-    // the graph, where the scores are needed.
+    // The movie drops a label that would overlap an earlier one. The medals therefore come first, except for those at the
+    // edges of the graph, which must leave room for the scores.
     if (const MissionDescription* mission = GetMissionWithMedals())
         AddMedalLines(graph, *mission, {range.mMin + 1, range.mMax - 1});
     for (const i32 score : {range.mMin, range.mMin + span / 2, range.mMax})

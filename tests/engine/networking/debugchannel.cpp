@@ -157,7 +157,8 @@ TEST_F(DebugChannel, GoesOnWithoutASlowToolAndGivesItTheLogLater) {
     const std::unique_ptr<KZNetworkHost> slow = KZENet::CreateClientHost(1, 0, 0);
     const std::unique_ptr<KZNetworkAddress> address = slow->CreateAddress();
     address->SetFromOctets(127, 0, 0, 1, mPort);
-    // On a busy machine it will be silent for longer than most tools may be.
+    // The channel drops a tool that is silent for five seconds, and this test may take longer on a busy machine. A tool
+    // that serves assets may be silent for longer.
     gpCommandLineArgs->SetSpecified(KZOption::AssetsFromAmp, true);
     slow->Connect(*address, 4);
     const auto hasTakenFrame = [&] { return slow->Service(0).mType == KZNetworkEvent::EventType::Receive; };
