@@ -13,6 +13,8 @@
 #include "host/online/client.h"
 #include "host/window/messagebox.h"
 
+#include <algorithm>
+
 KZOnlineManager* gpOnlineManager = nullptr;
 
 host::online::Client* KZGetOnlineClient() {
@@ -23,7 +25,11 @@ KZOnlineManager::KZOnlineManager() {
     SetName("KZOnlineManager");
 }
 
-KZOnlineManager::~KZOnlineManager() = default;
+// The last saves end with the program, when the user interface is gone.
+KZOnlineManager::~KZOnlineManager() {
+    for (KZString text; TakeTextToShow(&text);)
+        host::window::ShowMessageBox("Vorlune 2", text.GetUtf8Ptr(), host::window::Buttons::Ok);
+}
 
 template <class Feature>
 Feature* KZOnlineManager::AddFeature() {
@@ -50,20 +56,24 @@ u32 KZOnlineManager::Initialize(const KZManagerInitParams* params) {
 }
 
 void KZOnlineManager::OpenClient() {
-    const auto report = [this](const std::string& problem) {
-        KZLogPrintf(KZLogCategory::Online, KZLogLevel::Error, "%s", problem.c_str());
-        mLastProblem = KZString(problem);
-    };
+    const auto report = [this](const std::string& problem) { TellPlayer(KZString(problem)); };
     mClient = host::online::Client::Open(KZFile::GetNativeName(KZFile::GetDocumentsFolder()), report);
     if (!mClient)
-        WarnThatProgressIsNotSaved();
+        TellPlayer("Your progress can be neither loaded nor saved until the game is started again.");
 }
 
-void KZOnlineManager::WarnThatProgressIsNotSaved() {
-    if (std::exchange(mHasWarned, true))
+void KZOnlineManager::TellPlayer(const KZString& text) {
+    if (std::ranges::count(mToldTexts, text))
         return;
-    const KZString text = KZString("Your progress cannot be saved.\n\n") + mLastProblem;
-    host::window::ShowMessageBox("Warning", text.GetUtf8Ptr(), host::window::Buttons::Ok);
+    KZLogPrintf(KZLogCategory::Online, KZLogLevel::Warning, "%s", text.GetUtf8Ptr());
+    mToldTexts.push_back(text);
+}
+
+bool KZOnlineManager::TakeTextToShow(KZString* text) {
+    if (mNumShownTexts == mToldTexts.size())
+        return false;
+    *text = mToldTexts[mNumShownTexts++];
+    return true;
 }
 
 void KZOnlineManager::Update(f32 deltaTime) {
@@ -77,6 +87,7 @@ void KZOnlineManager::Update(f32 deltaTime) {
 }
 
 void KZOnlineManager::Shutdown() {
+    mNumShownTexts = mToldTexts.size(); // These no longer matter, and the log has them.
     KZManager::Shutdown();
     for (KZOnlineFeature* feature : mFeatures)
         feature->Shutdown();

@@ -36,8 +36,13 @@ public:
     KZOnlineStats* GetStats() const { return mStats; }
     KZUserStorage* GetUserStorage() const { return mUserStorage; }
 
-    // Shows the store's latest problem in a message box, once in each run.
-    void WarnThatProgressIsNotSaved();
+    // Shows the text on the screen, in the game's message box, as soon as no loading screen covers it. A mission
+    // played alone pauses for it. Each text is shown once in each run.
+    void TellPlayer(const KZString& text);
+    // Everything that TellPlayer was called with, also where there is no screen.
+    const KZArray<KZString>& GetToldTexts() const { return mToldTexts; }
+    // The user interface calls this, and shows the text. Returns false if there is none.
+    bool TakeTextToShow(KZString* text);
 
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
@@ -51,8 +56,8 @@ private:
 
     std::unique_ptr<host::online::Client> mClient;
     KZOnlineUser mUser;
-    KZString mLastProblem;
-    bool mHasWarned = false;
+    KZArray<KZString> mToldTexts;
+    size_t mNumShownTexts = 0;
 
     KZAchievements* mAchievements = nullptr;
     KZDownloadableContent* mDownloadableContent = nullptr;

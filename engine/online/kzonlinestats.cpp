@@ -27,8 +27,7 @@ void KZSteamStatsManager::Initialize() {
                     "KZSteamStatsManager::Initialize() failed because SteamStats is null.");
         return;
     }
-    // A new player has no profile, and so no download in the first run. Without the version, the download of the
-    // second run would take the first run's progress for an older version's and reset it.
+    // Without the version, the next run would take this run's progress for an older version's and reset it.
     host::online::Profile& profile = client->GetProfile();
     if (const auto stats = profile.GetStats(); stats && !stats->contains(cStatVersionName))
         profile.SetStats({{cStatVersionName, cStatVersion}});
@@ -91,7 +90,7 @@ void KZSteamStatsManager::ReceiveStats() {
 
 void KZSteamStatsManager::UploadStats() {
     host::online::Client* client = KZGetOnlineClient();
-    if (!client || !gpStatsManager)
+    if (!client || !gpStatsManager || !mStatsReceived)
         return;
     KZLogPrintf(KZLogCategory::Online, KZLogLevel::Verbose,
                 "KZSteamStatsManager::UploadStats(): Uploading stats to steam.");

@@ -9,6 +9,7 @@ public:
     // Copies the stored values into the statistics manager in a later update, and then posts
     // OnlineStatsReceived.
     virtual void RequestStats() {}
+    // Does nothing before the stored values have been received, which would otherwise be lost.
     virtual void UploadStats() {}
     // Sets all statistics to 0, here and in the store, and posts StatsResetOccurred.
     virtual void ResetStats(bool /*resetAchievements*/) {}

@@ -104,7 +104,6 @@ bool KZSteamUserStorage::StoreFileRemote(const KZString& name, const KZStream* d
     if (!client || !client->GetProfile().WriteFile(
                        name, {reinterpret_cast<const char*>(data->GetBuffer()), data->GetSize()})) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Remote file write failed: %s", name.GetUtf8Ptr());
-        gpOnlineManager->WarnThatProgressIsNotSaved();
         return false;
     }
     const auto size = static_cast<i32>(data->GetSize());
@@ -158,7 +157,19 @@ void KZSteamUserStorage::DeleteFileRemote(const KZFileName& name) {
 
 bool KZSteamUserStorage::RemoteFileExists(const KZString& name) const {
     online::Client* client = KZGetOnlineClient();
-    return client && client->GetProfile().GetFileSize(name).has_value();
+    return client && client->GetProfile().GetFileSize(name).value_or(0) > 0;
+}
+
+void KZSteamUserStorage::KeepUnreadableFile(const KZString& name, const KZString& subject) {
+    online::Client* client = KZGetOnlineClient();
+    if (!client || !RemoteFileExists(name))
+        return;
+    const std::string keptName = client->GetProfile().KeepFile(name.GetUtf8Ptr());
+    const std::string database = KZFile::GetNativeName(KZFile::GetDocumentsFolder() + "\\online.db");
+    gpOnlineManager->TellPlayer(
+        KZFormat("%s cannot be read. It is damaged, or comes from another version of the "
+                 "game. Nothing is lost: it is kept in %s as \"%s\".",
+                 subject.GetUtf8Ptr(), database.c_str(), keptName.c_str()));
 }
 
 // Downloads.

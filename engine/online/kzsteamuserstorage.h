@@ -25,6 +25,7 @@ public:
     bool RetrieveFileRemote(const KZString& name, KZStream* stream) override;
     void DeleteFileRemote(const KZFileName& name) override;
     bool RemoteFileExists(const KZString& name) const override;
+    void KeepUnreadableFile(const KZString& name, const KZString& subject) override;
 
     void RetrieveRemoteFiles(KZRemoteStorageContext* context, bool unused, MessageType success,
                              MessageType failure) override;

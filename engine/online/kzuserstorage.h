@@ -33,7 +33,12 @@ public:
     // Reads the file into an unused stream, with the position at the start.
     virtual bool RetrieveFileRemote(const KZString& /*name*/, KZStream* /*stream*/) { return false; }
     virtual void DeleteFileRemote(const KZFileName& /*name*/) {}
+    // An empty file counts as none.
     virtual bool RemoteFileExists(const KZString& /*name*/) const { return false; }
+    // Call this when the contents of a file make no sense. From then on, replacing or deleting it keeps the old
+    // file under another name. The player is told so, in a sentence that begins with the subject, such as "Your
+    // saved game".
+    virtual void KeepUnreadableFile(const KZString& /*name*/, const KZString& /*subject*/) {}
 
     // Downloads every file of the context, and posts one message for all of them.
     virtual void RetrieveRemoteFiles(KZRemoteStorageContext* /*context*/, bool /*unused*/,

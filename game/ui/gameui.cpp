@@ -6,6 +6,7 @@
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
+#include "engine/networking/kzplayers.h"
 #include "engine/online/kzdownloadablecontent.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/utilities/kzcommandlineargs.h"
@@ -17,6 +18,7 @@
 #include "game/ui/hud/hudtowerpanels.h"
 #include "game/ui/hud/mobinfopanel.h"
 #include "game/ui/uiparams.h"
+#include "game/ui/uitext.h"
 
 GameUI* gpGameUI = nullptr;
 
@@ -49,6 +51,18 @@ const Speaker* FindSpeaker(const KZString& text) {
 
 VLUISceneScaleform* Load(const KZString& sceneName, const char* layerName, const KZSceneParams& params = {}) {
     return dynamic_cast<VLUISceneScaleform*>(gpUIManager->LoadScene(sceneName, layerName, params));
+}
+
+VLUISceneScaleform* LoadMessageBox(const KZString& title, const KZString& text,
+                                   const KZArray<KZString>& buttonLabels, i32 timer,
+                                   RuntimeHandle answerTarget) {
+    auto* params = KZCreate<MessageBoxUIParams>();
+    params->mTitle = title;
+    params->mText = text;
+    params->mButtonLabels = buttonLabels;
+    params->mTimer = timer;
+    params->mAnswerTarget = answerTarget;
+    return Load("MessageBox", "FullScreen", KZSceneParams(params));
 }
 
 // A scene that is closing no longer counts, so that it can be opened again at once.
@@ -144,12 +158,28 @@ void GameUI::Destroy() {
 
 void GameUI::Update(f32 deltaTime) {
     ListDownloadedAssets();
+    ShowTextsForPlayer();
     if (!IsHeld(mMissionSummary) || !gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
         mSummarySeconds > cKioskSummarySeconds)
         return;
     mSummarySeconds += deltaTime;
     if (mSummarySeconds > cKioskSummarySeconds)
         mMissionSummary->OnCloseComplete();
+}
+
+// Shows what the online manager has to tell, one text at a time.
+void GameUI::ShowTextsForPlayer() {
+    if (IsHeld(mTextForPlayer) || IsHeld(mMissionLoad) || !IsLoaded() || !gpOnlineManager)
+        return;
+    if (std::exchange(mIsPausedForText, false))
+        gpGameManager->RequestEnginePause(false, false, false);
+    KZString text;
+    if (!gpUIManager->HasRootMovie() || !gpOnlineManager->TakeTextToShow(&text))
+        return;
+    mTextForPlayer = LoadMessageBox("$PLEASE_NOTE", EscapeMarkup(text), {"$OK"}, -1, cNoHandle);
+    mIsPausedForText = gpGameSession && !IsOnline() && !gpGameManager->IsEnginePaused();
+    if (mIsPausedForText)
+        gpGameManager->RequestEnginePause(true, false, false);
 }
 
 void GameUI::RegisterMessages() {
@@ -317,13 +347,7 @@ bool GameUI::OpenMessageBox(const KZString& title, const KZString& text,
                             const KZArray<KZString>& buttonLabels, i32 timer, RuntimeHandle answerTarget) {
     if (!gpUIManager->HasRootMovie())
         return false;
-    auto* params = KZCreate<MessageBoxUIParams>();
-    params->mTitle = title;
-    params->mText = text;
-    params->mButtonLabels = buttonLabels;
-    params->mTimer = timer;
-    params->mAnswerTarget = answerTarget;
-    Load("MessageBox", "FullScreen", KZSceneParams(params));
+    LoadMessageBox(title, text, buttonLabels, timer, answerTarget);
     return true;
 }
 

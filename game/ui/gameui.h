@@ -176,6 +176,7 @@ private:
     bool Hold(HeldScene* scene, bool open, const char* sceneName, const char* layerName, u32 value = 0);
     void ShowTowerPanel(HeldScene PlayerPanels::*panel, const char* sceneName, bool show, i32 player,
                         RuntimeHandle pad, MissionSystem* missionSystem);
+    void ShowTextsForPlayer();
     void RequestDownloadedAssets();
     void ListDownloadedAssets();
     void ClearCatalogue();
@@ -196,6 +197,8 @@ private:
     HeldScene mStatusPanel, mReconPanel, mScorePanel, mSubtitlePanel, mMasterKeyPanel;
     HeldScene mPause, mMissionLoad, mMissionLoadout, mMissionSummary, mShellBackground;
     HeldScene mMultiplayerChat, mReadyCheck;
+    HeldScene mTextForPlayer;
+    bool mIsPausedForText = false;
     PlayerPanels mPlayerPanels[2];
     Subtitle mSubtitle;
     f32 mSummarySeconds = 0.0f; // since the summary opened, in kiosk mode

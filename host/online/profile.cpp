@@ -16,7 +16,11 @@ std::string MakeKey(std::string_view name) {
 } // namespace
 
 bool Profile::WriteFile(std::string_view name, std::string_view bytes) {
-    return mDatabase->Run("REPLACE INTO files VALUES (?, ?, ?)", mSlot, MakeKey(name), Blob{bytes});
+    const std::string key = MakeKey(name);
+    return mDatabase->Write([&] {
+        return MoveKeptFile(key) &&
+               mDatabase->Run("REPLACE INTO files VALUES (?, ?, ?)", mSlot, key, Blob{bytes});
+    });
 }
 
 std::optional<std::string> Profile::ReadFile(std::string_view name) const {
@@ -32,8 +36,26 @@ std::optional<size_t> Profile::GetFileSize(std::string_view name) const {
 }
 
 bool Profile::DeleteFile(std::string_view name) {
-    return GetFileSize(name) &&
-           mDatabase->Run("DELETE FROM files WHERE profile = ? AND name = ?", mSlot, MakeKey(name));
+    const std::string key = MakeKey(name);
+    return GetFileSize(name) && mDatabase->Write([&] {
+        return MoveKeptFile(key) &&
+               mDatabase->Run("DELETE FROM files WHERE profile = ? AND name = ?", mSlot, key);
+    });
+}
+
+std::string Profile::KeepFile(std::string_view name) {
+    std::string& keptName = mKeptNames[MakeKey(name)];
+    for (u32 number = 1; keptName.empty() || GetFileSize(keptName); ++number)
+        keptName = MakeKey(name) + ".unreadable" + std::to_string(number);
+    return keptName;
+}
+
+// A later call finds the name taken and moves nothing.
+bool Profile::MoveKeptFile(const std::string& key) {
+    const auto kept = mKeptNames.find(key);
+    return kept == mKeptNames.end() ||
+           mDatabase->Run("UPDATE OR IGNORE files SET name = ? WHERE profile = ? AND name = ?", kept->second,
+                          mSlot, key);
 }
 
 std::optional<std::map<std::string, f32>> Profile::GetStats() const {

@@ -22,6 +22,8 @@ public:
     std::optional<std::string> ReadFile(std::string_view name) const;
     std::optional<size_t> GetFileSize(std::string_view name) const;
     bool DeleteFile(std::string_view name);
+    // From now on, replacing or deleting this file keeps what it holds today under the returned name.
+    std::string KeepFile(std::string_view name);
 
     std::optional<std::map<std::string, f32>> GetStats() const;
     bool SetStats(const std::map<std::string, f32>& stats);
@@ -40,8 +42,11 @@ public:
     bool SetFileUploadEnabled(bool enabled);
 
 private:
+    bool MoveKeptFile(const std::string& key);
+
     Database* mDatabase;
     u32 mSlot;
+    std::map<std::string, std::string> mKeptNames; // by the file's present name
 };
 
 } // namespace host::online

@@ -7,6 +7,7 @@
 #include "engine/online/kzitems.h"
 #include "engine/online/kzleaderboards.h"
 #include "engine/online/kzonlinemanager.h"
+#include "engine/online/kzonlinestats.h"
 #include "engine/online/kzuserstorage.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/progress/gameleaderboards.h"
@@ -24,25 +25,6 @@ constexpr u32 cBodyVersion = 4;
 bool Store(const KZString& name, const KZStream& stream, bool share) {
     return gpOnlineManager->GetUserStorage()->StoreFileRemote(
         name, &stream, nullptr, share, MessageType::CloudUploadSuccess, MessageType::CloudUploadFail);
-}
-
-// Returns true if the stored profile may now be replaced without loss.
-bool KeepStoredFile() {
-    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
-    if (!storage->RemoteFileExists(UserProfile::cFileName))
-        return true;
-    KZString name;
-    u32 number = 0;
-    do
-        name = KZFormat("%s.unreadable%u", UserProfile::cFileName, ++number);
-    while (storage->RemoteFileExists(name));
-
-    KZStream old;
-    if (!storage->RetrieveFileRemote(UserProfile::cFileName, &old))
-        return false;
-    KZLogPrintf(cLog, KZLogLevel::Warning, "The profile that could not be loaded is kept as %s.",
-                name.GetUtf8Ptr());
-    return Store(name, old, false);
 }
 
 // The game registers the save options of named statistics only when it needs them. Those that came from the
@@ -79,8 +61,7 @@ bool UserProfile::Save(bool isShared) {
                            gpGameMenus->SerializeProfileData(&context, &stream, true) &&
                            gpOnlineManager->GetItems()->Serialize(&context, &stream, true) &&
                            KZUserProfile::Serialize(&context, &stream, true) && context.PostSerialize(true);
-    mMayReplaceFile = mMayReplaceFile || (isWritten && KeepStoredFile());
-    if (!isWritten || !mMayReplaceFile) {
+    if (!isWritten) {
         KZLogPrintf(cLog, KZLogLevel::Warning, "User profile serialize failed.");
         return false;
     }
@@ -89,26 +70,34 @@ bool UserProfile::Save(bool isShared) {
     return Store(cFileName, stream, isShared);
 }
 
+// GameplayMode requests the online statistics once a profile has loaded. Without one they count even more.
 bool UserProfile::Load() {
-    if (!gpOnlineManager->GetUserStorage()->RemoteFileExists(cFileName)) {
+    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
+    const bool isNew = !storage->RemoteFileExists(cFileName);
+    if (isNew)
         KZLogPrintf(cLog, KZLogLevel::Info, "There is no user profile yet, so a new one is started.");
-        return true;
+    if (isNew || !LoadFile()) {
+        gpOnlineManager->GetStats()->RequestStats();
+        return isNew;
     }
-    KZStream stream;
-    if (!gpOnlineManager->GetUserStorage()->RetrieveFileRemote(cFileName, &stream)) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Failed reading user profile: %s", cFileName);
-        return false;
-    }
-    KZSerializeContext context(cFileName);
-    mMayReplaceFile = Read(&context, &stream);
-    if (!mMayReplaceFile) {
-        KZLogPrintf(cLog, KZLogLevel::Warning, "User profile serialize failed.");
-        return false;
-    }
-    KZLogPrintf(cLog, KZLogLevel::Info, "User profile serialize successful.  Size = %" PRIu64,
-                stream.GetSize());
     KZPost<MessageType::UserProfileLoaded>(GetHandle(), cSubscribers);
     return true;
+}
+
+bool UserProfile::LoadFile() {
+    KZStream stream;
+    KZSerializeContext context(cFileName);
+    if (!gpOnlineManager->GetUserStorage()->RetrieveFileRemote(cFileName, &stream)) {
+        KZLogPrintf(cLog, KZLogLevel::Error, "Failed reading user profile: %s", cFileName);
+    } else if (!Read(&context, &stream)) {
+        KZLogPrintf(cLog, KZLogLevel::Warning, "User profile serialize failed.");
+    } else {
+        KZLogPrintf(cLog, KZLogLevel::Info, "User profile serialize successful.  Size = %" PRIu64,
+                    stream.GetSize());
+        return true;
+    }
+    gpOnlineManager->GetUserStorage()->KeepUnreadableFile(cFileName, "Your profile");
+    return false;
 }
 
 bool UserProfile::Read(KZSerializeContext* context, KZStream* stream) {

@@ -22,11 +22,11 @@ public:
 private:
     bool Save(bool isShared);
     bool Load();
+    bool LoadFile();
     bool Read(KZSerializeContext* context, KZStream* stream);
     bool ReadBody(KZSerializeContext* context, KZStream* stream);
     void OnFileShared(u64 handle);
 
-    bool mMayReplaceFile = false; // the stored file is one that this object has loaded or written
     u64 mCustomDataHandle = 0;
 
     KZ_CLASS(UserProfile, KZUserProfile)

@@ -191,7 +191,9 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
 TEST_F(OnlineStorage, ADamagedStoreIsExplainedAndNobodyWaitsForIt) {
     const std::string damaged(5000, 'x');
     WriteFile(GetPlayerFolder() / "online.db", damaged);
-    EXPECT_THAT(ReportsOf([&] { Start(); }), testing::ContainsRegex("cannot be saved.*online.db is damaged"));
+    Start();
+    EXPECT_THAT(std::string(gpOnlineManager->GetToldTexts().at(0)),
+                testing::HasSubstr("online.db is damaged"));
     const Result saved = Transfer([](auto& storage) {
         const KZStream data;
         EXPECT_FALSE(

@@ -437,6 +437,34 @@ TEST(Screens, MayBeOpenWhenTheGameEnds) {
 }
 
 // A panel that stayed would offer towers for a pad that is gone, and hold the reticle in the next game.
+TEST(Screens, TellThePlayerEachTextOnceAndPauseAMissionForIt) {
+    PlayWithoutWarnings([]() -> GameScript {
+        const auto tell = [] {
+            for (const char* text : {"The first text.", "The second text.", "The second text."})
+                gpOnlineManager->TellPlayer(text);
+        };
+        tell();
+        for (const char* text : {"The first text.", "The second text."}) {
+            co_await Until([text] { return GetShownTexts().find(text) != std::string::npos; });
+            co_await UntilShown("MessageBox");
+            co_await Choose(Device::Keys, "$OK");
+        }
+        co_await UntilGone("MessageBox");
+
+        co_await StartMission(cLandfall);
+        tell();
+        gpOnlineManager->TellPlayer(
+            "/home/somebody/with/a/rather/long/home/folder/.local/share/vorlune2/online.db");
+        co_await UntilShown("MessageBox");
+        co_await CheckScreen("MessageBox");
+        EXPECT_TRUE(GetGameplayMode().IsPaused());
+        co_await Choose(Device::Keys, "$OK");
+        co_await UntilGone("MessageBox");
+        co_await Frames(3);
+        EXPECT_FALSE(GetGameplayMode().IsPaused());
+    });
+}
+
 TEST(Screens, OfAPlayerEndWithTheirWorld) {
     PlayWithoutWarnings([]() -> GameScript {
         constexpr const char* cPanel = "HudTowerBuildPanelFlipped";

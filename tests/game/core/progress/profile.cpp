@@ -84,6 +84,9 @@ TEST_F(Profile, ADamagedFileChangesNothingAndIsKept) {
             damaged.push_back(intact.substr(0, size));
 
         auto* profile = Create<UserProfile>();
+        const auto getKeptName = [](size_t index) {
+            return "profile\\user.profile.unreadable" + std::to_string(index + 1);
+        };
         for (const std::string& bytes : damaged) {
             store.WriteFile(UserProfile::cFileName, bytes);
             EXPECT_THAT(ReportsOf([&] { EXPECT_FALSE(profile->SerializeProfile(0, false, false)); }),
@@ -92,7 +95,11 @@ TEST_F(Profile, ADamagedFileChangesNothingAndIsKept) {
         }
         for (int save = 0; save < 2; ++save)
             EXPECT_TRUE(profile->SerializeProfile(0, true, false));
-        EXPECT_EQ(store.ReadFile("profile\\user.profile.unreadable1"), damaged.back());
-        EXPECT_FALSE(store.ReadFile("profile\\user.profile.unreadable2"));
+        for (size_t i = 0; i < damaged.size(); ++i) {
+            EXPECT_EQ(store.ReadFile(getKeptName(i)), damaged[i]);
+            EXPECT_THAT(std::string(gpOnlineManager->GetToldTexts().at(i)),
+                        testing::HasSubstr("online.db as \"" + getKeptName(i) + "\""));
+        }
+        EXPECT_FALSE(store.ReadFile(getKeptName(damaged.size())));
     });
 }
