@@ -15,6 +15,13 @@ DisplayObject::~DisplayObject() {
         std::erase(parent->children, this);
     for (DisplayObject* child : children)
         child->parent = nullptr;
+    stage.GetMachine().CountMemory(mCountedBytes, 0);
+}
+
+void DisplayObject::CountMemory(size_t contentBytes) {
+    constexpr size_t cOwnBytes = 1024; // of any object, with a small mesh
+    stage.GetMachine().CountMemory(mCountedBytes, cOwnBytes + contentBytes);
+    mCountedBytes = cOwnBytes + contentBytes;
 }
 
 Matrix DisplayObject::GetMatrix() const {

@@ -36,6 +36,8 @@ public:
     void Reshape();
     void Changed();
     void ChangedForMouse(); // like Changed, for changes that also affect hit testing
+    // Counts what the content that a script has given to the object takes. Too much throws an error in the script.
+    void CountMemory(size_t contentBytes);
     virtual void Resized() { Reshape(); }
 
     Stage& stage;
@@ -78,6 +80,7 @@ private:
         u32 indexEnd = 0;
     };
 
+    size_t mCountedBytes = 0;
     Mesh mMesh;
     Matrix mMeshMatrix;
     u32 mMeshGeneration = 0;

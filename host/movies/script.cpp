@@ -4,12 +4,27 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
+#include <ctime>
 #include <limits>
+#include <utility>
 
 using host::movies::Machine;
 
 extern "C" int MoviesScriptIsOverdue(void* machine) {
     return static_cast<Machine*>(machine)->IsOverdue();
+}
+
+extern "C" int MoviesNativeCodeIsOverdue() {
+    Machine* machine = Machine::GetRunning();
+    return machine && machine->IsNativeCodeOverdue();
+}
+
+extern "C" int MoviesCompare(const void* first, const void* second, size_t size) {
+    constexpr size_t cLong = 256; // Shorter texts are found soon enough.
+    if (size >= cLong && MoviesNativeCodeIsOverdue())
+        duk_range_error(Machine::GetRunning()->GetContext(), "execution timeout");
+    return std::memcmp(first, second, size);
 }
 
 #include <malloc.h>
@@ -21,6 +36,19 @@ namespace {
 // The number of time-out checks that a script may pass. They are about 260,000 instructions apart, so the
 // limit is about half a second of work and does not depend on how busy the machine is.
 constexpr int cMaxTime = 100;
+// The interpreter's own functions pass no time-out checks, so their work is measured in seconds.
+constexpr f64 cMostNativeSeconds = 1.0;
+
+constexpr size_t cMostBytes = 128 << 20; // that a movie may take, with its display objects
+
+thread_local Machine* tRunning = nullptr;
+
+// Returns the seconds that this thread has worked. Other programs do not count.
+f64 GetWorkTime() {
+    timespec time;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<f64>(time.tv_sec) + static_cast<f64>(time.tv_nsec) * 1e-9;
+}
 
 #define HIDDEN_REFERENCES DUK_HIDDEN_SYMBOL("references")
 #define HIDDEN_HANDLER DUK_HIDDEN_SYMBOL("handler")
@@ -58,7 +86,9 @@ duk_ret_t CallHandler(duk_context* context) {
     for (duk_idx_t i = 0; i < count; ++i)
         arguments.push_back(machine.Get(i));
     Value result;
+    const f64 begin = GetWorkTime();
     handler->Call({&result, self, arguments});
+    machine.Allow(GetWorkTime() - begin); // The script does not answer for the program's work.
     machine.Push(result);
     return 1;
 }
@@ -99,7 +129,6 @@ Machine::Machine(Stage& stage, std::shared_ptr<Log> log) : mStage(stage), mLog(s
 
 // Refusing an allocation makes the interpreter throw an error in the script that requested it.
 void* Machine::Reallocate(void* block, size_t size) {
-    constexpr size_t cMostBytes = 256 << 20;
     const size_t others = mAllocatedBytes - malloc_usable_size(block);
     if (size == 0) {
         std::free(block);
@@ -126,20 +155,42 @@ Machine& Machine::Of(duk_context* context) {
     return *static_cast<Machine*>(functions.udata);
 }
 
+Machine* Machine::GetRunning() {
+    return tRunning;
+}
+
+void Machine::CountMemory(size_t before, size_t now) {
+    if (now > before && mAllocatedBytes + now - before > cMostBytes)
+        duk_range_error(mContext, "the movie takes too much memory");
+    mAllocatedBytes += now - before;
+}
+
+bool Machine::IsNativeCodeOverdue() {
+    constexpr u32 cLooks =
+        64; // Looking at the clock takes about as long as so many steps of the interpreter.
+    if (mTimeLeft >= 0 && ++mNumLooks % cLooks == 0 && GetWorkTime() > mDeadline)
+        mTimeLeft = -1;
+    return mTimeLeft < 0;
+}
+
 bool Machine::RunProtected(duk_safe_call_function code, void* data) {
     if (mDepth == 0) {
         mTimeLeft = cMaxTime;
+        mDeadline = GetWorkTime() + cMostNativeSeconds;
         mWasOverdue = false;
         if (!mReleased.empty())
             ClearReleased();
     }
     ++mDepth;
+    Machine* const outer = std::exchange(tRunning, this);
     const bool isDone = duk_safe_call(mContext, code, data, 0, 1) == DUK_EXEC_SUCCESS;
+    tRunning = nullptr; // An overdue script could not be reported otherwise.
     if (!isDone) {
         mWasOverdue |= mTimeLeft < 0;
         ReportError();
     }
     duk_pop(mContext);
+    tRunning = outer;
     --mDepth;
     return isDone;
 }
@@ -155,7 +206,10 @@ void Machine::ReportError() {
     duk_dup_top(mContext);
     duk_safe_call(mContext, getTrace, nullptr, 1, 1);
     const char* trace = duk_get_string(mContext, -1);
-    mLog->LogMessage(LogScript | LogError, "%s", trace ? KeepScriptLines(trace).c_str() : "unknown error");
+    std::string text = trace ? KeepScriptLines(trace) : "unknown error";
+    if (mTimeLeft < 0) // Where the script was stopped decides what the interpreter says about it.
+        text.replace(0, text.find('\n'), "the script has run for too long");
+    mLog->LogMessage(LogScript | LogError, "%s", text.c_str());
     duk_pop(mContext);
 }
 

@@ -62,14 +62,24 @@ public:
     // inside Run.
     void PushScript(std::string_view source, const std::string& url);
 
-    // The interpreter calls IsOverdue, and script object references call Release.
+    // Counts memory that display objects take outside the interpreter. Taking more than a movie may have throws an error
+    // in the script, so do that only inside Run.
+    void CountMemory(size_t before, size_t now);
+
+    // Gives the running script more time, in seconds.
+    void Allow(f64 seconds) { mDeadline += seconds; }
+
+    // The interpreter calls the first two, and script object references call Release.
     bool IsOverdue() { return --mTimeLeft < 0; }
+    bool IsNativeCodeOverdue();
     void Release(u32 slot) {
         mReferences[slot] = nullptr;
         mReleased.push_back(slot);
     }
 
     static Machine& Of(duk_context* context);
+    // Returns the machine whose script runs on this thread, or null.
+    static Machine* GetRunning();
 
 private:
     bool RunProtected(duk_safe_call_function code, void* data);
@@ -85,7 +95,9 @@ private:
     std::vector<u32> mFreeSlots;
     std::vector<u32> mReleased; // slots to free when no script is running
     int mDepth = 0;
-    int mTimeLeft = 0;
+    int mTimeLeft = 0;   // in time-out checks
+    f64 mDeadline = 0.0; // in seconds of this thread's work
+    u32 mNumLooks = 0;   // that native code could have had at the clock
     bool mWasOverdue = false;
 };
 

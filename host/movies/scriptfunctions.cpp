@@ -22,11 +22,15 @@ duk_ret_t Draw(duk_context* context) {
     DisplayObject& object = GetThis(context);
     if (object.type != Type::Shape)
         duk_type_error(context, "only shapes can be drawn on");
+    constexpr size_t cPointBytes = 256; // with the triangles at each corner
     std::vector<Figure> figures;
+    size_t bytes = 0;
     for (u32 i = 0; i < duk_get_length(context, 0); ++i) {
         duk_get_prop_index(context, 0, i);
         figures.push_back(ReadFigure(context, -1));
         duk_pop(context);
+        bytes += sizeof(Figure) + figures.back().points.size() * cPointBytes;
+        object.CountMemory(bytes);
     }
     static_cast<ShapeObject&>(object).figures = std::move(figures);
     object.Reshape();
@@ -375,6 +379,7 @@ DisplayObject& PushObject(Stage& stage, DisplayObject::Type type) {
             object = std::make_unique<InputObject>(stage);
             break;
     }
+    object->CountMemory(0);
     object->scriptObject = duk_get_heapptr(context, -1);
     if (type == Type::Clip) {
         duk_push_array(context);
@@ -413,7 +418,9 @@ void AddDescribed(duk_context* context, duk_idx_t clip, duk_idx_t description) {
         duk_set_prototype(context, index);
         duk_pop_2(context);
     }
-    object.name = getText("name", "");
+    if (duk_get_prop_literal(context, description, "name"))
+        object.name = ReadShortText(context, -1);
+    duk_pop(context);
     Attach(context, parent, object);
 
     // A component is created once its position and size are set. Its own members are set afterwards, because

@@ -29,7 +29,7 @@ void Read(duk_context* context, duk_idx_t index, bool& value) {
     value = duk_to_boolean(context, index);
 }
 void Read(duk_context* context, duk_idx_t index, std::string& value) {
-    value = duk_safe_to_string(context, index);
+    value = ReadShortText(context, index);
 }
 
 // Colours are "#RRGGBB", "#RRGGBBAA" or the number 0xRRGGBB.
@@ -209,6 +209,8 @@ constexpr Property MakeText(const char* name) {
             [](duk_context* context, DisplayObject& object) {
                 size_t size = 0;
                 const char* text = duk_to_lstring(context, 0, &size);
+                constexpr size_t cLetterBytes = 200; // with its place and its triangles
+                object.CountMemory(size * cLetterBytes);
                 static_cast<TextObject&>(object).SetText({text, size}, IsPlain || object.type == Type::Input);
             }};
 }
@@ -315,6 +317,15 @@ f32 ReadNumber(duk_context* context, duk_idx_t index) {
     f32 value = 0.0f;
     Read(context, index, value);
     return value;
+}
+
+std::string ReadShortText(duk_context* context, duk_idx_t index) {
+    constexpr size_t cMostBytes = 4096;
+    size_t size = 0;
+    const char* text = duk_safe_to_lstring(context, index, &size);
+    if (size > cMostBytes)
+        duk_range_error(context, "a name or a path cannot be so long");
+    return {text, size};
 }
 
 Figure ReadFigure(duk_context* context, duk_idx_t index) {

@@ -18,6 +18,8 @@ DisplayObject& GetThis(duk_context* context);
 void PushObject(duk_context* context, const DisplayObject* object); // pushes null for a null object
 
 f32 ReadNumber(duk_context* context, duk_idx_t index);
+// Reads a name or a path. Thousands of objects could each have a copy, so a very long text is refused.
+std::string ReadShortText(duk_context* context, duk_idx_t index);
 Figure ReadFigure(duk_context* context, duk_idx_t index);
 
 // Defines a type's members on the prototype at the top of the stack. Without a type, it defines the members
