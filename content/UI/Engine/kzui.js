@@ -171,9 +171,16 @@ this.LoadMovie = function (sceneName, path, layerName, className, handle, player
     });
 };
 
-// For the command kzmovie, whose script stands in for the game.
+// For the command kzmovie, whose script stands in for the game. What it does not answer has an empty list as its answer.
 this.Preview = function (path, script) {
-    addScene(path, path, 'System', 0, function (scene) { new Function(script).call(scene); });
+    nothing = function () { return []; };
+    placeholders(game, Object.keys(game));
+    var standIn = new Function(script);
+    // Some scenes ask `game` while they load. What the script does to the scene itself must wait until then.
+    try {
+        standIn.call({});
+    } catch (error) {}
+    addScene(path, path, 'System', 0, function (scene) { standIn.call(scene); });
 };
 
 // Removes the newest scene of the name, or lets it close first.

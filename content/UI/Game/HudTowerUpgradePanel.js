@@ -49,7 +49,8 @@ this.onOpen = function () {
     var title = '$UPGRADE_TITLE';
     if (this.GetCurrentTowerType()) {
         var type = game.GetAllTowerTypes().filter(function (each) { return each.towertype === scene.GetCurrentTowerType(); })[0];
-        title = formatText('$UPGRADE_TITLE_LEVEL', translate(type.name), this.GetCurrentTowerUpgrade() + 1);
+        if (type)
+            title = formatText('$UPGRADE_TITLE_LEVEL', translate(type.name), this.GetCurrentTowerUpgrade() + 1);
         offers.push(makeSale('$SELL', '$SELL_DESC', false));
     }
     if (this.GetShowSellBoth())

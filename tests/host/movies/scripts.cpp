@@ -222,6 +222,71 @@ size_t GetBytesInUse() {
 #endif
 }
 
+class AnyImage : public ImageCreator {
+public:
+    std::shared_ptr<const Image> CreateImage(const std::string&) override {
+        return std::make_shared<Image>(1, 1, std::make_shared<int>(0));
+    }
+};
+
+// The command kzmovie draws every screen without the game. A script may stand in for it.
+TEST_F(MovieTest, EveryScreenHasAPreview) {
+    services.images = std::make_shared<AnyImage>();
+    const auto preview = [&](const std::string& path, const std::string& script) {
+        movie = Movie::Create(services, "UI/Engine/kzui.gfx");
+        const Value arguments[] = {path, script};
+        EXPECT_TRUE(movie->Invoke("root.Preview", arguments));
+        Advance(3);
+        EXPECT_EQ(std::exchange(log->errors, ""), "") << path;
+    };
+    u32 numScreens = 0;
+    for (const auto& file : std::filesystem::directory_iterator(TEST_FOLDER "/../../../content/UI/Game")) {
+        if (file.path().extension() == ".gfx") {
+            preview("../Game/" + file.path().filename().string(), "");
+            ++numScreens;
+        }
+    }
+    EXPECT_GT(numScreens, 30u);
+
+    files->texts["UI/Game/Asks.gfx"] = R"({"script": "asks.js"})";
+    files->texts["UI/Game/asks.js"] = R"(
+        log(game.GetAllCampaigns());
+        this.Show = function (text) { log(text); };
+    )";
+    preview("../Game/Asks.gfx", "game.GetAllCampaigns = function () { return 'early'; }; this.Show('late');");
+    EXPECT_THAT(log->lines, testing::ElementsAre("early", "late"));
+}
+
+// The interpreter's own functions loop without running any script.
+TEST_F(MovieTest, EndlessWorkOfBuiltInFunctionsIsStopped) {
+    Play(R"({"name": "label", "type": "text"}, {"name": "shape", "type": "shape"})", R"(
+        var root = this;
+        this.loop = function () { Array.prototype.forEach.call({length: 4294967295}, function () {}); };
+        this.join = function () { for (;;) try { [].join.call({length: 4294967295}); } catch (e) {} };
+        this.match = function () { /(a|a)*b/.test('aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa'); };
+        this.search = function () {
+            var text = 'aaaa';
+            while (text.length < 1e6) text += text;
+            text.indexOf(text.substr(0, 5e5) + 'b');
+        };
+        this.write = function () {
+            var text = 'long';
+            while (text.length < 1e7) text += text;
+            root.label.text = text;
+        };
+        this.fill = function () { for (;;) root.add({type: 'text', text: 'a text that takes some memory'}); };
+    )");
+    for (const char* function : {"loop", "join", "match", "search"}) {
+        EXPECT_FALSE(root.Invoke(function)) << function;
+        EXPECT_NE(std::exchange(log->errors, "").find("too long"), std::string::npos) << function;
+    }
+    for (const char* function : {"write", "fill"}) {
+        EXPECT_FALSE(root.Invoke(function)) << function;
+        EXPECT_NE(std::exchange(log->errors, ""), "") << function;
+    }
+    EXPECT_LT(GetBytesInUse(), size_t{300} << 20);
+}
+
 TEST_F(MovieTest, ClosedScreensLeaveNoMemoryBehind) {
     files->texts["screen.gfx"] =
         R"({"libraries": ["UI/Engine/Components.js"], "script": "screen.js", "children": [
