@@ -30,6 +30,8 @@
           "layout": "GrannyPwngbt343332", "states": ["Solid", "Over"] },
         { "name": "FirstPersonArms", "vertex": "SkinnedVertex", "pixel": "ArmsPixel", "layout": "GrannyPwngbt343332",
           "states": "Solid" },
+        { "name": "FirstPersonArms_Rigid", "vertex": "RigidVertex", "pixel": "ArmsPixel", "layout": "GrannyPngbt33332",
+          "states": "Solid" },
 
         { "name": "ShadowBlur", "vertex": "QuadVertex", "pixel": "ShadowBlurPixel", "layout": "PosUV",
           "states": "FullScreen" }

@@ -3,13 +3,14 @@
 #include "engine/graphics/models/kzmodelrenderdata.h"
 
 void FirstPersonDrawable::BuildTechniqueTable(KZEffect* effect, bool rebuild) {
-    if (rebuild)
-        mTechnique = effect->FindTechnique("FirstPersonArms", true);
+    if (!rebuild)
+        return;
+    mSkinnedTechnique = effect->FindTechnique("FirstPersonArms", true);
+    mRigidTechnique = effect->FindTechnique("FirstPersonArms_Rigid", false);
 }
 
-// The technique reads bone weights, which a rigid mesh does not have.
 void FirstPersonDrawable::SetupMaterials(KZGrannyMeshRenderData* group,
                                          KZTechniqueAttributes /*attributes*/) {
-    if (group->IsSkinned())
-        group->SetTechnique(KZPass::TranslucentGeometry, mTechnique);
+    group->SetTechnique(KZPass::TranslucentGeometry,
+                        group->IsSkinned() ? mSkinnedTechnique : mRigidTechnique);
 }

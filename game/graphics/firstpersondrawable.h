@@ -1,7 +1,7 @@
 #pragma once
 
 // A model of the player's own arms. It is never culled, and every mesh is drawn over the lit scene with the
-// technique "FirstPersonArms", which applies the sun's light itself.
+// technique "FirstPersonArms" or its rigid variant, which apply the sun's light themselves.
 
 #include "engine/graphics/models/kzgrannydrawable.h"
 
@@ -14,7 +14,7 @@ protected:
     void SetupMaterials(KZGrannyMeshRenderData* group, KZTechniqueAttributes attributes) override;
 
 private:
-    i32 mTechnique = -1;
+    i32 mSkinnedTechnique = -1, mRigidTechnique = -1;
 
     KZ_CLASS(FirstPersonDrawable, KZGrannyDrawable)
 };

@@ -201,9 +201,13 @@ TEST(ModelPictures, InstancesAndArmsLookLikeSingleModels) {
             EXPECT_EQ(Difference(stage.TakePicture(), empty).GetCount(), 0u);
         }
 
-        stage.Add<KZGameObject3D, FirstPersonDrawable>(stage.Describe({{"Towers/gun.glb", 0}}), {});
-        stage.Run();
-        EXPECT_GT(Difference(stage.TakePicture(), empty).GetCount(), 500u);
+        for (const char* model : {"Towers/gun.glb", "Terrain/boulder.glb"}) { // skinned and rigid
+            KZGameObject3D* arms =
+                stage.Add<KZGameObject3D, FirstPersonDrawable>(stage.Describe({{model, 0}}), {});
+            stage.Run();
+            EXPECT_GT(Difference(stage.TakePicture(), empty).GetCount(), 500u) << model;
+            gpObjectManager->AddToDeleteList(arms);
+        }
     });
 }
 
