@@ -212,11 +212,18 @@ private:
 } // namespace
 
 std::filesystem::path FindPalette(const std::filesystem::path& model) {
-    std::filesystem::path folder = std::filesystem::absolute(model).parent_path();
-    while (!std::filesystem::exists(folder / "palette.txt") && folder != folder.parent_path()) {
-        folder = folder.parent_path();
-    }
-    return folder;
+    namespace fs = std::filesystem;
+    const auto search = [](fs::path folder, const char* subfolder) -> fs::path {
+        while (!fs::exists(folder / subfolder / "palette.txt")) {
+            if (folder == folder.parent_path()) {
+                return {};
+            }
+            folder = folder.parent_path();
+        }
+        return folder / subfolder;
+    };
+    const fs::path own = search(fs::absolute(model).parent_path(), "");
+    return own.empty() ? search(fs::read_symlink("/proc/self/exe").parent_path(), "content") : own;
 }
 
 Description ReadDescription(const std::filesystem::path& path, std::vector<std::string>& errors,

@@ -55,7 +55,8 @@ struct Description {
 };
 
 // Returns the nearest folder, from the model's own upwards, that has a palette.txt. That file names the colours of
-// the palette pictures beside it, cell by cell.
+// the palette pictures beside it, cell by cell. A model outside of any content uses the palette of the game that the
+// program was built with.
 std::filesystem::path FindPalette(const std::filesystem::path& model);
 
 Description ReadDescription(const std::filesystem::path& path, std::vector<std::string>& errors,

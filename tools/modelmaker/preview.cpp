@@ -128,7 +128,7 @@ private:
         Image image;
         u8* pixels = stbi_load(path.c_str(), &image.width, &image.height, nullptr, 4);
         if (!pixels) {
-            throw std::runtime_error(path.string() + ": " + stbi_failure_reason());
+            throw std::runtime_error(path.string() + ": " + stbi_failure_reason() + "\n");
         }
         image.pixels.assign(pixels, pixels + size_t(image.width) * image.height * 4);
         stbi_image_free(pixels);

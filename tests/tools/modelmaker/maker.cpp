@@ -52,6 +52,13 @@ bone root
 
 } // namespace
 
+// A mod keeps its models outside of the game's content.
+TEST_F(ModelMaker, FindsTheGamesPaletteForAnyModel) {
+    const TemporaryFolder mod;
+    EXPECT_EQ(modelmaker::FindPalette(mod / "Mobs/crab.glb").filename(), "content");
+    EXPECT_EQ(modelmaker::FindPalette(mFolder / "Mobs/crab.glb"), mFolder / "");
+}
+
 // The game turns towers about the yaw bone's x and the pitch bone's z, and reads where they face from the
 // second row.
 TEST_F(ModelMaker, GivesTowersTheAxesThatAimingAsksFor) {
