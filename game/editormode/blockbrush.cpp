@@ -29,6 +29,7 @@ void BlockBrush::Clear() {
 BlockList BlockBrush::Release() {
     mAnchor = nullptr;
     mSpawnNames.clear();
+    mLastRoad = nullptr;
     return std::exchange(mBlocks, {});
 }
 

@@ -12,6 +12,7 @@
 class Block;
 class KZSerializeContext;
 class KZStream;
+class RoadBlock;
 
 using BlockList = KZArray<KZSafePtr<Block>>;
 
@@ -44,6 +45,8 @@ public:
     KZColor mColor{0.8f, 0.8f, 0.8f, 1.0f};
     // The names for the spawn blocks of the next stamp, in order. This is how blocks that were cut keep their names.
     KZArray<KZString> mSpawnNames;
+    // The road point that was stamped last, which the next one can join. Other blocks begin another road.
+    KZSafePtr<RoadBlock> mLastRoad;
 
 private:
     BlockList mBlocks;

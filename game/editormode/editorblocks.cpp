@@ -94,8 +94,8 @@ void EditorMode::RemoveBlocksFromWorld(const BlockList& blocks, bool healRoads) 
         RoadBlock* road = AsRoad(block);
         if (!road)
             continue;
-        if (road == mLastRoadBlock)
-            mLastRoadBlock = nullptr;
+        if (road == mBrush.mLastRoad)
+            mBrush.mLastRoad = nullptr;
         BlockList neighbours;
         road->GetConnectedBlocks(&neighbours);
         road->RemoveAllRoadEdges();
@@ -307,7 +307,7 @@ void EditorMode::RotateBrushQuarterTurn() {
 }
 
 void EditorMode::StampBrush(bool connectRoad) {
-    RoadBlock* previousRoad = mLastRoadBlock;
+    RoadBlock* previousRoad = mBrush.mLastRoad;
     const KZArray<KZString> spawnNames = std::exchange(mBrush.mSpawnNames, {});
     auto nextName = spawnNames.begin();
     const BlockList copies = CopyBlocks(mBrush.GetBlocks());
@@ -316,7 +316,7 @@ void EditorMode::StampBrush(bool connectRoad) {
         if (block->IsSpawnBlock())
             block->SetName(nextName != spawnNames.end() ? *nextName++ : GetNextSpawnName());
         if (RoadBlock* road = AsRoad(block))
-            mLastRoadBlock = road;
+            mBrush.mLastRoad = road;
     }
     GameWorld& world = *GetGameWorld();
     world.AddToGrid(copies);
@@ -326,7 +326,7 @@ void EditorMode::StampBrush(bool connectRoad) {
     mCommandHistory.AddStamp({copies, joinsRoad ? static_cast<i32>(previousRoad->mEditorIndex) : -1});
     if (joinsRoad)
         ConnectRoadBlocks(previousRoad, AsRoad(copies[0]));
-    if (mLastRoadBlock != previousRoad) { // The limit on the length applies to all roads together.
+    if (mBrush.mLastRoad != previousRoad) { // The limit on the length applies to all roads together.
         mRoadGrid.reset();
         isSound = isSound && ValidateRoads({world.mRoadBlocks.begin(), world.mRoadBlocks.end()});
     }

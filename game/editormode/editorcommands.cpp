@@ -60,13 +60,11 @@ KZString GetCommandName(const Command& command) {
     return KZString(usage.substr(0, usage.find(' ')));
 }
 
+// A malformed number counts as 0, except where that would be the first block or group and could delete it.
 bool Fits(const KZString& pattern, const KZString& word) {
-    i32 whole = 0;
-    f32 number = 0.0f;
-    if (pattern.Find("#"))
-        return word.TryParseInt(&whole);
-    if (pattern.Find("."))
-        return word.ParseFloat(&number) && std::isfinite(number);
+    i32 index = 0;
+    if (pattern.StartsWith("BLOCK#") || pattern.StartsWith("GROUP#"))
+        return word.TryParseInt(&index);
     return !std::islower(pattern.GetView()[0]) || pattern == word;
 }
 
@@ -100,6 +98,15 @@ void SendAssetList(const char* prefix, const char* pattern) {
     KZArray<KZString> names;
     gpAssetManager->GetAllAssetNames(pattern, &names);
     SendList(prefix, names);
+}
+
+// A sky is a flat panorama, and its name does not tell.
+void SendSkyTextures(const Call&) {
+    KZArray<KZString> names;
+    gpAssetManager->GetAllAssetNames("Textures\\*", &names);
+    std::erase_if(names,
+                  [](const KZString& name) { return name.EndsWith(".lut") || name.EndsWith(".cubdds"); });
+    SendList("skyboxtexturelist ", names);
 }
 
 void SendLookUpTextures(const Call&) {
@@ -142,7 +149,8 @@ void SendThumbnailLocation(const Call& call) {
         gpAssetManager->GetPackedFileTime(call.Word(0), &packTime) &&
         (!KZFile::GetLastWriteTime(path, &fileTime) || KZCompareFileTime(fileTime, packTime) > 0);
     SendEditorReply(KZFormat("blockthumbnaillocation|%s|%s|%s%s", call.Word(0).GetUtf8Ptr(),
-                             isPacked ? "packed" : "compiled", path.GetUtf8Ptr(), isPacked ? "" : "bin"));
+                             isPacked ? "packed" : "compiled", KZFile::GetNativeName(path).c_str(),
+                             isPacked ? "" : "bin"));
 }
 
 void SendSelectedBlockId(const Call& call) {
@@ -291,7 +299,7 @@ const Command cSubCommands[] = {
         c.mEditor.ApplyCameraExtentsMode(c.Int(0) == 1 ? EditorCameraMode::Gameplay : EditorCameraMode::Orbit); }},
 
     // Lists and queries.
-    {"requestskyboxtexturelist", [](const Call&) { SendAssetList("skyboxtexturelist ", "Textures\\sky*"); }},
+    {"requestskyboxtexturelist", &SendSkyTextures},
     {"requestluttexturelist", &SendLookUpTextures},
     {"requestparticleeffectlist", &SendParticleEffects},
     {"requestroadmateriallist", [](const Call&) { SendAssetList("roadmateriallist ", "Roads\\*"); }},

@@ -76,8 +76,12 @@ void EditorMode::HandleEditorInput() {
     HandleViewKeys();
     HandleEditKeys();
 
-    if (WasPressed(Key::LeftMouseClick))
+    if (WasPressed(Key::LeftMouseClick)) {
         mPressPosition = GetCursorClientPosition();
+        mPaintStart.reset();
+        if (mEditState == State::Brush && CanPaint())
+            mPaintStart = mBrush.GetAnchor()->GetPosition();
+    }
     if (gpInputBindingTable->WasReleased(Key::LeftMouseClick) && !mCarrying && !mDragPainted) {
         if (mEditState == State::Brush && !IsShiftHeld())
             StampBrushAtCursor();
@@ -219,9 +223,6 @@ void EditorMode::HandleMouse(const KZMouseState& mouse) {
 
 void EditorMode::HandleDrag() {
     const bool isLong = (GetCursorClientPosition() - mPressPosition).LengthSquared() > cDragDistanceSquared;
-    const auto isFree = [this](const VoxelCoord& cell) { return mVoxelCollision.IsCellFree(cell); };
-    const auto fits = [&](const Block* block) { return std::ranges::all_of(GetCells(*block), isFree); };
-
     if (mEditState == State::DragMove) {
         DragAlongAxis();
     } else if (isLong && !mCarrying && (IsShiftHeld() || IsAltHeld())) {
@@ -237,11 +238,30 @@ void EditorMode::HandleDrag() {
         } else if (isLong && mHover) {
             PickUpHoveredBlock();
         }
-    } else if (mButtonRearmed && mHover && mHover->mIsOnPlane && isFree(mHover->mCell) && !IsShiftHeld() &&
-               mBrush.GetAnchor() && std::ranges::all_of(mBrush.GetBlocks(), fits)) {
-        mDragPainted = true;
-        StampBrush(false);
+    } else if (mButtonRearmed && CanPaint()) {
+        PaintWithBrush();
     }
+}
+
+bool EditorMode::CanPaint() const {
+    const auto isFree = [this](const VoxelCoord& cell) { return mVoxelCollision.IsCellFree(cell); };
+    const auto fits = [&](const Block* block) { return std::ranges::all_of(GetCells(*block), isFree); };
+    return mHover && mHover->mIsOnPlane && isFree(mHover->mCell) && !IsShiftHeld() && mBrush.GetAnchor() &&
+           std::ranges::all_of(mBrush.GetBlocks(), fits);
+}
+
+// The first movement of a drag may leave the place where it began, which is painted too.
+void EditorMode::PaintWithBrush() {
+    mDragPainted = true;
+    if (const std::optional<KZVector3> start = std::exchange(mPaintStart, std::nullopt)) {
+        const KZVector3 current = mBrush.GetAnchor()->GetPosition();
+        mBrush.MoveTo(*start, GetGridStep(), true);
+        StampBrush(false);
+        mBrush.MoveTo(current, GetGridStep(), true);
+        if (!CanPaint())
+            return;
+    }
+    StampBrush(false);
 }
 
 // Starts to carry the selection if the cursor is on it. At the start of a drag, any other block is selected first.

@@ -158,7 +158,6 @@ void EditorMode::ResetEditorState() {
     mSelectedBlocks.clear();
     mVoxelCollision.Clear();
     mRoadGrid.reset();
-    mLastRoadBlock = nullptr;
     mKeyframes.clear();
     mCommandHistory.Clear();
     mCheckpointRequested = false;
@@ -360,7 +359,7 @@ bool EditorMode::SerializeCheckpoint(KZSerializeContext* context, KZStream* stre
                     KZSerialize(context, stream, isWriting, &mSelectedBlocks) &&
                     context->PostSerialize(isWriting);
     if (!isWriting) {
-        mLastRoadBlock = nullptr;
+        mBrush.mLastRoad = nullptr;
         mReportedCount = 0; // The blocks are new objects, so the tool needs their records again.
         RebuildVoxelCollision();
         ApplyBlockGroups();

@@ -218,6 +218,9 @@ private:
     void HandleEditKeys();
     void HandleMouse(const KZMouseState& mouse);
     void HandleDrag();
+    // Whether a drag may stamp the brush where it is.
+    bool CanPaint() const;
+    void PaintWithBrush();
     void PickUpHoveredBlock();
     void DragAlongAxis();
     void SelectHovered(bool replace);
@@ -268,7 +271,6 @@ private:
     BlockBrush mBrush;
     VoxelCollision mVoxelCollision;
     std::unique_ptr<WorldGridPartition> mRoadGrid; // deleted by each change, and rebuilt by the next pick
-    KZSafePtr<RoadBlock> mLastRoadBlock;
     u32 mSpawnCounter = 0;
 
     KZArray<BlockTransformEditorData> mKeyframes; // never empty while there is a world
@@ -304,6 +306,7 @@ private:
     bool mPickTested = false;     // This press can no longer select a block.
     bool mButtonRearmed = true;   // The button has been up since blocks were picked up.
     KZVector2 mPressPosition, mLastDragPosition;
+    std::optional<KZVector3> mPaintStart;  // where the press found the brush, until a drag has painted there
     KZVector3 mDragReference, mGrabbedTip; // of the gizmo, when the drag began
     KZVector2 mRectangleStart;
     BlockList mKeptBlocks;       // what was selected when the rectangle began

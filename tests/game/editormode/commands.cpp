@@ -106,8 +106,8 @@ std::vector<Row> GetRows() {
         {"requestblockdescription 9999", "blockdescription 0"},
         {"requestblockdescription 0", MatchesRegex(R"((blockdescription\{BlockDescription\}\|){20,}blockdescription 0)")},
         {"requestmobdescriptions", MatchesRegex(R"((mobdescription\{MobDescription\}\|)+mobdescription 0)")},
-        {"requestblockthumbnaillocation a.png", MatchesRegex(R"(blockthumbnaillocation\|a.png\|compiled\|.+a.pngbin)")},
-        {"E requestskyboxtexturelist", MatchesRegex(R"(skyboxtexturelist (Textures\\sky[^;]+png;)+)")},
+        {"requestblockthumbnaillocation a.png", MatchesRegex(R"(blockthumbnaillocation\|a.png\|compiled\|/[^\\]+/a.pngbin)")},
+        {"E requestskyboxtexturelist", MatchesRegex(R"(skyboxtexturelist (Textures\\[^;]+;)*Textures\\sky_day.png;.+)")},
         {"E requestluttexturelist", MatchesRegex("luttexturelist ([^;]+lut;)+")},
         {"E requestparticleeffectlist", MatchesRegex("particleeffectlist ([^;]+;)+")},
         {"E requestroadmateriallist", MatchesRegex(R"(roadmateriallist (Roads\\[^;]+;)+)")},
@@ -134,6 +134,7 @@ std::vector<Row> GetRows() {
         {"E setwatersurfacecolor 0.1 0.2 0.3 0.5", "", THEN(World().mWaterSurfaceColor.a == 0.5f)},
         {"E setterrainrotation 90", "", THEN(World().mTerrainRotation == 90)},
         {"E setterrainoffset 7 8 9", "", THEN(Describe(World().mTerrainOffset) == "7 8 9")},
+        {"E setterrainoffset 7 deep 1e99", "", THEN(Describe(World().mTerrainOffset) == "7 0 0")}, // malformed numbers
         {"E setterrainfilename hills", "", THEN(World().mTerrainDescriptionName == "hills")},
         {"E setterrainfilename two words", "", THEN(World().mTerrainDescriptionName.IsEmpty())},
         {"E setbiomefilename Terrain/none.biome", "", THEN(World().GetBiomeDescriptionName() == "Terrain/none.biome")},
@@ -268,8 +269,6 @@ TEST(EditorCommands, MalformedOnesAssertAndChangeNothing) {
             {"editorcommand dance now", "Editor received bad sub-command: dance now"},
             {"editorcommand savelevel", "Editor received bad sub-command: savelevel"},
             {"editorcommand newlevel 1", "bad sub-command"},
-            {"editorcommand setwaterheight deep", "bad sub-command"},
-            {"editorcommand setterrainoffset 1 2 1e99", "bad sub-command"},
             {"editorcommand setskybox sideways 1 2 3", "bad sub-command"},
             {"editorcommand deleteselectedblocks 1 first", "bad sub-command"},
             {"editorcommand addblocktransformationkeyframe up", "already"},
@@ -318,7 +317,7 @@ TEST(EditorCommands, FindsAThumbnailInAPack) {
         WritePack(GetPath("thumbnails"), {{"a.png", "a", 1, 1}});
         gpAssetManager->MountPackFiles(GetPath("").c_str(), false);
         Send("requestblockthumbnaillocation a.png");
-        EXPECT_THAT(TakeReplies(), MatchesRegex(R"(blockthumbnaillocation\|a.png\|packed\|.+a.png)"));
+        EXPECT_THAT(TakeReplies(), MatchesRegex(R"(blockthumbnaillocation\|a.png\|packed\|/[^\\]+/a.png)"));
         co_return;
     });
 }

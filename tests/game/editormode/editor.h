@@ -94,6 +94,8 @@ inline std::string GetPath(const char* name) {
 
 inline Block* Place(u32 id, i32 x, i32 y, bool connectRoad = false) {
     Editor().SetBrushToBlock(id);
+    if (connectRoad && !World().mRoadBlocks.empty())
+        Editor().GetBrush().mLastRoad = World().mRoadBlocks.back();
     Editor().GetBrush().MoveTo(CellCentre({x, y, 0}), 30, false);
     Editor().StampBrush(connectRoad);
     Editor().GetBrush().Clear();

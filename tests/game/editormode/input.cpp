@@ -52,6 +52,14 @@ TEST(EditorInput, TheBrushStampsPaintsTurnsAndStacks) {
         EXPECT_EQ(World().mBlocks.size(), 5u);
         EXPECT_FALSE(Editor().mShowVoxelWireframe); // which Y alone switches
 
+        // A quick stroke includes the place where it began.
+        co_await PointAt(-8, 6);
+        co_await HoldButton(0, true);
+        co_await PointAt(-6, 6);
+        co_await HoldButton(0, false);
+        EXPECT_EQ(GetPlace(5) + ", " + GetPlace(6), "-225 195 15, -165 195 15");
+        co_await PressWith(Keyboard_LCONTROL, Keyboard_Z);
+
         // The brush climbs onto a block, unless Tab is held.
         Send("setblockbrush 21 0"); // a wall
         co_await ClickAt(0, -3);
@@ -180,6 +188,9 @@ TEST(EditorInput, RoadsAreJoinedPartedAndHealed) {
         for (const i32 x : {-12, -6, 12})
             co_await ClickAt(x, 0);
         EXPECT_THAT(GetNeighbours(2), ElementsAre(1, 3));
+        Send("setblockbrush 14 0"); // for another road
+        co_await ClickAt(0, 8);
+        EXPECT_THAT(GetNeighbours(4), IsEmpty());
 
         // A road point's marker stands on the corner that its four cells share, once the road's look has loaded.
         co_await Within(5.0f, "the road's assets", [] {
