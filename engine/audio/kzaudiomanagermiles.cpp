@@ -15,7 +15,9 @@ using host::sound::Player;
 
 namespace {
 
-constexpr const char* cBankBaseName = "vorlune2";
+constexpr const char *cBaseBankName = "vorlune2_base", *cIncidentalBankName = "vorlune2_incidental",
+                     *cPatchBankName = "vorlune2_patch";
+constexpr std::string_view cReducedSuffix = "_min";
 constexpr f32 cStartVolume = 0.5f; // until the settings are known
 constexpr f32 cSilentDecibels = -96.0f;
 constexpr const char* cSilenceCue = "misc_silence";
@@ -50,9 +52,9 @@ u32 KZAudioManagerMiles::Initialize(const KZManagerInitParams* params) {
     if (gpCommandLineArgs->IsSpecified(KZOption::MilesAudition))
         mAudition = std::make_unique<host::sound::Audition>(*mPlayer);
 
-    LoadSoundBank(mBaseSoundBank, "_base");
-    LoadSoundBank(mIncidentalSoundBank, "_incidental");
-    LoadSoundBank(mPatchSoundBank, "_patch");
+    LoadSoundBank(mBaseSoundBank, cBaseBankName);
+    LoadSoundBank(mIncidentalSoundBank, cIncidentalBankName);
+    LoadSoundBank(mPatchSoundBank, cPatchBankName);
     SetMasterVolume(cStartVolume);
     SetMusicVolume(cStartVolume);
     SetDialogueVolume(cStartVolume);
@@ -60,12 +62,17 @@ u32 KZAudioManagerMiles::Initialize(const KZManagerInitParams* params) {
     return type;
 }
 
-// A missing bank is not an error. If the full bank is missing, the reduced one with the suffix "_min" is
-// used.
-void KZAudioManagerMiles::LoadSoundBank(SoundBank& bank, const char* suffix) {
-    bank.mName = KZString(cBankBaseName) + suffix;
+bool KZAudioManagerMiles::IsKnownSoundBank(std::string_view name) {
+    if (name.ends_with(cReducedSuffix))
+        name.remove_suffix(cReducedSuffix.size());
+    return name == cBaseBankName || name == cIncidentalBankName || name == cPatchBankName;
+}
+
+// A missing bank is not an error. If the full bank is missing, the reduced one is used.
+void KZAudioManagerMiles::LoadSoundBank(SoundBank& bank, const char* name) {
+    bank.mName = name;
     if (!KZFile::Exists(bank.mName + ".msscmp"))
-        bank.mName += "_min";
+        bank.mName += cReducedSuffix;
     const KZFileName fileName = bank.mName + ".msscmp";
     if (!KZFile::Exists(fileName))
         return;

@@ -18,6 +18,9 @@ public:
     KZAudioManagerMiles();
     ~KZAudioManagerMiles() override;
 
+    // Whether the manager loads the sound bank of this name, which has neither folder nor extension.
+    static bool IsKnownSoundBank(std::string_view name);
+
     // Writes the cue's event name as "BANK/CUE". If no bank has the cue, it writes an empty string and
     // returns false.
     bool GetEventNameInBanks(const KZString& cue, char* buffer, u16 size) const;
@@ -72,7 +75,7 @@ private:
         f32 mMaxDistance;
     };
 
-    void LoadSoundBank(SoundBank& bank, const char* suffix);
+    void LoadSoundBank(SoundBank& bank, const char* name);
     const char* GetGameCueName(i32 type) const;
     u64 Play(const KZString& cue, RuntimeHandle completionHandle, const Placement* placement);
 

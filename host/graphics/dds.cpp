@@ -203,9 +203,9 @@ std::optional<DdsImage> ReadDds(std::span<const u8> file) {
     }
 
     // These limits keep the size calculations below from overflowing.
-    constexpr u32 cMost = 16384;
-    if (description.width > cMost || description.height > cMost || description.depth > cMost ||
-        description.layers > cMost || description.mips > static_cast<u32>(std::bit_width(cMost)))
+    if (description.width > cMostPixels || description.height > cMostPixels ||
+        description.depth > cMostPixels || description.layers > cMostPixels ||
+        description.mips > static_cast<u32>(std::bit_width(cMostPixels)))
         return {};
     const bool isPairs = format == Format::R8G8_B8G8_UNORM || format == Format::G8R8_G8B8_UNORM;
     const bool hasMasks = format == Format::Unknown && !(header.format.flags & cFourCC) &&

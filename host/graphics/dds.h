@@ -15,6 +15,9 @@ struct DdsImage {
     std::vector<u8> data;
 };
 
+// The most pixels that a texture may have in each direction, because every driver supports them.
+constexpr u32 cMostPixels = 16384;
+
 // Returns nothing if the file is truncated or holds an unsupported kind of texture.
 std::optional<DdsImage> ReadDds(std::span<const u8> file);
 

@@ -4,11 +4,12 @@
 #include "engine/fileio/kzfile.h"
 #include "tools/kzassets/cache.h"
 #include "tools/kzassets/compilers.h"
-#include "tools/kzassets/database.h"
+#include "tools/kzassets/namechecks.h"
 #include "tools/kzassets/packs.h"
 #include "tools/kzassets/parallel.h"
 #include "tools/kzassets/reload.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -85,6 +86,20 @@ std::vector<PackedAsset> ReadCompiledAssets(const fs::path& compiledFolder, cons
     return files;
 }
 
+// All warnings are told again by every build until they are mended.
+void PrintWarnings(const fs::path& contentFolder, const BuiltAssets& assets, const Database& database) {
+    std::vector<std::string> warnings;
+    for (const auto& [source, asset] : assets)
+        warnings.insert(warnings.end(), asset.mWarnings.begin(), asset.mWarnings.end());
+    warnings.insert(warnings.end(), database.mWarnings.begin(), database.mWarnings.end());
+    const bool isComplete =
+        std::ranges::none_of(assets, [](const auto& entry) { return entry.second.mInputs.empty(); });
+    if (isComplete)
+        std::ranges::copy(CheckNames(contentFolder, assets, database), std::back_inserter(warnings));
+    for (const std::string& text : warnings)
+        std::fprintf(stderr, "%s\n", text.c_str());
+}
+
 } // namespace
 
 int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, bool packs, u16 gamePort) {
@@ -153,8 +168,6 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
                 compiled.mErrors.empty() && WriteFile(getOutputPath(source), compiled.mBytes);
             for (const std::string& text : compiled.mErrors)
                 progress.Tell(text);
-            for (const std::string& text : compiled.mWarnings)
-                progress.Tell(text);
             progress.Done(source);
             if (!isBuilt) {
                 asset.mInputs.clear();
@@ -163,6 +176,7 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
             }
             asset.mClassHash = compiled.mClassHash;
             asset.mReferences = std::move(compiled.mReferences);
+            asset.mWarnings = std::move(compiled.mWarnings);
             asset.mInputs = {{sources / source, stamp}};
             for (const fs::path& input : compiled.mInputs) {
                 const FileStamp read = GetFileStamp(input);
@@ -175,8 +189,7 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     }
 
     const Database database = MakeDatabase(contentFolder, assets);
-    for (const std::string& text : database.mWarnings)
-        std::fprintf(stderr, "%s\n", text.c_str());
+    PrintWarnings(contentFolder, assets, database);
     const bool hasChanged = !changed.empty() || !known.empty();
     bool ok = numFailed == 0;
     const fs::path databasePath = programFolder / "rad.radbin";

@@ -47,7 +47,7 @@ bool BuiltAsset::IsUpToDate(const fs::path& source) const {
                        [](const auto& input) { return GetFileStamp(input.first) == input.second; });
 }
 
-// The cache has lines of tab-separated fields. Each "asset" line is followed by its "input" and "reference" lines.
+// The cache has lines of tab-separated fields. Each "asset" line is followed by the lines about it.
 BuiltAssets ReadCache(const fs::path& path) {
     BuiltAssets assets;
     std::ifstream file(path);
@@ -65,8 +65,12 @@ BuiltAssets ReadCache(const fs::path& path) {
             asset->mInputs.push_back({fields[1],
                                       {std::strtoull(fields[2].c_str(), nullptr, 10),
                                        std::strtoll(fields[3].c_str(), nullptr, 10)}});
-        } else if (asset && fields.size() == 3 && fields[0] == "reference") {
-            asset->mReferences.push_back({fields[2], fields[1]});
+        } else if (asset && fields.size() == 5 && fields[0] == "reference") {
+            asset->mReferences.push_back({fields[4], fields[3],
+                                          static_cast<NameKind>(std::atoi(fields[1].c_str())),
+                                          static_cast<NameRole>(std::atoi(fields[2].c_str()))});
+        } else if (asset && fields.size() == 2 && fields[0] == "warning") {
+            asset->mWarnings.push_back(fields[1]);
         }
     }
     return assets;
@@ -80,7 +84,10 @@ bool WriteCache(const fs::path& path, const BuiltAssets& assets) {
         for (const auto& [input, stamp] : asset.mInputs)
             text << "input\t" << input.string() << '\t' << stamp.mSize << '\t' << stamp.mTime << '\n';
         for (const AssetReference& reference : asset.mReferences)
-            text << "reference\t" << reference.mPlace << '\t' << reference.mText << '\n';
+            text << "reference\t" << int(reference.mKind) << '\t' << int(reference.mRole) << '\t'
+                 << reference.mPlace << '\t' << reference.mText << '\n';
+        for (const std::string& warning : asset.mWarnings)
+            text << "warning\t" << warning << '\n';
     }
     return WriteFile(path, text.str());
 }

@@ -23,6 +23,7 @@ struct BuiltAsset {
     // The stamps of the source, its includes and the output at the last build. It is empty for an asset that must be
     // rebuilt.
     std::vector<std::pair<std::filesystem::path, FileStamp>> mInputs;
+    std::vector<std::string> mWarnings = {};
 
     bool IsUpToDate(const std::filesystem::path& source) const;
 };

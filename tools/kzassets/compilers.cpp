@@ -2,9 +2,11 @@
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzfeaturevectorasset.h"
-#include "engine/graphics/kzgraphicsassets.h"
 #include "engine/assets/kzstringtableasset.h"
+#include "engine/audio/kzaudiomanagermiles.h"
+#include "engine/graphics/kzgraphicsassets.h"
 #include "game/core/world/gameworldasset.h"
+#include "host/graphics/dds.h"
 #include "tools/effectcompiler/effectcompiler.h"
 #include "tools/json/jsonsource.h"
 #include "tools/kzassets/bytes.h"
@@ -117,11 +119,17 @@ void CompileTextureSource(const fs::path& path, CompiledAsset* asset) {
         asset->mErrors.push_back(path.string() + ": " + error);
 }
 
+void AddNames(NameKind kind, const std::vector<std::string>& names, CompiledAsset* asset) {
+    for (const std::string& name : names)
+        asset->mReferences.push_back({name, "", kind, NameRole::Defines});
+}
+
 void CompileSoundBank(const fs::path& path, CompiledAsset* asset) {
     soundmaker::BankResult result = soundmaker::MakeBank(path);
     asset->mBytes = std::move(result.bytes);
     asset->mErrors = std::move(result.errors);
     asset->mInputs.assign(result.inputs.begin(), result.inputs.end());
+    AddNames(NameKind::Sound, result.events, asset);
 }
 
 void CompileModelSource(const fs::path& path, CompiledAsset* asset) {
@@ -130,6 +138,8 @@ void CompileModelSource(const fs::path& path, CompiledAsset* asset) {
     asset->mWarnings = std::move(result.warnings);
     asset->mErrors = std::move(result.errors);
     asset->mInputs = std::move(result.inputs);
+    AddNames(NameKind::Bone, result.bones, asset);
+    AddNames(NameKind::Material, result.materials, asset);
 }
 
 // One block of texts for each language. A text given once serves them all.
@@ -231,8 +241,11 @@ void CompileRecord(const fs::path& path, CompiledAsset* asset) {
 // The game reads DDS files itself. The first byte says that no copy of the pixels is kept in main memory.
 void CompileDds(const fs::path& path, CompiledAsset* asset) {
     CopyBytes(path, asset);
-    if (!asset->mBytes.starts_with("DDS "))
-        asset->mErrors.push_back(path.string() + ": is no DDS file");
+    if (!host::graphics::ReadDds({reinterpret_cast<const u8*>(asset->mBytes.data()), asset->mBytes.size()}))
+        asset->mErrors.push_back(
+            path.string() +
+            ": is no DDS file, or one that the game cannot read because it is damaged, too large "
+            "or of a rare kind");
     asset->mBytes.insert(0, 1, '\0');
 }
 
@@ -317,6 +330,12 @@ bool IsProgramFile(const std::string& source) {
     return FindRule(source).mClassHash == 0;
 }
 
+bool MayDefineNames(const std::string& source) {
+    const Rule rule = FindRule(source);
+    return rule.mCompile == &CompileRecord || rule.mCompile == &CompileModelSource ||
+           rule.mCompile == &CompileSoundBank || rule.mCompileInTree;
+}
+
 CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& source) {
     const Rule rule = FindRule(source);
     CompiledAsset asset;
@@ -332,8 +351,15 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
     } catch (const std::exception& problem) {
         asset.mErrors.push_back((contentFolder / source).string() + ": " + problem.what());
     }
+    if (source.ends_with(".sounds") &&
+        !KZAudioManagerMiles::IsKnownSoundBank(source.substr(0, source.size() - 7)))
+        asset.mWarnings.push_back((contentFolder / source).string() +
+                                  ": the game does not load a sound bank of this name; put what you add into "
+                                  "vorlune2_patch.sounds");
     for (AssetReference& reference : asset.mReferences) {
-        if (reference.mPlace.empty()) // found in a movie, which names files as seen from its own folder
+        if (reference.mPlace.empty() &&
+            reference.mKind ==
+                NameKind::Asset) // found in a movie, which names files as seen from its own folder
             reference.mText =
                 (fs::path(source).parent_path() / reference.mText).lexically_normal().relative_path();
     }

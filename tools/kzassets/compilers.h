@@ -18,17 +18,19 @@
 // Any other file is an asset of plain bytes, except for notes (*.md, *.txt), includes (*.hlsl), backups (*~), and
 // hidden files and folders such as .git.
 
-#include "host/types.h"
+#include "tools/kzassets/names.h"
 
 #include <filesystem>
 #include <string>
 #include <vector>
 
-// A text in a source that may be the name of another asset.
+// A text in a source that may be the name of another asset, or of something else that sources define.
 struct AssetReference {
     std::string mText;
     // For example "12: mModelName". It is empty where a string may be anything, so that no missing asset is reported.
     std::string mPlace;
+    NameKind mKind = NameKind::Asset;
+    NameRole mRole = NameRole::Uses;
 
     bool operator==(const AssetReference&) const = default;
 };
@@ -48,6 +50,8 @@ struct CompiledAsset {
 std::string GetAssetName(const std::string& source);
 // Whether the source makes no asset but a file that the program opens by its name.
 bool IsProgramFile(const std::string& source);
+// Whether sources of this kind can define names that others use (names.h).
+bool MayDefineNames(const std::string& source);
 
 // It is thread-safe.
 CompiledAsset CompileAsset(const std::filesystem::path& contentFolder, const std::string& source);

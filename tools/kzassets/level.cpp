@@ -88,6 +88,12 @@ std::string WriteWorld(GameWorld* world) {
     return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetPosition()};
 }
 
+void AddTransformations(const GameWorld& world, CompiledAsset* asset) {
+    for (const BlockTransformEditorData& transformation : world.mBlockTransformEditorData)
+        asset->mReferences.push_back(
+            {transformation.mName.GetUtf8Ptr(), "", NameKind::Transformation, NameRole::Defines});
+}
+
 // The checks change the world, so they come after it has been stored.
 void Check(const fs::path& path, GameWorld* world, LevelCatalog& catalog, const std::vector<u32>& blockLines,
            CompiledAsset* asset) {
@@ -121,6 +127,7 @@ void ReadMapFile(const fs::path& contentFolder, const fs::path& path, CompiledAs
         if (!name.IsEmpty())
             catalog.UseAsset(name.GetUtf8Ptr(), 1);
     }
+    AddTransformations(*world, asset);
     Check(path, world, catalog, {}, asset);
 }
 
@@ -134,6 +141,7 @@ void CompileLevel(const fs::path& contentFolder, const fs::path& path, CompiledA
         if (!asset->mErrors.empty())
             return;
         asset->mBytes = WriteWorld(world);
+        AddTransformations(*world, asset);
         Check(path, world, catalog, blockLines, asset);
     });
 }

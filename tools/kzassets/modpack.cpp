@@ -1,8 +1,9 @@
 #include "tools/kzassets/modpack.h"
 
 #include "engine/fileio/kzfile.h"
-#include "tools/kzassets/database.h"
+#include "tools/kzassets/namechecks.h"
 #include "tools/kzassets/packs.h"
+#include "tools/kzassets/parallel.h"
 
 #include <cstdio>
 #include <functional>
@@ -80,6 +81,29 @@ std::vector<PackedAsset> AddEntries(const Database& database, std::map<std::stri
     return sorted;
 }
 
+// Returns what a mod may use of the game's assets: their names, and the names that they define.
+BuiltAssets ReadGameAssets(const fs::path& contentFolder) {
+    BuiltAssets assets;
+    std::vector<BuiltAssets::value_type*> definitions;
+    for (const std::string& source : ListFiles(contentFolder)) {
+        constexpr u32 cAnyClass = 1;
+        const std::string name = GetAssetName(source);
+        if (name.empty())
+            continue;
+        const auto entry =
+            assets.emplace(source, BuiltAsset{name, IsProgramFile(source) ? 0 : cAnyClass, {}, {}}).first;
+        if (MayDefineNames(source))
+            definitions.push_back(&*entry);
+    }
+    ParallelFor(definitions.size(), [&](size_t i) {
+        auto& [source, asset] = *definitions[i];
+        asset.mReferences = CompileAsset(contentFolder, source).mReferences;
+        for (AssetReference& reference : asset.mReferences)
+            reference.mPlace.clear(); // The mod's author does not answer for the game.
+    });
+    return assets;
+}
+
 } // namespace
 
 int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const fs::path& packFolder) {
@@ -90,12 +114,7 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         }
     }
     const Overlay overlay(contentFolder, modFolder);
-    BuiltAssets assets;
-    for (const std::string& source : ListFiles(contentFolder)) {
-        constexpr u32 cAnyClass = 1; // the game's assets only need to be known by name
-        if (const std::string name = GetAssetName(source); !name.empty() && !IsProgramFile(source))
-            assets[source] = {name, cAnyClass, {}, {}};
-    }
+    BuiltAssets assets = ReadGameAssets(contentFolder);
 
     bool ok = true;
     std::map<std::string, PackedAsset> files;
@@ -123,6 +142,10 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
     const Database database = MakeDatabase(overlay.GetRoot(), assets);
     for (const std::string& warning : database.mWarnings)
         overlay.Report(warning);
+    if (ok) {
+        for (const std::string& warning : CheckNames(overlay.GetRoot(), assets, database))
+            overlay.Report(warning);
+    }
     const size_t count = files.size();
     if (!ok || !WritePacks(packFolder, AddEntries(database, std::move(files)), true))
         return 1;

@@ -142,7 +142,7 @@ private:
                     continue;
                 ++numFound;
                 ParseMember(value[member.mName], *member.mType, GetMember(record, member),
-                            prefix + member.mName);
+                            prefix + member.mName, GetNameRule(type->mName, member.mName));
             }
         }
         if (numFound < value.size())
@@ -163,8 +163,9 @@ private:
         }
     }
 
+    // The rule says what the strings of the member are.
     void ParseMember(const Json::Value& value, const KZStoredType& type, void* member,
-                     const std::string& path) {
+                     const std::string& path, const NameRule& rule) {
         switch (type.mForm) {
             case KZStoredForm::Bool:
                 if (!value.isBool())
@@ -175,8 +176,9 @@ private:
                 if (!value.isString())
                     return Fail(value, path, "must be a text");
                 *static_cast<KZString*>(member) = KZString(value.asString());
-                mReferences->push_back(
-                    {value.asString(), std::to_string(mSource.GetLine(value)) + ": " + path});
+                mReferences->push_back({value.asString(),
+                                        std::to_string(mSource.GetLine(value)) + ": " + path, rule.mKind,
+                                        rule.mRole});
                 return;
             case KZStoredForm::ParticleValue:
                 return ParseCurve(value, static_cast<KZParticleValue*>(member), path);
@@ -189,7 +191,7 @@ private:
                 if (!value.isArray())
                     return Fail(value, path, "must be a list");
                 type.mResize(member, value.size());
-                return ParseElements(value, *type.mElement, type.mGetElements(member), path);
+                return ParseElements(value, *type.mElement, type.mGetElements(member), path, rule);
             default:
                 if (type.mForm <= KZStoredForm::F64)
                     return ParseNumber(value, type, member, path);
@@ -197,15 +199,15 @@ private:
                 if (!value.isArray() || value.size() != parts.mCount)
                     return Fail(value, path,
                                 "must be a list of " + std::to_string(parts.mCount) + " numbers");
-                return ParseElements(value, {.mForm = parts.mForm, .mSize = cPartSize}, member, path);
+                return ParseElements(value, {.mForm = parts.mForm, .mSize = cPartSize}, member, path, rule);
         }
     }
 
     void ParseElements(const Json::Value& value, const KZStoredType& type, void* elements,
-                       const std::string& path) {
+                       const std::string& path, const NameRule& rule) {
         for (u32 i = 0; i < value.size(); ++i)
             ParseMember(value[i], type, static_cast<u8*>(elements) + i * type.mSize,
-                        path + "[" + std::to_string(i) + "]");
+                        path + "[" + std::to_string(i) + "]", rule);
     }
 
     void ParseNumber(const Json::Value& value, const KZStoredType& type, void* member,

@@ -1,5 +1,6 @@
 #include "tools/kzassets/texture.h"
 
+#include "host/graphics/dds.h"
 #include "host/types.h"
 
 #include <algorithm>
@@ -89,6 +90,15 @@ std::string CompileTexture(const std::filesystem::path& picture, TextureKind kin
                            bool keepsPixels) {
     int width = 0;
     int height = 0;
+    if (stbi_info(picture.c_str(), &width, &height, nullptr)) {
+        const int side = kind == TextureKind::Flat ? std::max(width, height) : height;
+        if (side > static_cast<int>(host::graphics::cMostPixels)) {
+            *error = "the picture has " + std::to_string(width) + " x " + std::to_string(height) +
+                     " pixels, and a texture may have " + std::to_string(host::graphics::cMostPixels) +
+                     " in each direction";
+            return {};
+        }
+    }
     const std::unique_ptr<u8, void (*)(void*)> pixels(stbi_load(picture.c_str(), &width, &height, nullptr, 4),
                                                       &stbi_image_free);
     if (!pixels) {

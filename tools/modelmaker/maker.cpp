@@ -4,6 +4,8 @@
 #include "host/models/models.h"
 #include "tools/modelmaker/movement.h"
 
+#include <algorithm>
+#include <cstring>
 #include <fstream>
 
 namespace modelmaker {
@@ -231,6 +233,49 @@ void CheckEvents(const GrannyFileInfo& file, const std::filesystem::path& source
     }
 }
 
+void ListNames(const GrannyModel& model, MakeResult& result) {
+    if (model.meshes.empty()) {
+        return;
+    }
+    for (const GrannyBone& bone : model.skeleton->bones) {
+        result.bones.emplace_back(bone.name);
+    }
+    for (const GrannyMesh* mesh : model.meshes) {
+        for (const GrannyMaterial* material : mesh->materials) {
+            if (material && material->name) {
+                result.materials.emplace_back(material->name);
+            }
+        }
+    }
+}
+
+// Modelling programs that count in metres export models that nobody sees and no shot hits.
+void CheckSize(const GrannyModel& model, const std::filesystem::path& source, MakeResult& result) {
+    constexpr f32 cSmallest = 1, cVoxel = 30;
+    Float4 low = {1e9f, 1e9f, 1e9f, 0}, high = -low;
+    for (const GrannyMesh* mesh : model.meshes) {
+        for (size_t at = 0; at + mesh->vertexType->size <= mesh->vertices.size();
+             at += mesh->vertexType->size) {
+            f32 position[3]; // the first member of every vertex type
+            std::memcpy(position, mesh->vertices.data() + at, sizeof position);
+            for (u32 axis = 0; axis < 3; ++axis) {
+                low[axis] = std::min(low[axis], position[axis]);
+                high[axis] = std::max(high[axis], position[axis]);
+            }
+        }
+    }
+    const Float4 extent = high - low;
+    const f32 size = std::max({extent[0], extent[1], extent[2]});
+    if (!model.meshes.empty() && size < cSmallest) {
+        char text[200];
+        std::snprintf(text, sizeof text,
+                      ": the model is only %.2g units large, and a block of a level is %g; enlarge it before "
+                      "the export",
+                      static_cast<f64>(size), static_cast<f64>(cVoxel));
+        result.warnings.push_back(source.string() + text);
+    }
+}
+
 } // namespace
 
 MakeResult MakeModel(const std::filesystem::path& source) {
@@ -269,6 +314,8 @@ MakeResult MakeModel(const std::filesystem::path& source) {
         if (!file->info.models[0]->meshes.empty()) {
             CheckAimingBones(*file->info.skeletons[0], source.string() + ": ", result);
         }
+        ListNames(*file->info.models[0], result);
+        CheckSize(*file->info.models[0], source, result);
         if (source.extension() == ".glb") {
             CheckEvents(file->info, source, result);
             for (const std::string& text : DescribeUnusedParts(result.bytes)) {

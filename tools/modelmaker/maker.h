@@ -14,6 +14,7 @@ struct MakeResult {
     std::vector<std::string> errors;   // Each is "FILE:LINE: TEXT". If there are any, the bytes are invalid.
     std::vector<std::string> warnings; // about what the game will not use
     std::vector<std::filesystem::path> inputs; // files read besides the source
+    std::vector<std::string> bones, materials; // the names in a file with meshes
 };
 
 // It is thread-safe.

@@ -221,6 +221,7 @@ BankResult MakeBank(const std::string& path) {
         attempt([&] { bank.events.push_back(events.Read(name)); });
     if (result.errors.empty())
         result.bytes = host::sound::WriteBank(bank);
+    result.events = std::move(eventNames);
     return result;
 }
 

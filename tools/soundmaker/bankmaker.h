@@ -22,6 +22,7 @@ struct BankResult {
     std::string bytes;               // the contents of a .msscmp file
     std::vector<std::string> errors; // Each is "FILE:LINE: TEXT". If there are any, the bytes are invalid.
     std::vector<std::string> inputs; // files read besides the source
+    std::vector<std::string> events; // the names of its events
 };
 
 // It is thread-safe.

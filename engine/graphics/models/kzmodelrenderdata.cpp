@@ -235,13 +235,17 @@ KZModelRenderData::Level& KZModelRenderData::ChooseLevel(f32 squaredDistance) {
     return mLevels[level];
 }
 
-bool KZModelRenderCache::LoadEffect(const KZModelInstanceDescription& description, KZRenderMode mode) {
+KZString GetModelEffectName(const KZString& effectFileName, KZRenderMode mode) {
     static constexpr const char* cNames[] = {"granny_shaders_depthnormal", "granny_shaders_gbuffer",
                                              "granny_shaders_forward"};
+    KZString name = effectFileName.IsEmpty() ? "Shaders/granny_shaders.fx" : effectFileName;
+    name.Replace("granny_shaders", cNames[static_cast<u32>(mode)]);
+    return name;
+}
+
+bool KZModelRenderCache::LoadEffect(const KZModelInstanceDescription& description, KZRenderMode mode) {
     if (std::exchange(mEffectMode, mode) != mode) {
-        KZString name =
-            description.mEffectFileName.IsEmpty() ? "Shaders/granny_shaders.fx" : description.mEffectFileName;
-        name.Replace("granny_shaders", cNames[static_cast<u32>(mode)]);
+        const KZString name = GetModelEffectName(description.mEffectFileName, mode);
         mEffectAsset.Release();
         if (gpAssetManager->FindAssetId(name) != cNoRadId)
             mEffectAsset.Request(name);

@@ -122,6 +122,9 @@ struct KZModelRenderData {
     KZArray<Level> mLevels; // nearest first
 };
 
+// Returns the name of the effect asset that a description's mEffectFileName stands for in a render mode.
+KZString GetModelEffectName(const KZString& effectFileName, KZRenderMode mode);
+
 struct KZModelRenderCache {
     // Starts loading the description's effect for the render mode if necessary, and returns true if it is
     // loaded.

@@ -8,6 +8,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <map>
 
 using testing::ElementsAre;
@@ -154,6 +155,95 @@ TEST_F(Build, NamesMakeDependencies) {
     EXPECT_THAT(assets.at("Settings\\two.global"), IsEmpty());
     EXPECT_THAT(assets.at("UI\\menu.gfx"), ElementsAre("UI\\menu.js"));
     EXPECT_THAT(assets.at("UI\\menu.js"), ElementsAre("Settings\\two.global"));
+}
+
+// The game would only play or draw less, without a word.
+TEST_F(Build, NamesThatNothingDefinesAreReported) {
+    const std::map<std::string, std::string> sources = {
+        {"palette.txt", "red"},
+        {"vorlune2_patch.sounds", R"({"sounds": {}, "events": {"Bang": {"stops": ["music"]}}})"},
+        {"palette.materials.json",
+         R"({"class": "KZMaterialListDescription", "mMaterials": [{"mMaterialName": "Palette"}]})"},
+        {"Towers/red_granny_shaders_gbuffer.lua", ""},
+        {"Towers/gun.model", "bone root\n    box red size 30 30 30\n    bone muzzle at 0 0 20\n"},
+        {"Towers/gun.anims.json", R"({"class": "KZAnimationSettingsList", "mAnimationBucketArray": [
+            {"mName": "fires", "mAnimationSettingsArray": [{"mName": "fire"}]}]})"},
+        {"Towers/gun.mid.json", R"({"class": "KZModelInstanceDescription",
+            "mEffectFileName": "Towers/red_granny_shaders.lua",
+            "mModels": [{"mModelFileName": "Towers/gun.glb", "mMaterialListName": ["palette.materials"]}],
+            "mAnimationSettingsFileNames": ["Towers/gun.anims"]})"},
+        {"Towers/gun.kzx.json", R"({"class": "KZParticleEffectData", "mName": "smoke"})"},
+        {"Towers/gun.projectile.json",
+         R"({"class": "ProjectileDescription", "mProjectileTypeName": "ball"})"},
+        {"Towers/gun.events.json",
+         R"({"class": "EventsDescription", "mEvents": [{"mName": "bangs", "mScriptEvents": [
+            {"class": "SpawnParticlesMissionEvent", "mParticleName": "smoke", "mBoneName": "muzzle"},
+            {"class": "PlaySoundMissionEvent", "mCueName": "bang"}]}]})"},
+        {"Towers/gun.tower.json", R"({"class": "TowerDescription", "mTowerTypeName": "gun",
+            "mModelAssetName": "Towers/gun.mid",
+            "mFirePointNodeNameArray": ["muzzle"],
+            "mAnimate_FireWeapon": "Fire",
+            "mEventMap": [{"mKey": "event_fire", "mValue": "bangs"}, {"mKey": "event_idle", "mValue": ""}],
+            "mControllerDescriptions": [{"class": "SingleTargetControllerDescription",
+                "mFireProjectileTypeName": "ball"}]})"},
+        {"first.mission.json",
+         R"({"class": "MissionDescription", "mTowerTypes": [{"mTowerTypeName": "gun"}]})"},
+        {"first.script.json", R"({"class": "MissionScriptDescription", "mScriptEvents": [
+            {"class": "TriggerEventMissionEvent", "mTriggerEventName": "bangs"}]})"},
+    };
+    for (const auto& [source, text] : sources)
+        Write(source, text);
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, testing::StartsWith("12 assets, 12 built"));
+    EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
+                testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
+
+    struct Mistake {
+        const char* mSource;
+        const char* mText;
+        const char* mWrongText;
+        const char* mReport;
+    };
+    const Mistake cMistakes[] = {
+        {"Towers/gun.tower.json", "muzzle", "Muzzle",
+         "gun.tower.json:3: mFirePointNodeNameArray[0]: the model has no bone \"Muzzle\""},
+        {"Towers/gun.tower.json", "Fire\"", "Fires\"",
+         ":4: mAnimate_FireWeapon: the model has no animation \"Fires\""},
+        {"Towers/gun.tower.json", "bangs", "pops", ":5: mEventMap[0].mValue: there is no event \"pops\""},
+        {"Towers/gun.tower.json", "ball", "bell",
+         ":7: mControllerDescriptions[0].mFireProjectileTypeName: there is no"},
+        {"Towers/gun.events.json", "smoke", "steam",
+         ":2: mEvents[0].mScriptEvents[0].mParticleName: there is no"},
+        {"Towers/gun.events.json", "\"bang\"", "\"pop\"", "there is no sound \"pop\""},
+        {"Towers/gun.mid.json", "red_", "blue_", "there is no asset \"Towers/blue_granny_shaders.lua\""},
+        {"palette.materials.json", "Palette", "Material.001",
+         ":3: mModels[0].mMaterialListName[0]: \"palette.materials\" has no material \"palette\""},
+        {"first.mission.json", "gun", "crab", "mTowerTypes[0].mTowerTypeName: there is no tower \"crab\""},
+        {"first.script.json", "\"bangs", "\"ends",
+         ":2: mScriptEvents[0].mTriggerEventName: there is no event \"ends\""},
+        {"Towers/gun.model", "30 30 30", "0.3 0.3 0.3", "gun.model: the model is only 0.3 units large"},
+    };
+    for (const Mistake& mistake : cMistakes) {
+        std::string text = sources.at(mistake.mSource);
+        Write(mistake.mSource,
+              text.replace(text.find(mistake.mText), std::strlen(mistake.mText), mistake.mWrongText));
+        EXPECT_EQ(Run(), 0);
+        EXPECT_THAT(mReport, HasSubstr(mistake.mReport));
+        EXPECT_EQ(Run(), 0);
+        EXPECT_THAT(mReport, HasSubstr(mistake.mReport)) << "it is told again until it is mended";
+        Write(mistake.mSource, sources.at(mistake.mSource));
+    }
+
+    // A mod may use everything that the game has.
+    Write("../mod/Towers/big.tower.json", sources.at("Towers/gun.tower.json"));
+    Write("../mod/first.script.json", sources.at("first.script.json"));
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("2 assets packed"));
+
+    Write("mine.sounds", sources.at("vorlune2_patch.sounds"));
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, HasSubstr("mine.sounds: the game does not load a sound bank of this name"));
 }
 
 TEST_F(Build, NeverLosesAssetsSilently) {

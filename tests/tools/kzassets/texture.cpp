@@ -54,6 +54,7 @@ TEST(TextureSources, BecomeFlatTexturesCubesAndVolumes) {
 
     EXPECT_FALSE(Compile(TextureKind::Cube, 4, 5));
     EXPECT_FALSE(Compile(TextureKind::Volume, 4, 6));
+    EXPECT_FALSE(Compile(TextureKind::Flat, 1, 16385)) << "the game could not read it";
 }
 
 } // namespace

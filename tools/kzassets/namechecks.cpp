@@ -1,0 +1,170 @@
+#include "tools/kzassets/namechecks.h"
+
+#include <algorithm>
+#include <cctype>
+#include <set>
+#include <unordered_map>
+
+namespace {
+
+using Names = std::set<std::pair<NameKind, std::string>>;
+
+const char* GetTitle(NameKind kind) {
+    switch (kind) {
+        case NameKind::Animation:
+            return "animation";
+        case NameKind::AnimationBucket:
+            return "animation bucket";
+        case NameKind::Bone:
+            return "bone";
+        case NameKind::Event:
+            return "event";
+        case NameKind::Material:
+            return "material";
+        case NameKind::Mob:
+            return "mob";
+        case NameKind::ParticleEffect:
+            return "particle effect";
+        case NameKind::Projectile:
+            return "projectile";
+        case NameKind::Sound:
+            return "sound";
+        case NameKind::Tower:
+            return "tower";
+        case NameKind::Transformation:
+            return "transformation";
+        default:
+            return nullptr; // the name of an asset
+    }
+}
+
+// The game ignores the case of these names.
+Names::value_type MakeKey(NameKind kind, std::string text) {
+    if (kind == NameKind::Animation || kind == NameKind::AnimationBucket || kind == NameKind::Material ||
+        kind == NameKind::Sound)
+        std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
+    return {kind, std::move(text)};
+}
+
+class Checker {
+public:
+    Checker(const std::filesystem::path& contentFolder, const BuiltAssets& assets, const Database& database)
+        : mContentFolder(contentFolder), mAssets(assets), mDatabase(database) {
+        for (const auto& [source, asset] : assets) {
+            mSources.emplace(asset.mName, &asset);
+            AddNames(asset, &mNames);
+        }
+        for (u32 id = 0; id < database.mAssets.size(); ++id)
+            mIds.emplace(database.mAssets[id].mName, id);
+    }
+
+    std::vector<std::string> Run() {
+        for (const auto& [source, asset] : mAssets) {
+            const Names modelNames = GetModelNames(asset);
+            for (const AssetReference& reference : asset.mReferences) {
+                if (reference.mPlace.empty())
+                    continue;
+                const char* title = GetTitle(reference.mKind);
+                if (reference.mKind == NameKind::MaterialList)
+                    CheckMaterials(source, asset, reference);
+                if (!title || reference.mRole == NameRole::Defines || reference.mText.empty())
+                    continue;
+                const bool isOfModel = reference.mRole == NameRole::UsesOfModel;
+                if (isOfModel && modelNames.empty()) // The model is missing, which is reported elsewhere.
+                    continue;
+                if (!(isOfModel ? modelNames : mNames).contains(MakeKey(reference.mKind, reference.mText)))
+                    Report(source, reference,
+                           std::string(isOfModel ? "the model has no " : "there is no ") + title + " \"" +
+                               reference.mText + "\"");
+            }
+        }
+        return std::move(mReports);
+    }
+
+private:
+    void Report(const std::string& source, const AssetReference& reference, const std::string& text) {
+        mReports.push_back((mContentFolder / source).string() + ":" + reference.mPlace + ": " + text);
+    }
+
+    static void AddNames(const BuiltAsset& asset, Names* names) {
+        for (const AssetReference& reference : asset.mReferences) {
+            if (reference.mRole == NameRole::Defines)
+                names->insert(MakeKey(reference.mKind, reference.mText));
+        }
+    }
+
+    // Returns what the models and animations define that the asset depends on.
+    Names GetModelNames(const BuiltAsset& asset) const {
+        Names names;
+        const auto usesModel = [](const AssetReference& reference) {
+            return reference.mRole == NameRole::UsesOfModel && !reference.mPlace.empty();
+        };
+        const auto id = mIds.find(asset.mName);
+        if (id == mIds.end() || std::ranges::none_of(asset.mReferences, usesModel))
+            return names;
+        std::vector<u32> open = {id->second};
+        std::set<u32> seen;
+        while (!open.empty()) {
+            const DatabaseAsset& entry = mDatabase.mAssets[open.back()];
+            open.pop_back();
+            AddNames(*mSources.at(entry.mName), &names);
+            for (const u32 dependency : entry.mDependencies) {
+                if (seen.insert(dependency).second)
+                    open.push_back(dependency);
+            }
+        }
+        const bool hasModel =
+            std::ranges::any_of(names, [](const auto& name) { return name.first == NameKind::Bone; });
+        return hasModel ? names : Names();
+    }
+
+    const BuiltAsset* FindAsset(std::string name) const {
+        std::ranges::replace(name, '/', '\\');
+        const auto found = mSources.find(name);
+        return found != mSources.end() ? found->second : nullptr;
+    }
+
+    // A list of materials serves the models that the same record names, or a record inside it.
+    void CheckMaterials(const std::string& source, const BuiltAsset& asset, const AssetReference& list) {
+        const auto getPath = [](const AssetReference& reference) {
+            return std::string_view(reference.mPlace).substr(reference.mPlace.find(' ') + 1);
+        };
+        const BuiltAsset* materials = FindAsset(list.mText);
+        if (!materials)
+            return;
+        Names known;
+        AddNames(*materials, &known);
+        const std::string_view path = getPath(list);
+        const std::string_view record = path.substr(0, path.rfind('.') + 1);
+        std::set<std::string> reported;
+        for (const AssetReference& reference : asset.mReferences) {
+            const BuiltAsset* model =
+                getPath(reference).starts_with(record) ? FindAsset(reference.mText) : nullptr;
+            if (!model || model == materials || reference.mKind != NameKind::Asset)
+                continue;
+            for (const AssetReference& material : model->mReferences) {
+                if (material.mKind == NameKind::Material && !material.mText.empty() &&
+                    !known.contains(MakeKey(NameKind::Material, material.mText)) &&
+                    reported.insert(material.mText).second)
+                    Report(source, list,
+                           "\"" + list.mText + "\" has no material \"" + material.mText + "\", which \"" +
+                               reference.mText + "\" uses");
+            }
+        }
+    }
+
+    const std::filesystem::path& mContentFolder;
+    const BuiltAssets& mAssets;
+    const Database& mDatabase;
+    std::unordered_map<std::string, const BuiltAsset*> mSources; // by the asset's name
+    std::unordered_map<std::string, u32> mIds;
+    Names mNames;
+    std::vector<std::string> mReports;
+};
+
+} // namespace
+
+std::vector<std::string> CheckNames(const std::filesystem::path& contentFolder, const BuiltAssets& assets,
+                                    const Database& database) {
+    return Checker(contentFolder, assets, database).Run();
+}

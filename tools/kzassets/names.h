@@ -1,0 +1,39 @@
+#pragma once
+
+// The names by which sources refer to each other, besides those of assets: events, bones, projectiles and so on.
+// Records, models, levels and sound banks define them, and records use them.
+
+#include "host/types.h"
+
+#include <string_view>
+
+enum class NameKind : u8 {
+    Asset,
+    Animation,
+    AnimationBucket,
+    Bone,
+    EffectTemplate, // names one asset for each render mode
+    Event,
+    Material,
+    MaterialList, // names an asset whose materials must suit the models that are named beside it
+    Mob,
+    ParticleEffect,
+    Projectile,
+    Sound,
+    Tower,
+    Transformation,
+};
+
+enum class NameRole : u8 {
+    Uses,
+    UsesOfModel, // The name must be one of the model that the source names.
+    Defines,
+};
+
+// What the text of a record's member is.
+struct NameRule {
+    NameKind mKind = NameKind::Asset;
+    NameRole mRole = NameRole::Uses;
+};
+
+NameRule GetNameRule(std::string_view record, std::string_view member);
