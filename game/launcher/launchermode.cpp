@@ -29,21 +29,6 @@ KZString MakeFileUrl(const char* fileName) {
     return url;
 }
 
-// Many displays report only their own size, but a smaller picture is what makes a slow machine fast enough.
-void AddSmallerResolutions(KZArray<KZDisplayMode>* modes) {
-    const auto getSize = [](const KZDisplayMode& mode) { return std::pair(mode.mWidth, mode.mHeight); };
-    const KZDisplayMode largest = std::ranges::max(*modes, {}, getSize);
-    for (const u32 width : {960u, 1280u, 1600u, 1920u}) {
-        if (width >= largest.mWidth)
-            break;
-        // In the display's own shape, because a full screen is stretched.
-        const KZDisplayMode mode = {width, width * largest.mHeight / largest.mWidth};
-        if (!std::ranges::count(*modes, mode))
-            modes->push_back(mode);
-    }
-    std::ranges::sort(*modes, {}, getSize);
-}
-
 void ShowError(const char* text) {
     KZLogPrintf(KZLogCategory::LauncherMode, KZLogLevel::Error, "%s", text);
     host::window::ShowMessageBox("Error", text, host::window::Buttons::Ok);

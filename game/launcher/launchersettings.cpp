@@ -29,3 +29,18 @@ bool SerializeLauncherSettings(const KZString& fileName, LauncherSettings* setti
         *settings = copy;
     return ok;
 }
+
+void AddSmallerResolutions(KZArray<KZDisplayMode>* modes) {
+    const auto getSize = [](const KZDisplayMode& mode) { return std::pair(mode.mWidth, mode.mHeight); };
+    const KZDisplayMode largest = std::ranges::max(*modes, {}, getSize);
+    for (const u32 width : {960u, 1280u, 1600u, 1920u}) {
+        if (width >= largest.mWidth)
+            break;
+        // In the display's own shape, because a full screen is stretched. Displays have even heights.
+        const u32 height = 2 * ((width * largest.mHeight + largest.mWidth) / (2 * largest.mWidth));
+        const KZDisplayMode mode = {width, height};
+        if (!std::ranges::count(*modes, mode))
+            modes->push_back(mode);
+    }
+    std::ranges::sort(*modes, {}, getSize);
+}

@@ -2,6 +2,7 @@
 
 // The player's choices in the launcher. They are kept in "launcher.settings" beside the program.
 
+#include "engine/graphics/device/kzgraphicsdevice.h"
 #include "engine/utilities/kzstring.h"
 
 struct LauncherSettings {
@@ -21,3 +22,7 @@ struct LauncherSettings {
 
 // A file that is missing, damaged or of an unknown version changes nothing.
 bool SerializeLauncherSettings(const KZString& fileName, LauncherSettings* settings, bool isWriting);
+
+// Adds common sizes below the largest one, and sorts the list. Many displays report only their own size, but a smaller
+// picture is what makes a slow machine fast enough.
+void AddSmallerResolutions(KZArray<KZDisplayMode>* modes);

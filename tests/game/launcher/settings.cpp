@@ -1,6 +1,6 @@
 #include "game/launcher/launchersettings.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <fstream>
 
@@ -34,6 +34,19 @@ TEST(LauncherSettings, AreReadInEveryVersionAndBecomeOptions) {
     std::ifstream file(path, std::ios::binary);
     EXPECT_EQ(std::string(std::istreambuf_iterator<char>(file), {}), cases[4].mBytes);
     EXPECT_EQ(settings.GetOptions(), " -skiplauncher -windowsize 800 600 -rendersize 800 600 -gfx_quality 1");
+}
+
+TEST(LauncherSettings, OfferSmallerResolutionsInTheShapeOfTheDisplay) {
+    const KZArray<KZDisplayMode> cases[] = {
+        {{1366, 768}, {960, 540}, {1280, 720}},
+        {{1920, 1200}, {960, 600}, {1280, 800}, {1600, 1000}},
+        {{800, 600}},
+    };
+    for (const KZArray<KZDisplayMode>& expected : cases) {
+        KZArray<KZDisplayMode> modes = {expected[0]};
+        AddSmallerResolutions(&modes);
+        EXPECT_THAT(modes, testing::UnorderedElementsAreArray(expected));
+    }
 }
 
 } // namespace
