@@ -51,6 +51,15 @@ bool OffersBuildMenu(BuildableBlock& pad, u32 playerId) {
            (!carrier || carrier->IsDeployed());
 }
 
+// The boost tower that stands on the pad or carries it, if it is on its way up.
+BoostTower* FindRisingBoostTower(KZGameObject3D* target) {
+    const auto* pad = dynamic_cast<BuildableBlock*>(target);
+    BoostTower* boostTower = pad ? pad->GetOccupantBoostTower() : nullptr;
+    if (pad && !boostTower)
+        boostTower = pad->GetAttachedBoostTower();
+    return boostTower && !boostTower->IsDeployed() && !boostTower->IsRetracting() ? boostTower : nullptr;
+}
+
 KZString GetTestSpawnName(const GameWorld& world, bool SpawnBlock::*role) {
     const auto first = std::ranges::find_if(world.mSpawnBlocks,
                                             [=](const SpawnBlock* block) { return block && block->*role; });
@@ -133,7 +142,26 @@ void GameplayInput::HandleKeysOutsideKiosk() {
     for (u32 i = 0; i < std::size(cHotKeyTowers); ++i) {
         const auto binding = static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i);
         if (IsAsked(binding) && mission && mission->IsTowerAvailable(cHotKeyTowers[i]))
-            mMode.RequestTowerSpawn(1, cHotKeyTowers[i], 0, cNoHandle);
+            BuildAtOnce(cHotKeyTowers[i]);
+    }
+}
+
+void GameplayInput::BuildAtOnce(const KZString& towerName) {
+    mRisingBoostTower = FindRisingBoostTower(mTarget);
+    mAwaitedTowerName = towerName;
+    if (!mRisingBoostTower)
+        mMode.RequestTowerSpawn(1, towerName, 0, cNoHandle);
+}
+
+void GameplayInput::Update() {
+    const BoostTower* boostTower = mRisingBoostTower;
+    const BuildableBlock* top = boostTower ? boostTower->GetBoostBlock() : nullptr;
+    if (!top || boostTower->IsRetracting() || top->GetOccupantTower() || top->GetPendingOccupantTower()) {
+        mRisingBoostTower = nullptr;
+    } else if (boostTower->IsDeployed() && top->CanBuild() &&
+               !gPathSystem->IsPathBlocked(GetInputPlayerId(1) - 1)) {
+        mRisingBoostTower = nullptr;
+        mMode.RequestTowerSpawn(1, mAwaitedTowerName, 0, top->GetHandle());
     }
 }
 

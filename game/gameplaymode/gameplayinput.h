@@ -3,7 +3,9 @@
 // Turns the buttons and taps of a mission into actions. The camera reads its own keys.
 
 #include "engine/utilities/kzsafeptr.h"
+#include "engine/utilities/kzstring.h"
 
+class BoostTower;
 class GameplayMode;
 class KZGameObject3D;
 enum class KZBindingId : u32;
@@ -16,6 +18,8 @@ public:
     // The user is 1 or 2. Returns true when the event must not reach anybody else.
     bool OnButtonEvent(u32 user, u32 inputCode, bool pressed);
     void OnGestureEvent(const KZGestureEvent& gesture);
+    // Call this once a frame.
+    void Update();
 
     // What lay under the reticle of the user who last pressed a button.
     KZGameObject3D* GetTarget() const;
@@ -28,6 +32,7 @@ private:
     void HandleDisplayKeys();
     void HandleOfflineKeys();
 
+    void BuildAtOnce(const KZString& towerName);
     void Select(u32 user, KZGameObject3D* target) const;
     void ShowMobInfo(u32 user) const;
     void SpawnTestMob() const;
@@ -37,6 +42,9 @@ private:
     GameplayMode& mMode;
     u32 mInputCode = 0; // the code of the event that is being handled
     KZSafePtr<KZGameObject3D> mTarget;
+    // A tower that was asked for while the boost tower below it was still rising.
+    KZSafePtr<BoostTower> mRisingBoostTower;
+    KZString mAwaitedTowerName;
     bool mShowHealthBars = false;
     bool mShowGridPartition = false;
     f64 mLastCheckpointBackTime = -1e9;

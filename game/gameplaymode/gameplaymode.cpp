@@ -276,6 +276,7 @@ void GameplayMode::Update(f32 deltaTime) {
     UpdateSimulation(deltaTime);
     if (IsWorldReady()) {
         mReticles->Update(GetWorld(), deltaTime);
+        mInput.Update();
         if (IsOnline() && IsReadyForNetworkGame())
             mReticles->SyncRemotePlayer(*GetWorld(), deltaTime, GetHandle());
     }

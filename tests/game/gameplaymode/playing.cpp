@@ -101,6 +101,23 @@ TEST(Playing, ThePlayerPointsBuildsAndOpensPanels) {
     }
 }
 
+TEST(Playing, ATowerOrderedWhileTheBoostTowerRisesIsBuiltOnIt) {
+    Play([]() -> GameScript {
+        GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
+        co_await StartMission(cLandfall);
+        BuildableBlock& pad = GetGoodPad(0);
+        co_await PointAt(pad.GetBuildPosition());
+        co_await Frames(10);
+        for (const KZInputCode key : {Keyboard_N0, Keyboard_N2, Keyboard_N1}) // The last word counts.
+            co_await Press(key);
+        const auto getTower = [&] { return GetGoodPad(0).GetOccupantTower(); };
+        co_await Within(20, "the tower", [&] { return getTower() && getTower()->IsDeployed(); });
+        EXPECT_EQ(getTower()->GetTowerDescription()->mTowerTypeName, "gun");
+        EXPECT_TRUE(GetGoodPad(0).GetAttachedBoostTower());
+        EXPECT_EQ(GetStat(KZStat::TowersBuilt), 2.0f);
+    });
+}
+
 TEST(Playing, SelectingTheWinchOfSaltGateOffersTheMasterKey) {
     Play([]() -> GameScript {
         const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission"};
