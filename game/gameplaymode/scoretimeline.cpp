@@ -9,6 +9,7 @@
 #include "game/ui/hud/hudpanels.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -16,6 +17,11 @@ constexpr u32 cNumSamples = 30;
 
 f32 GetScore(u32 playerId) {
     return gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), KZStat::Score);
+}
+
+// Whole points only, as on the result screen and the leaderboards.
+KZString GetScoreText(u32 playerId) {
+    return KZFormat("%0.0f", std::floor(GetScore(playerId)));
 }
 
 void ClearGraph(const TimelineGraph& graph) {
@@ -45,9 +51,9 @@ void ScoreTimeline::Update(const HudScorePanel* panel, const MissionSystem* miss
         mAccumulator += step;
 
     if (panel) {
-        panel->SetPlayerScore0(KZFormat("%0.0f", GetScore(GetLocalPlayerId())));
+        panel->SetPlayerScore0(GetScoreText(GetLocalPlayerId()));
         if (IsTwoPlayerGame())
-            panel->SetPlayerScore1(KZFormat("%0.0f", GetScore(3 - GetLocalPlayerId())));
+            panel->SetPlayerScore1(GetScoreText(3 - GetLocalPlayerId()));
     }
     if (mAccumulator < 1.0f)
         return;
