@@ -1,6 +1,6 @@
 #include "engine/audio/kzaudiomanager.h"
 
-#include "engine/graphics/kzenginesettings.h"
+#include "engine/audio/kzvolumes.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzpost.h"
@@ -145,10 +145,14 @@ void KZAudioManager::FixedUpdate(f32 deltaTime) {
 }
 
 void KZAudioManager::Update(f32 /*deltaTime*/) {
-    const KZEngineSettings* engineSettings =
+    KZEngineSettings* engineSettings =
         gGlobalSettings ? gGlobalSettings.load()->GetEngineSettings() : nullptr;
     if (!engineSettings)
         return;
+    if (mSettings != engineSettings) {
+        mSettings = engineSettings;
+        KZLoadUserVolumes(&engineSettings->mAudioSettings);
+    }
     const KZAudioManagerSettings& settings = engineSettings->mAudioSettings;
     if (settings.mMasterVolume != mMasterVolume)
         SetMasterVolume(settings.mMasterVolume);

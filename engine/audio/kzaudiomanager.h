@@ -12,6 +12,8 @@
 
 #include <span>
 
+struct KZEngineSettings;
+
 class KZAudioManager : public KZManager {
 public:
     // Preloads a cue's samples, so that it plays without delay the first time.
@@ -87,6 +89,7 @@ private:
 
     void OnEnginePause(bool isPaused, bool pauseAllSounds);
 
+    KZSafePtr<KZEngineSettings> mSettings;
     f32 mMasterVolume = 0.0f;
     f32 mMusicVolume = 0.0f;
     f32 mEffectsVolume = 0.0f;

@@ -1,8 +1,5 @@
 #include "engine/utilities/kzcommandlineargs.h"
 
-#include "engine/fileio/kzfile.h"
-#include "engine/fileio/kzserializecontext.h"
-#include "engine/fileio/kzstream.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzusersettings.h"
 
@@ -105,27 +102,6 @@ const Description& Describe(KZOption option) {
                          [option](const Description& description) { return description.mOption == option; });
 }
 
-// The file stores a pointer to one object. The object is read in place, because nothing that creates objects
-// exists yet.
-void ReadUserSettings(KZUserSettings* settings) {
-    const KZFileName fileName = KZFile::GetDocumentsFolder() + "\\usersettings\\usersettings.userbin";
-    KZStream stream;
-    if (!KZFile::Exists(fileName) || !stream.OpenAndReadAll(fileName))
-        return;
-    KZSerializeContext context(fileName);
-    u64 key = 0;
-    u32 typeHash = 0;
-    const bool isRead = KZSerializeContext::SerializeVersion(&context, &stream, false) &&
-                        stream.ReadU64(&key, context.mSwapBytes) &&
-                        stream.ReadU32(&typeHash, context.mSwapBytes) &&
-                        typeHash == settings->GetTypeHash() &&
-                        KZSerializeContext::SerializeObject(&context, &stream, false, settings);
-    if (isRead)
-        return;
-    settings->mUserSettings.clear();
-    KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning, "Failed to read %s", fileName.GetUtf8Ptr());
-}
-
 // Returns the option that a word such as "-windowpos" names, or null.
 const Description* FindOption(const KZString& word) {
     if (!word.StartsWith("-"))
@@ -179,7 +155,7 @@ void KZCommandLineArgs::Initialize(const KZString& commandLine) {
 
 void KZCommandLineArgs::ApplyUserSettings() {
     KZUserSettings settings;
-    ReadUserSettings(&settings);
+    settings.Load();
     for (const Description& description : cDescriptions) {
         const KZUserSetting* setting = settings.GetSetting(description.mName, false);
         const std::size_t count = setting ? setting->mValues.size() : 0;

@@ -1,7 +1,7 @@
 #pragma once
 
-// Named settings with text values. They hold the user's choices for command-line options and the settings of
-// downloadable content.
+// Named settings with text values. They hold the user's choices for command-line options, the volumes of the sound,
+// and the settings of downloadable content.
 
 #include "engine/fileio/kzrecord.h"
 
@@ -17,6 +17,11 @@ struct KZUserSettings : KZSerializable {
 
     // Names are case-insensitive. An unknown name returns null unless `create` is set.
     KZUserSetting* GetSetting(const KZString& name, bool create);
+
+    // The player's own settings, in a file of their own. Without one they are empty. Load needs no registry of
+    // classes, so that the program's options can be read first.
+    void Load();
+    bool Save();
 
     KZ_RECORD(KZUserSettings, KZSerializable, 0, 0xD64F30F7, mUserSettings)
 };

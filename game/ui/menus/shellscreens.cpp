@@ -1,6 +1,8 @@
 #include "game/ui/menus/shellscreens.h"
 
+#include "engine/audio/kzvolumes.h"
 #include "engine/core/kzgamemanager.h"
+#include "engine/core/kzglobalsettings.h"
 #include "engine/online/kzachievementdescription.h"
 #include "engine/online/kzachievements.h"
 #include "engine/online/kzonlinemanager.h"
@@ -33,6 +35,12 @@ KZFlashValue MakeTowerEntry(const Description& tower, const KZArray<KZFlashValue
                               {"levels", levels}});
 }
 
+// Null while no mode has loaded the settings.
+KZAudioManagerSettings* GetAudioSettings() {
+    KZEngineSettings* settings = gGlobalSettings ? gGlobalSettings.load()->GetEngineSettings() : nullptr;
+    return settings ? &settings->mAudioSettings : nullptr;
+}
+
 } // namespace
 
 void ShellScreen::RegisterCallbacks(const KZSceneParams& params) {
@@ -45,6 +53,35 @@ void ShellScreen::GoBack() {
         gpGameUI->OpenMainMenu(true);
     else if (VLUISceneScaleform* background = gpGameUI->GetShellBackground())
         background->InvokeClose();
+}
+
+void OptionsSettings::RegisterCallbacks(const KZSceneParams& params) {
+    ShellScreen::RegisterCallbacks(params);
+    RegisterCallback("GetVolumes", &OptionsSettings::GetVolumes);
+    RegisterCallback("SetVolume", &OptionsSettings::SetVolume, {"index", "volume"});
+}
+
+KZArray<f32> OptionsSettings::GetVolumes() const {
+    KZArray<f32> volumes;
+    for (const KZVolume& volume : cVolumes)
+        volumes.push_back(GetAudioSettings() ? GetAudioSettings()->*volume.mValue : 0.0f);
+    return volumes;
+}
+
+// The audio manager takes the new volume up in the next frame.
+void OptionsSettings::SetVolume(u32 index, f32 volume) {
+    KZAudioManagerSettings* settings = GetAudioSettings();
+    if (!settings || index >= std::size(cVolumes))
+        return;
+    settings->*cVolumes[index].mValue = KZClamp(volume, 0.0f, 1.0f);
+    mIsChanged = true;
+}
+
+void OptionsSettings::Close() {
+    if (const KZAudioManagerSettings* settings = GetAudioSettings();
+        settings && std::exchange(mIsChanged, false))
+        KZSaveUserVolumes(*settings);
+    ShellScreen::Close();
 }
 
 void ListScreen::RegisterCallbacks(const KZSceneParams& params) {

@@ -29,7 +29,18 @@ class OptionsControls : public ShellScreen {
     KZ_CLASS(OptionsControls, VLUISceneScaleform)
 };
 
+// Its movie shows and sets the volumes, from 0 to 1 and in the order of cVolumes.
 class OptionsSettings : public ShellScreen {
+public:
+    void RegisterCallbacks(const KZSceneParams& params) override;
+    void Close() override;
+
+private:
+    KZArray<f32> GetVolumes() const;
+    void SetVolume(u32 index, f32 volume);
+
+    bool mIsChanged = false;
+
     KZ_CLASS(OptionsSettings, VLUISceneScaleform)
 };
 

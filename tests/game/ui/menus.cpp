@@ -185,7 +185,7 @@ constexpr Reading cReadings[] = {
     {"$MENU_DRIFTERS", "AlienEncyclopedia", "Warden"},
     {"$MENU_LEADERBOARDS", "Leaderboard", "Landfall"},
     {"$MENU_ACHIEVEMENTS", "Achievements", "First light"},
-    {"$MENU_SETTINGS", "OptionsSettings", "-fullscreen"},
+    {"$MENU_SETTINGS", "OptionsSettings", "Music"},
     {"$MENU_CREDITS", "Credits", "Credits"},
     {"$MENU_REPORT_A_BUG", "ReportABug", "Report"},
 };

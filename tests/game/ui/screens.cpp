@@ -35,20 +35,6 @@ Until Navigate(Device device, i32 direction) {
     return device == Device::Pad ? PressOnPad(cButtons[direction]) : Press(cKeys[direction]);
 }
 
-// Without a display there is no cursor, so this does what the window and the input layers do with a click.
-void ClickOn(const std::string& control) {
-    host::movies::Movie& movie = *gpUIManager->GetRootMovie();
-    const auto getMiddle = [&](const char* axis) {
-        return static_cast<f32>(RunInMovie("return num(middleOf(" + control + ")." + axis + ")").GetNumber());
-    };
-    const host::movies::Point pixel = movie.TranslateToScreen({getMiddle("x"), getMiddle("y")});
-    movie.HandleEvent({InputEvent::MouseMove, pixel.x - 9.0f, pixel.y});
-    movie.HandleEvent({InputEvent::MouseMove, pixel.x, pixel.y});
-    gpGameUI->CurrentFocusSendPressedEvent(1);
-    movie.HandleEvent({InputEvent::MouseDown, pixel.x, pixel.y});
-    movie.HandleEvent({InputEvent::MouseUp, pixel.x, pixel.y});
-}
-
 } // namespace
 
 KZFlashValue RunInMovie(const std::string& code) {
@@ -85,6 +71,21 @@ GameScript CheckScreen(std::string name) {
         co_await SavePicture(std::filesystem::path(folder) / (name + ".png"));
 }
 
+// Without a display there is no cursor, so this does what the window and the input layers do with a click.
+Until ClickOn(const std::string& control) {
+    host::movies::Movie& movie = *gpUIManager->GetRootMovie();
+    const auto getMiddle = [&](const char* axis) {
+        return static_cast<f32>(RunInMovie("return num(middleOf(" + control + ")." + axis + ")").GetNumber());
+    };
+    const host::movies::Point pixel = movie.TranslateToScreen({getMiddle("x"), getMiddle("y")});
+    movie.HandleEvent({InputEvent::MouseMove, pixel.x - 9.0f, pixel.y});
+    movie.HandleEvent({InputEvent::MouseMove, pixel.x, pixel.y});
+    gpGameUI->CurrentFocusSendPressedEvent(1);
+    movie.HandleEvent({InputEvent::MouseDown, pixel.x, pixel.y});
+    movie.HandleEvent({InputEvent::MouseUp, pixel.x, pixel.y});
+    return Frames(3);
+}
+
 GameScript Choose(Device device, std::string label) {
     const std::string control = Call("findControl", label);
     if (!RunInMovie("return !!" + control).GetBool()) {
@@ -92,8 +93,7 @@ GameScript Choose(Device device, std::string label) {
         co_return;
     }
     if (device == Device::Mouse) {
-        ClickOn(control);
-        co_await Frames(3);
+        co_await ClickOn(control);
         co_return;
     }
     i32 direction = 0;

@@ -21,6 +21,8 @@ GameScript CheckScreen(std::string name);
 
 enum class Device { Keys, Pad, Mouse };
 
+// Clicks in the middle of the object that the code yields.
+Until ClickOn(const std::string& object);
 // Reaches the control with the label and presses it.
 GameScript Choose(Device device, std::string label);
 Until GoBack(Device device);

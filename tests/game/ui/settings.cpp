@@ -1,0 +1,36 @@
+#include "engine/audio/kzaudiomanager.h"
+#include "engine/audio/kzvolumes.h"
+#include "tests/game/ui/screens.h"
+
+namespace {
+
+TEST(Settings, ChangeTheVolumesAtOnceAndForGood) {
+    PlayWithoutWarnings([]() -> GameScript {
+        gpGameUI->OpenMainMenu(true);
+        co_await UntilShown("MainMenu");
+        co_await Choose(Device::Keys, "$MENU_SETTINGS");
+        co_await UntilShown("OptionsSettings");
+        const f32 music = gpAudioManager->GetMusicVolume(), effects = gpAudioManager->GetEffectsVolume();
+        co_await Press(Keyboard_DOWN);
+        co_await Press(Keyboard_LARROW);
+        co_await PressOnPad(host::window::cPadDown);
+        co_await PressOnPad(host::window::cPadLeft);
+        co_await PressOnPad(host::window::cPadLeft);
+        EXPECT_NEAR(gpAudioManager->GetMusicVolume(), music - 0.05f, 0.001f);
+        EXPECT_NEAR(gpAudioManager->GetEffectsVolume(), effects - 0.1f, 0.001f);
+        co_await ClickOn("findScene('OptionsSettings').defaultFocus");
+        EXPECT_NEAR(gpAudioManager->GetMasterVolume(), 0.5f, 0.001f);
+        co_await CheckScreen("Settings");
+        co_await GoBack(Device::Keys);
+        KZAudioManagerSettings next;
+        co_await Within(5, "the saved volumes", [&] {
+            KZLoadUserVolumes(&next);
+            return next.mMasterVolume > 0.0f;
+        });
+        EXPECT_NEAR(next.mMasterVolume, 0.5f, 0.001f);
+        EXPECT_NEAR(next.mMusicVolume, music - 0.05f, 0.001f);
+        EXPECT_NEAR(next.mEffectsVolume, effects - 0.1f, 0.001f);
+    });
+}
+
+} // namespace
