@@ -64,7 +64,7 @@ this.OnLeaderboardEntriesReceived = function (result) {
     total = result.totalentries;
     board.Message.text = result.message;
     board.Table.rows = result.entries.slice(0, pageSize).map(function (entry) {
-        return [entry.rank, entry.user, entry.score];
+        return [entry.rank, entry.user, entry.lost ? '$SCORE_LOST' : '', entry.score];
     });
     board.Up.visible = hasPages && firstRank > 1;
     board.Down.visible = hasPages && firstRank + pageSize <= total;

@@ -50,7 +50,7 @@ define('MiniLeaderboard', {
             verticalAlign: 'center', color: style.quiet});
         this.message = this.add({type: 'text', x: 24, y: 72, width: width - 48, size: 15, color: style.quiet});
         this.table = this.add({type: 'Table', x: 12, y: 66, width: width - 24, columns: [{width: 48}, {isPlain: true},
-            {width: 80}, {width: 88, align: 'end'}]});
+            {width: 104}, {width: 88, align: 'end'}]});
     },
     OnLeaderboardEntriesReceived: function (result) {
         var difficulties = game.GetAllDifficulties();
@@ -58,7 +58,9 @@ define('MiniLeaderboard', {
         this.board.text = [result.mapname, result.maptype].filter(Boolean).map(translate).join(' · ');
         this.message.text = result.message;
         this.table.rows = result.entries.map(function (entry) {
-            return [entry.rank, entry.user, difficulties[indexOfId(difficulties, entry.diff)].name, entry.score];
+            var difficulty = difficulties[indexOfId(difficulties, entry.diff)].name;
+            return [entry.rank, entry.user, entry.lost ? formatText('$SCORE_LOST_AT', translate(difficulty)) : difficulty,
+                entry.score];
         });
         this.box.resize(this.width, Math.max(78 + this.table.height, 112));
     }

@@ -130,6 +130,14 @@ std::optional<LeaderboardBlobData> LeaderboardBlobData::FromEntry(const KZLeader
     return entry.mDetailByteCount > 0 && data.Serialize(&stream, false) ? std::optional(data) : std::nullopt;
 }
 
+bool LeaderboardBlobData::IsDefeat() const {
+    const auto get = [this](KZStat stat) {
+        return mStats[std::ranges::find(cBlobStats, stat, &std::pair<KZStat, const char*>::first) -
+                      cBlobStats];
+    };
+    return get(KZStat::NumPowerCoresLost) >= get(KZStat::NumPowerCoresStarting);
+}
+
 bool LeaderboardBlobData::Serialize(KZStream* stream, bool isWriting) {
     KZSerializeContext context;
     const auto serialize = [&](auto& value) { return KZSerialize(&context, stream, isWriting, &value); };

@@ -24,6 +24,8 @@ struct LeaderboardBlobData {
 
     static LeaderboardBlobData FromPlayerStats(u32 playerId);
     static std::optional<LeaderboardBlobData> FromEntry(const KZLeaderboardEntry& entry);
+    // Whether the mission ended because no core was left.
+    bool IsDefeat() const;
     bool Serialize(KZStream* stream, bool isWriting);
     void Log() const;
 };

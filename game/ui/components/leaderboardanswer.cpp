@@ -40,8 +40,10 @@ bool LeaderboardAnswer::IsFor(u32 requestId) const {
 }
 
 KZFlashValue MakeLeaderboardEntryObject(const KZLeaderboardEntry& entry, const KZString& difficultyId) {
+    const std::optional<LeaderboardBlobData> details = LeaderboardBlobData::FromEntry(entry);
     return KZMakeFlashObject({{"rank", entry.mGlobalRank},
                               {"user", entry.mUserName},
                               {"score", GameLeaderboards::FormatScore(entry.mScoreText)},
-                              {"diff", difficultyId}});
+                              {"diff", difficultyId},
+                              {"lost", details && details->IsDefeat()}});
 }
