@@ -2,8 +2,8 @@
 
 var scene = this;
 
-this.callbacks('GetInitialFocus', 'GetSellEnabled', 'GetAvailableUpgrades', 'GetShowSellBoth', 'GetCurrentTowerType',
-    'GetCurrentTowerUpgrade', 'GetTowerFigures', 'GetSaleRefund', 'OnOverButton', 'OnPressedTowerUpgrade',
+this.callbacks('GetInitialFocus', 'GetSellEnabled', 'GetAvailableUpgrades', 'GetShowSellBoth', 'GetCurrentBoostAura',
+    'GetCurrentTowerType', 'GetCurrentTowerUpgrade', 'GetTowerFigures', 'GetSaleRefund', 'OnOverButton', 'OnPressedTowerUpgrade',
     'OnPressedTowerSell');
 
 // The game sends 14 values for each. A negative level marks an aura, and a cost that is not above 0 with this
@@ -12,13 +12,15 @@ function makeUpgrade(values) {
     var type = values[0];
     var level = values[1];
     var isLast = values[13] === '$UPGRADE_UNAVAILABLE';
+    var isChosen = level < 0 && type === scene.GetCurrentBoostAura();
     return {
         icon: values[5],
         title: level < 0 ? values[2] : isLast ? values[13] : formatText('$UPGRADE_TO_LEVEL', level + 1),
-        name: isLast ? values[2] : values[13],
+        name: isLast || isChosen ? values[2] : values[13],
         desc: values[3],
         cost: values[4],
-        isOff: isLast,
+        isChosen: isChosen,
+        isOff: isLast || isChosen,
         bars: level >= 0 && !isLast && [0, 1, 2].map(function (row) {
             return [values[7 + row], values[10 + row], scene.GetTowerFigures(type, level - 1)[row],
                 scene.GetTowerFigures(type, level)[row]];

@@ -15,7 +15,7 @@ global.makePlayerPanel = function (scene) {
 };
 
 // {type: 'StatBar', width, label}: a figure, and what an upgrade would make of it. The bar compares it with the
-// best tower's, from 0 to 100.
+// best tower's of that level, from 0 to 100.
 define('StatBar', {
     label: '',
     create: function (description) {
@@ -61,8 +61,8 @@ defineControl('OfferRow', {
 });
 
 // {type: 'Shop'}: a panel of offers, with the details of the highlighted one below them. An offer has
-//     icon, name, desc, buy()  and perhaps: title, cost, refund, isOff, bars (the arguments of each StatBar),
-//     highlight().
+//     icon, name, desc, buy()  and perhaps: title, cost, refund, isOff, isChosen (the player has it already), bars (the
+//     arguments of each StatBar), highlight().
 // Buying closes the scene. What the player cannot afford is dimmed, and refuses.
 define('Shop', {
     create: function () {
@@ -102,7 +102,7 @@ define('Shop', {
         this.offers = offers;
         grid.items = offers.map(function (offer) {
             var price = offer.refund ? '+' + formatNumber(offer.refund) : offer.cost > 0 ? formatNumber(offer.cost) : '';
-            var item = {icon: textureSource(offer.icon), sound: '', label: price};
+            var item = {icon: textureSource(offer.icon), sound: '', label: offer.isChosen ? '$OFFER_CHOSEN' : price};
             return columns > 1 ? item : Object.assign(item, {type: 'OfferRow', title: offer.title || offer.name});
         });
         this.buttons = grid.buttons;
@@ -171,8 +171,10 @@ define('Shop', {
     showPrices: function () {
         this.buttons.forEach(function (button, index) {
             var offer = this.offers[index];
-            button.isDimmed = !this.canBuy(offer);
-            button.labelColor = this.canBuy(offer) ? style.resource : offer.isOff ? style.quiet : style.warning;
+            var isActive = this.canBuy(offer) || offer.isChosen;
+            button.isDimmed = !isActive;
+            button.labelColor = offer.isChosen ? style.accent : isActive ? style.resource : offer.isOff ? style.quiet :
+                style.warning;
         }, this);
     }
 });

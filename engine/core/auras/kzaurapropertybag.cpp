@@ -1,6 +1,7 @@
 #include "engine/core/auras/kzaurapropertybag.h"
 
 #include "engine/core/auras/kzaura.h"
+#include "engine/core/auras/kzaurapropertysum.h"
 #include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
@@ -82,19 +83,12 @@ bool KZAuraPropertyBag::GetValue(KZAuraProperty property, f32* out) {
 }
 
 f32 KZAuraPropertyBag::GetModifiedValue(KZAuraProperty property, f32 baseValue) const {
-    f32 sum = 0.0f;
-    f32 factor = 1.0f;
+    KZAuraPropertySum sum{property};
     for (const KZAura* aura : mAuras) {
-        const KZAuraDescription* description = aura ? aura->GetDescription() : nullptr;
-        if (!description)
-            continue;
-        for (const KZAuraPersistentEffectDescription& effect : description->mPersistentEffects)
-            if (effect.mPropertyType == property) {
-                sum += effect.mValueFlat * aura->GetStacks();
-                factor += (effect.mValueRatio - 1.0f) * aura->GetStacks();
-            }
+        if (const KZAuraDescription* description = aura ? aura->GetDescription() : nullptr)
+            sum.Add(*description, aura->GetStacks());
     }
-    return (sum + baseValue) * KZClamp(factor, 0.0f, cMaxFloat);
+    return sum.ApplyTo(baseValue);
 }
 
 KZArray<KZAura*> KZAuraPropertyBag::GetAurasAffectingProperty(KZAuraProperty property) const {

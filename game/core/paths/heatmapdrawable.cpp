@@ -12,6 +12,7 @@
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/paths/pathsystem.h"
 #include "game/core/towers/tower.h"
+#include "game/core/towers/towerfigures.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/gameworld.h"
 
@@ -19,9 +20,9 @@
 
 namespace {
 
-constexpr MessageType cTowerMessages[] = {MessageType::TowerDeployComplete, MessageType::TowerRetractBegin,
-                                          MessageType::BoostTowerDeployComplete,
-                                          MessageType::BoostTowerRetractBegin};
+constexpr MessageType cTowerMessages[] = {
+    MessageType::TowerDeployComplete, MessageType::TowerRetractBegin, MessageType::BoostTowerDeployComplete,
+    MessageType::BoostTowerRetractBegin, MessageType::BoostUpgradeApplied};
 
 KZVector3 Raise(const KZVector3& position, f32 height) {
     return position + KZVector3(0.0f, 0.0f, height);
@@ -110,17 +111,16 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
         if (!tower || !tower->IsDeployed() || (mPreview && mPreview->mTower == tower))
             continue;
         const TowerDescription* description = tower->GetTowerDescription();
-        if (description->mControllerDescriptions.empty() || !description->mControllerDescriptions[0])
-            continue;
-        const TowerControllerDescription& weapon = *description->mControllerDescriptions[0].Get();
-        const f32 damage = description->GetTotalDamagePerSecond();
+        const TowerFigures figures =
+            GetTowerFigures(*description, dynamic_cast<const BuildableBlock*>(tower->GetParent()));
+        const f32 damage = figures.GetDamagePerSecond();
         KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Verbose,
                     "  Tower %d: type=%s, upgrade=%i, minRange= %f, maxRange = %f, dps = %f",
                     tower->GetHandle(), description->mTowerTypeName.GetUtf8Ptr(), description->mUpgrade,
-                    static_cast<f64>(weapon.mMinimumRange), static_cast<f64>(weapon.mMaximumRange),
+                    static_cast<f64>(figures.mMinRange), static_cast<f64>(figures.mMaxRange),
                     static_cast<f64>(damage));
         sources.push_back({Raise(tower->GetWorldPlacement().mPosition, description->mFirePointHeight),
-                           description->mFirePointHeight, damage, weapon.mMinimumRange, weapon.mMaximumRange,
+                           description->mFirePointHeight, damage, figures.mMinRange, figures.mMaxRange,
                            description, tower});
     }
     return sources;

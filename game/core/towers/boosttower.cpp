@@ -178,12 +178,14 @@ void BoostTower::Remove() {
 // Auras and events.
 
 void BoostTower::ApplyBoostAura(const KZString& auraName) {
-    const Tower* tower = mBoostBlock ? mBoostBlock->GetOccupantTower() : nullptr;
+    Tower* tower = mBoostBlock ? mBoostBlock->GetOccupantTower() : nullptr;
     if (!tower || auraName.IsEmpty() || !mBoostTowerDescription)
         return;
     for (const BoostAuraReference* offer : mBoostTowerDescription->mBoostAuras) {
         if (!offer || offer->mAura != auraName)
             continue;
+        if (mBoostAuraName != offer->mAura) // It takes the place of the one chosen before.
+            tower->GetAuraPropertyBag().RemoveAuraStacks(mBoostAuraName, cMaxFloat);
         mBoostAuraName = offer->mAura;
         SendAuraStackMessage(tower->GetHandle(), offer->mAura, offer->mStacks, GetHandle(), nullptr,
                              cNoHandle, true);

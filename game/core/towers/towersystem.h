@@ -48,12 +48,6 @@ public:
     // is taken.
     bool AddDescription(KZSerializable* description, const KZString& assetName);
 
-    // The largest values among all towers, by which the HUD scales its bars.
-    void ComputeTowerStatMaxima();
-    f32 GetMaxDamagePerCycle() const { return mMaxDamagePerCycle; }
-    f32 GetMaxRange() const { return mMaxRange; }
-    f32 GetMaxFiringCycleTime() const { return mMaxFiringCycleTime; }
-
     // Creation. A name may be that of a tower or of a boost tower. Out pointers may be null.
     bool CreateTower(const KZString& name, u16 level, u32 playerId, Tower** tower, BoostTower** boostTower);
     bool PlaceTowerOnBlock(const KZString& name, u16 level, u32 playerId, BuildableBlock* pad,
@@ -124,7 +118,6 @@ private:
     KZArray<BoostTowerDescription*> mBoostTowerDescriptions;
     KZArray<ProjectileDescription*> mProjectileDescriptions;
     KZArray<SpecialWeaponDescription*> mSpecialWeaponDescriptions;
-    f32 mMaxDamagePerCycle = 0.0f, mMaxRange = 0.0f, mMaxFiringCycleTime = 0.0f;
 
     KZArray<KZSafePtr<Tower>> mTowers;
     KZArray<KZSafePtr<BoostTower>> mBoostTowers;

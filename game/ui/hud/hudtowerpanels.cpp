@@ -12,6 +12,7 @@
 #include "game/core/missions/missionsystem.h"
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
+#include "game/core/towers/towerfigures.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/towerprices.h"
 #include "game/ui/gameui.h"
@@ -21,22 +22,19 @@
 
 namespace {
 
-// How a tower compares with the best one, from 0 to 100.
+// How a tower compares with the best one of a level, from 0 to 100.
 struct TowerBars {
     f32 mDamage = 0.0f;
     f32 mRange = 0.0f;
     f32 mRate = 0.0f;
 };
 
-TowerBars GetBars(const TowerDescription& tower) {
+TowerBars GetBars(const TowerFigures& tower, const TowerFigures& best) {
     const auto getPercent = [](f32 value, f32 maximum) {
-        return maximum > 0.0f ? value / maximum * 100.0f : 0.0f;
+        return maximum > 0.0f ? std::min(value / maximum, 1.0f) * 100.0f : 0.0f;
     };
-    const f32 cycle = tower.GetAverageFiringCycleTime();
-    const f32 longestCycle = gTowerSystem->GetMaxFiringCycleTime();
-    return {getPercent(tower.GetTotalDamagePerSecond() * cycle, gTowerSystem->GetMaxDamagePerCycle()),
-            getPercent(tower.GetMaxRange(), gTowerSystem->GetMaxRange()),
-            getPercent(longestCycle - cycle, longestCycle)};
+    return {getPercent(tower.mDamage, best.mDamage), getPercent(tower.mMaxRange, best.mMaxRange),
+            getPercent(tower.mShotsPerSecond, best.mShotsPerSecond)};
 }
 
 // For a tower or a boost tower.
@@ -169,11 +167,8 @@ bool HudTowerPanel::IsSellingAllowed() const {
 
 KZArray<f32> HudTowerPanel::GetTowerFigures(const KZString& towerType, i32 upgrade) const {
     const TowerDescription* tower = gTowerSystem->GetTowerDescription(towerType, static_cast<u16>(upgrade));
-    if (!tower)
-        return {0.0f, 0.0f, 0.0f};
-    const f32 cycle = tower->GetAverageFiringCycleTime();
-    return {tower->GetTotalDamagePerSecond() * cycle, tower->GetMaxRange(),
-            cycle > 0.0f ? 1.0f / cycle : 0.0f};
+    const TowerFigures figures = tower ? ::GetTowerFigures(*tower, GetPad()) : TowerFigures();
+    return {figures.mDamage, figures.mMaxRange, figures.mShotsPerSecond};
 }
 
 f32 HudTowerPanel::GetSaleRefund(bool sellAll) const {
@@ -187,17 +182,13 @@ void HudTowerPanel::OnOverButton(const KZString& towerType, i32 upgrade) {
     const TowerDescription* tower = gTowerSystem->GetTowerDescription(towerType, static_cast<u16>(upgrade));
     if (!tower)
         return ClearPreview();
+    const TowerFigures figures = ::GetTowerFigures(*tower, GetPad());
     KZMessageData_TowerUIOverChanged preview;
     preview.mBlockHandle = mBlockHandle;
-    preview.mDamagePerSecond = tower->GetTotalDamagePerSecond();
+    preview.mDamagePerSecond = figures.GetDamagePerSecond();
     preview.mFireOffset = tower->mFirePointHeight;
-    preview.mMinRange = 1000000.0f;
-    for (const TowerControllerDescription* controller : tower->mControllerDescriptions) {
-        if (!controller)
-            continue;
-        preview.mMaxRange = std::max(preview.mMaxRange, controller->mMaximumRange);
-        preview.mMinRange = std::min(preview.mMinRange, controller->mMinimumRange);
-    }
+    preview.mMinRange = figures.mMinRange;
+    preview.mMaxRange = figures.mMaxRange;
     preview.mTowerTypeName = tower->mTowerTypeName;
     preview.mUpgradeLevel = static_cast<u32>(upgrade);
     KZPost<MessageType::TowerUIOverChanged>(GetHandle(), cSubscribers, preview);
@@ -247,10 +238,12 @@ KZFlashValue HudTowerBuildPanel::GetAvailableTowers() const {
                 entries.push_back(MakeBuildEntry(*boost, boost->mCost, {}, boost->mNameStringTableId, true));
         }
     }
+    const TowerFigures best = GetBestTowerFigures(0, GetPad());
     for (const KZString& name : names) {
         if (const TowerDescription* tower = gTowerSystem->GetTowerDescription(name, 0))
-            entries.push_back(
-                MakeBuildEntry(*tower, tower->mCost, GetBars(*tower), tower->mNameStringTableId, true));
+            entries.push_back(MakeBuildEntry(*tower, tower->mCost,
+                                             GetBars(::GetTowerFigures(*tower, GetPad()), best),
+                                             tower->mNameStringTableId, true));
     }
     return KZToFlash(entries);
 }
@@ -275,6 +268,7 @@ void HudTowerUpgradePanel::RegisterCallbacks(const KZSceneParams& params) {
     RegisterCallback("GetSellEnabled", &HudTowerUpgradePanel::IsSellingAllowed);
     RegisterCallback("GetAvailableUpgrades", &HudTowerUpgradePanel::GetAvailableUpgrades);
     RegisterCallback("GetShowSellBoth", &HudTowerUpgradePanel::GetShowSellBoth);
+    RegisterCallback("GetCurrentBoostAura", &HudTowerUpgradePanel::GetCurrentBoostAura);
     RegisterCallback("GetCurrentTowerType", &HudTowerUpgradePanel::GetCurrentTowerType);
     RegisterCallback("GetCurrentTowerUpgrade", &HudTowerUpgradePanel::GetCurrentTowerUpgrade);
     RegisterCallback("OnPressedTowerUpgrade", &HudTowerUpgradePanel::OnPressedTowerUpgrade,
@@ -299,11 +293,15 @@ KZFlashValue HudTowerUpgradePanel::GetAvailableUpgrades() const {
                                            ? gTowerSystem->GetTowerDescription(
                                                  tower->mTowerTypeName, static_cast<u16>(tower->mUpgrade + 1))
                                            : nullptr;
-        if (next)
-            AppendTowerRecord(&records, *next, next->mCost, GetBars(*tower), GetBars(*next),
+        if (next) {
+            const TowerFigures best = GetBestTowerFigures(next->mUpgrade, GetPad());
+            AppendTowerRecord(&records, *next, next->mCost,
+                              GetBars(::GetTowerFigures(*tower, GetPad()), best),
+                              GetBars(::GetTowerFigures(*next, GetPad()), best),
                               MakePriceLabel("UPGRADE_FOR_FORMAT", next->mNameStringTableId, next->mCost));
-        else
+        } else {
             AppendTowerRecord(&records, *tower, -tower->mCost, {}, {}, "$UPGRADE_UNAVAILABLE");
+        }
     }
     if (const BoostTower* boostTower = GetBoostTowerBelow(GetPad()))
         AppendAuraRecords(&records, *boostTower);
@@ -312,6 +310,11 @@ KZFlashValue HudTowerUpgradePanel::GetAvailableUpgrades() const {
 
 KZFlashValue HudTowerUpgradePanel::GetShowSellBoth() const {
     return GetBoostTowerBelow(GetPad()) ? KZFlashValue(true) : KZFlashValue();
+}
+
+KZString HudTowerUpgradePanel::GetCurrentBoostAura() const {
+    const BoostTower* boostTower = GetBoostTowerBelow(GetPad());
+    return boostTower ? boostTower->GetBoostAuraName() : KZString("");
 }
 
 KZFlashValue HudTowerUpgradePanel::GetCurrentTowerType() const {

@@ -37,7 +37,7 @@ protected:
     KZSafePtr<MissionSystem> mMissionSystem;
 
 private:
-    // What the bars stand for: the damage of one shot, the range, and the shots in a second.
+    // What the bars stand for: the damage of one shot, the range, and the shots in a second, all on this pad.
     KZArray<f32> GetTowerFigures(const KZString& towerType, i32 upgrade) const;
     // What selling would return: on top of a boost tower without a tower, for the boost tower.
     f32 GetSaleRefund(bool sellAll) const;
@@ -69,6 +69,8 @@ private:
     KZString GetInitialFocus() const { return ""; }
     KZFlashValue GetAvailableUpgrades() const;
     KZFlashValue GetShowSellBoth() const;
+    // The aura that the boost tower below gives, or an empty text.
+    KZString GetCurrentBoostAura() const;
     KZFlashValue GetCurrentTowerType() const;
     KZFlashValue GetCurrentTowerUpgrade() const;
     void OnPressedTowerUpgrade(const KZString& upgradeType, i32 upgradeLevel);

@@ -58,7 +58,7 @@ function boundsOf(field) {
 function isMasked(object) { return !!object && (!!object.mask || isMasked(object.parent)); }
 
 function findFaults() {
-    var faults = [];
+    var faults = findKeys().map(function (key) { return 'a key: ' + key; });
     var placed = [];
     var leeway = 3; // Lines are a little taller than their letters.
     findTexts().forEach(function (field) {
@@ -80,4 +80,25 @@ function findFaults() {
         placed.push(Object.assign(box, {text: text, scene: sceneOf(field)}));
     });
     return faults.join('\n');
+}
+
+// Everything that a text shows passes through here: a key that no string table has shows as nothing, and one that
+// lacks its "$" shows as it is.
+function findKeys(within) {
+    return findShown(function (object) { return object.textWidth !== undefined; }, within).map(function (field) {
+        var isMissing = /^\$\w/.test(field.text) && readText(field) === '';
+        return isMissing ? field.text : (/\b[A-Z0-9]+(_[A-Z0-9]+)+\b/.exec(readText(field)) || [''])[0];
+    }).filter(Boolean);
+}
+
+// Gives each control the focus in turn, as a player does who reads everything. None of the fields may stay empty.
+function readAll(controls, fields) {
+    return controls.reduce(function (faults, control, index) {
+        setFocus(1, control);
+        fields.forEach(function (field) {
+            if (!readText(field).trim())
+                faults.push('nothing for ' + index);
+        });
+        return faults.concat(findFaults() || []);
+    }, []).join('\n');
 }

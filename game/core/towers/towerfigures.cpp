@@ -1,0 +1,104 @@
+#include "game/core/towers/towerfigures.h"
+
+#include "engine/core/auras/kzaurapropertysum.h"
+#include "engine/core/auras/kzaurasystem.h"
+#include "game/core/blocks/buildableblock.h"
+#include "game/core/descriptions/itemdescription.h"
+#include "game/core/descriptions/towerdescription.h"
+#include "game/core/progress/itemsystem.h"
+#include "game/core/towers/boosttower.h"
+#include "game/core/towers/towersystem.h"
+
+#include <algorithm>
+
+namespace {
+
+KZArray<ItemDescription*> GetItemsFor(const TowerDescription& tower) {
+    KZArray<ItemDescription*> items;
+    if (gItemSystem)
+        gItemSystem->GetActiveItemsForTowerType(tower.mTowerTypeName, &items);
+    return items;
+}
+
+// The auras that a tower has for as long as it stands on the pad.
+KZArray<const KZAuraReference*> GetLastingAuras(const TowerDescription& tower, const BuildableBlock* pad) {
+    KZArray<const KZAuraReference*> auras;
+    const auto add = [&](const auto& list) { auras.insert(auras.end(), list.begin(), list.end()); };
+    add(tower.mDefaultAuras);
+    for (const ItemDescription* item : GetItemsFor(tower))
+        add(item->mTowerAuras);
+    const BoostTower* carrier = pad ? pad->GetAttachedBoostTower() : nullptr;
+    const BoostTowerDescription* boost = carrier ? carrier->GetBoostTowerDescription() : nullptr;
+    if (boost) {
+        for (const BoostAuraReference* offer : boost->mBoostAuras)
+            if (offer && offer->mAura == carrier->GetBoostAuraName())
+                auras.push_back(offer);
+    }
+    return auras;
+}
+
+f32 GetModifiedValue(const KZArray<const KZAuraReference*>& auras, KZAuraProperty property, f32 baseValue) {
+    KZAuraPropertySum sum{property};
+    for (const KZAuraReference* reference : auras) {
+        const KZAuraDescription* aura = reference ? GetAuraDescription(reference->mAura) : nullptr;
+        if (aura && KZHasAny(aura->mFlags, KZAuraFlags::Towers))
+            sum.Add(*aura, aura->mMaxStackSize > 0.0f ? std::min(reference->mStacks, aura->mMaxStackSize)
+                                                      : reference->mStacks);
+    }
+    return sum.ApplyTo(baseValue);
+}
+
+template <class AuraList>
+f32 GetDamagePerSecond(const AuraList& auras) {
+    f32 damage = 0.0f;
+    for (const KZAuraReference* reference : auras)
+        if (const KZAuraDescription* aura = reference ? GetAuraDescription(reference->mAura) : nullptr)
+            damage += aura->GetDamagePerSecond();
+    return damage;
+}
+
+} // namespace
+
+TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock* pad) {
+    const KZArray<const KZAuraReference*> auras = GetLastingAuras(tower, pad);
+    const auto get = [&](KZAuraProperty property, f32 value) {
+        return GetModifiedValue(auras, property, value);
+    };
+    f32 itemDamagePerSecond = 0.0f;
+    for (const ItemDescription* item : GetItemsFor(tower))
+        itemDamagePerSecond += GetDamagePerSecond(item->mWeaponAuras);
+
+    TowerFigures figures;
+    f32 damagePerSecond = 0.0f, cycleTimes = 0.0f, numWeapons = 0.0f;
+    for (const TowerControllerDescription* weapon : tower.mControllerDescriptions) {
+        if (!weapon)
+            continue;
+        const FiringCycle cycle = {weapon->mWeaponVolleySize,
+                                   get(KZAuraProperty::RateOfFire, weapon->mWeaponFirePeriod),
+                                   get(KZAuraProperty::Cooldown, weapon->mWeaponCoolDown)};
+        damagePerSecond += cycle.GetDamagePerSecond(get(KZAuraProperty::Damage, weapon->mWeaponDamage)) +
+                           GetDamagePerSecond(weapon->mWeaponAuras) + itemDamagePerSecond;
+        cycleTimes += cycle.GetTime();
+        figures.mMinRange = std::min(figures.mMinRange, get(KZAuraProperty::RangeMin, weapon->mMinimumRange));
+        figures.mMaxRange = std::max(figures.mMaxRange, get(KZAuraProperty::RangeMax, weapon->mMaximumRange));
+        ++numWeapons;
+    }
+    if (cycleTimes > 0.0f) {
+        figures.mShotsPerSecond = numWeapons / cycleTimes;
+        figures.mDamage = damagePerSecond / figures.mShotsPerSecond;
+    }
+    return figures;
+}
+
+TowerFigures GetBestTowerFigures(u16 level, const BuildableBlock* pad) {
+    KZArray<TowerDescription*> towers;
+    gTowerSystem->GetTowerDescriptionsForLevel(level, &towers);
+    TowerFigures best;
+    for (const TowerDescription* tower : towers) {
+        const TowerFigures figures = GetTowerFigures(*tower, pad);
+        best.mDamage = std::max(best.mDamage, figures.mDamage);
+        best.mShotsPerSecond = std::max(best.mShotsPerSecond, figures.mShotsPerSecond);
+        best.mMaxRange = std::max(best.mMaxRange, figures.mMaxRange);
+    }
+    return best;
+}

@@ -1,0 +1,84 @@
+// What the panels say about a tower must be true of the tower.
+
+#include "game/core/controllers/towercontroller.h"
+#include "game/core/descriptions/towerdescription.h"
+#include "game/core/missions/missionsystem.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towerfigures.h"
+#include "game/core/towers/towersystem.h"
+#include "game/ui/hud/hudtowerpanels.h"
+#include "tests/game/ui/screens.h"
+
+namespace {
+
+GameScript ShowUpgradePanel(bool show, BuildableBlock& pad) {
+    gpGameUI->ShowUpgradeUI(show, 1, show ? pad.GetHandle() : cNoHandle, GetSessionMissionSystem());
+    co_await (show ? UntilShown("HudTowerUpgradePanel") : UntilGone("HudTowerUpgradePanel"));
+}
+
+TEST(TowerPanels, CountItemsAndBoosts) {
+    PlayWithoutWarnings([]() -> GameScript {
+        constexpr u32 cLongBarrels = 101, cEmberShells = 104;
+        GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
+        const MissionChoice choice = {.mAssetName = cLandfall.mAssetName,
+                                      .mItems = {cLongBarrels, cEmberShells}};
+        co_await StartMission(choice);
+        gpStatsManager->SetStatValue(1, KZStat::Resources, 2000.0f);
+        Build("boost", 0);
+        const KZVector2 place = GetGoodPlace(0);
+        co_await Within(20, "the boost tower", [=] { return FindPad(place)->CanBuild(); });
+        Build("gun", 0);
+        BuildableBlock& pad = *FindPad(place);
+        co_await Within(20, "the gun",
+                        [&] { return pad.GetOccupantTower() && pad.GetOccupantTower()->IsDeployed(); });
+
+        const TowerController& gun = *pad.GetOccupantTower()->GetController(0);
+        const TowerDescription& description = *pad.GetOccupantTower()->GetTowerDescription();
+        const f32 damage = gun.GetDescription()->mWeaponDamage, range = gun.GetDescription()->mMaximumRange;
+        // A power takes the place of the one before.
+        const struct {
+            const char* mPower;
+            f32 mDamage, mRange;
+        } cases[] = {
+            {"", 1.0f, 1.1f}, {"Auras/farsight.aura", 1.0f, 1.35f}, {"Auras/overdrive.aura", 1.33f, 1.1f}};
+        for (const auto& [power, damageFactor, rangeFactor] : cases) {
+            const PlanAction choosing = {
+                .mKind = PlanAction::Kind::BoostAura, .mPlace = place, .mName = power};
+            EXPECT_EQ(TryAction(choosing), *power != '\0');
+            co_await Frames(5);
+            EXPECT_NEAR(gun.GetDamage(), damage * damageFactor, 0.01f) << power;
+            EXPECT_NEAR(gun.GetMaxRange(), range * rangeFactor, 0.1f) << power;
+            const TowerFigures figures = GetTowerFigures(description, &pad);
+            EXPECT_NEAR(figures.mDamage, gun.GetDamage(), 0.01f) << power;
+            EXPECT_NEAR(figures.mMaxRange, gun.GetMaxRange(), 0.1f) << power;
+            EXPECT_NEAR(figures.mShotsPerSecond, 4.0f, 0.01f);
+        }
+
+        co_await ShowUpgradePanel(true, pad);
+        co_await CheckScreen("UpgradeOnBoost");
+        const std::string texts = GetShownTexts();
+        EXPECT_THAT(texts, testing::HasSubstr("Overdrive\nIn use"));
+        EXPECT_THAT(texts, testing::HasSubstr("Far sight\n100"));
+        const f32 resources = GetStat(KZStat::Resources);
+        co_await Choose(Device::Keys, "$AURA_OVERDRIVE");
+        co_await Frames(5);
+        EXPECT_GE(GetStat(KZStat::Resources), resources);
+        EXPECT_TRUE(gpGameUI->GetTowerUpgradePanel(1)->IsActive()) << "It can be bought twice.";
+    });
+}
+
+TEST(TowerPanels, BarsCompareWithTheBestOfTheLevel) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        const TowerFigures best = GetBestTowerFigures(0, nullptr);
+        const auto get = [](const char* type) {
+            return GetTowerFigures(*gTowerSystem->GetTowerDescription(type, 0), nullptr);
+        };
+        EXPECT_LT(get("cannon").mShotsPerSecond, 0.15f * best.mShotsPerSecond);
+        EXPECT_GT(get("gun").mShotsPerSecond, 0.7f * best.mShotsPerSecond);
+        EXPECT_GT(get("cannon").mDamage, 0.3f * best.mDamage);
+        EXPECT_EQ(get("meteor").mMaxRange, best.mMaxRange);
+    });
+}
+
+} // namespace
