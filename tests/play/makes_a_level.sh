@@ -50,9 +50,9 @@ exec 4>commands
 
 # The blocks. The ring of floor is one stroke, and a pad too many is taken back.
 debug 'setblockbrush 2 0'
-point 3 0
+point 5 0
 user mousedown 1
-for cell in "5 0" "7 0" "9 0" "11 0" "11 2" "11 4" "11 6" "9 6" "7 6" "5 6" "5 4" "5 2"; do point $cell; done
+for cell in "7 0" "9 0" "11 0" "11 2" "11 4" "11 6" "9 6" "7 6" "5 6" "5 4" "5 2"; do point $cell; done
 user mouseup 1
 debug 'setblockbrush 13 0'
 click 8 3
