@@ -6,6 +6,7 @@
 #include "engine/threads/kzframeclock.h"
 #include "game/core/descriptions/specialweapondescription.h"
 #include "game/core/missions/missionsystem.h"
+#include "game/core/paths/pathsystem.h"
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/progress/scoresystem.h"
 #include "game/core/towers/towersystem.h"
@@ -34,7 +35,8 @@ void SetCoreStats(u32 playerId, f32 inHousing, f32 lost, f32 starting) {
 
 void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
     panel.SetWaveTime(mission.GetElapsedTime(), step);
-    panel.SetPace(mission.IsWaitingForTowerBuild(), gTimeScale);
+    const bool isWayBlocked = gPathSystem->IsPathBlocked(0) || gPathSystem->IsPathBlocked(1);
+    panel.SetPace(mission.IsWaitingForTowerBuild(), isWayBlocked, gTimeScale);
     const KZViewport rival = gpGraphicsManager->GetScreenSegmentCount() > 1
                                  ? gpGraphicsManager->GetScreenSegment(1)->GetViewport()
                                  : KZViewport{0.0f, 0.0f, 0.0f, 0.0f};
@@ -126,7 +128,6 @@ void HudFeed::PushWaves(const HudReconPanel& panel, const MissionSystem& mission
 
 void HudFeed::RequestRefresh() {
     mFilledPanel = cNoHandle;
-    mScoreTimeline.RequestRefresh();
 }
 
 void HudFeed::Hide() {

@@ -17,7 +17,7 @@ public:
     void Update(MissionSystem* mission, f32 step, bool isPaused);
     // Closes the HUD.
     void Hide();
-    // The mission has started, or has jumped to a checkpoint.
+    // The mission has jumped to a checkpoint.
     void RequestRefresh();
 
     ScoreTimeline& GetScoreTimeline() { return mScoreTimeline; }

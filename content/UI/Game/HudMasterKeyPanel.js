@@ -8,7 +8,8 @@ function makeOffer(action) {
     return {
         icon: (action.alreadyactivated ? action.iconafter : action.iconbefore) || 'UI/Game/Images/key.tga',
         name: action.name,
-        desc: action.alreadyactivated ? '$MASTER_KEY_SPENT' : '$MASTER_KEY_ONCE',
+        desc: [translate(action.name + '_DESC'),
+            translate(action.alreadyactivated ? '$MASTER_KEY_SPENT' : '$MASTER_KEY_ONCE')].join(' ').trim(),
         cost: action.alreadyactivated ? 0 : action.cost,
         isOff: action.alreadyactivated,
         buy: function () { scene.OnPressedActionActivate(action.eventindex); }

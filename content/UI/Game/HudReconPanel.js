@@ -71,8 +71,9 @@ this.SetWaveTime = function (time) {
         box.Wait.value = (shownShare = share) / 128;
 };
 
-this.SetPace = function (isWaitingForTower, gameSpeed) {
-    var text = isWaitingForTower ? formatText('$HUD_WAITING_FOR_TOWER', actionGlyph('build')) :
+this.SetPace = function (isWaitingForTower, isWayBlocked, gameSpeed) {
+    var text = isWayBlocked ? '$HUD_WAY_BLOCKED' :
+        isWaitingForTower ? formatText('$HUD_WAITING_FOR_TOWER', actionGlyph('build')) :
         gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
     if (text === shownPace)
         return;
