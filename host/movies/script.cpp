@@ -38,6 +38,9 @@ namespace {
 constexpr int cMaxTime = 100;
 // The interpreter's own functions pass no time-out checks, so their work is measured in seconds.
 constexpr f64 cMostNativeSeconds = 1.0;
+// A script that was stopped may still clean up for so long, for instance to show that a screen is broken.
+constexpr int cCleanUpTime = 20;
+constexpr f64 cCleanUpSeconds = 0.2;
 
 constexpr size_t cMostBytes = 128 << 20; // that a movie may take, with its display objects
 
@@ -170,7 +173,17 @@ bool Machine::IsNativeCodeOverdue() {
         64; // Looking at the clock takes about as long as so many steps of the interpreter.
     if (mTimeLeft >= 0 && ++mNumLooks % cLooks == 0 && GetWorkTime() > mDeadline)
         mTimeLeft = -1;
-    return mTimeLeft < 0;
+    return mTimeLeft < 0 && Stop();
+}
+
+// Returns true, which throws an error in the script. A script that goes on after it has caught the error is stopped again
+// and again until it has ended.
+bool Machine::Stop() {
+    if (!std::exchange(mWasOverdue, true)) {
+        mTimeLeft = cCleanUpTime;
+        mDeadline = GetWorkTime() + cCleanUpSeconds;
+    }
+    return true;
 }
 
 bool Machine::RunProtected(duk_safe_call_function code, void* data) {
@@ -185,10 +198,8 @@ bool Machine::RunProtected(duk_safe_call_function code, void* data) {
     Machine* const outer = std::exchange(tRunning, this);
     const bool isDone = duk_safe_call(mContext, code, data, 0, 1) == DUK_EXEC_SUCCESS;
     tRunning = nullptr; // An overdue script could not be reported otherwise.
-    if (!isDone) {
-        mWasOverdue |= mTimeLeft < 0;
+    if (!isDone)
         ReportError();
-    }
     duk_pop(mContext);
     tRunning = outer;
     --mDepth;
@@ -207,7 +218,7 @@ void Machine::ReportError() {
     duk_safe_call(mContext, getTrace, nullptr, 1, 1);
     const char* trace = duk_get_string(mContext, -1);
     std::string text = trace ? KeepScriptLines(trace) : "unknown error";
-    if (mTimeLeft < 0) // Where the script was stopped decides what the interpreter says about it.
+    if (mWasOverdue && text.starts_with("RangeError")) // which says where the interpreter noticed it
         text.replace(0, text.find('\n'), "the script has run for too long");
     mLog->LogMessage(LogScript | LogError, "%s", text.c_str());
     duk_pop(mContext);

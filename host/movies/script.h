@@ -70,7 +70,7 @@ public:
     void Allow(f64 seconds) { mDeadline += seconds; }
 
     // The interpreter calls the first two, and script object references call Release.
-    bool IsOverdue() { return --mTimeLeft < 0; }
+    bool IsOverdue() { return --mTimeLeft < 0 && Stop(); }
     bool IsNativeCodeOverdue();
     void Release(u32 slot) {
         mReferences[slot] = nullptr;
@@ -83,6 +83,7 @@ public:
 
 private:
     bool RunProtected(duk_safe_call_function code, void* data);
+    bool Stop();
     void* Reallocate(void* block, size_t size);
     void ClearReleased();
     void ReportError();

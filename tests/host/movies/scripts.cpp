@@ -261,7 +261,10 @@ TEST_F(MovieTest, EveryScreenHasAPreview) {
 TEST_F(MovieTest, EndlessWorkOfBuiltInFunctionsIsStopped) {
     Play(R"({"name": "label", "type": "text"}, {"name": "shape", "type": "shape"})", R"(
         var root = this;
-        this.loop = function () { Array.prototype.forEach.call({length: 4294967295}, function () {}); };
+        this.loop = function () {
+            try { Array.prototype.forEach.call({length: 4294967295}, function () {}); }
+            finally { log('cleaned up ' + root.add({type: 'text', text: 'broken'}).text); }
+        };
         this.join = function () { for (;;) try { [].join.call({length: 4294967295}); } catch (e) {} };
         this.match = function () { /(a|a)*b/.test('aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa'); };
         this.search = function () {
@@ -278,8 +281,9 @@ TEST_F(MovieTest, EndlessWorkOfBuiltInFunctionsIsStopped) {
     )");
     for (const char* function : {"loop", "join", "match", "search"}) {
         EXPECT_FALSE(root.Invoke(function)) << function;
-        EXPECT_NE(std::exchange(log->errors, "").find("too long"), std::string::npos) << function;
+        EXPECT_THAT(std::exchange(log->errors, ""), testing::HasSubstr("too long\n    at")) << function;
     }
+    EXPECT_THAT(log->lines, testing::ElementsAre("cleaned up broken"));
     for (const char* function : {"write", "fill"}) {
         EXPECT_FALSE(root.Invoke(function)) << function;
         EXPECT_NE(std::exchange(log->errors, ""), "") << function;
