@@ -19,6 +19,7 @@ constexpr const char *cBaseBankName = "vorlune2_base", *cIncidentalBankName = "v
                      *cPatchBankName = "vorlune2_patch";
 constexpr std::string_view cReducedSuffix = "_min";
 constexpr f32 cStartVolume = 0.5f; // until the settings are known
+constexpr f32 cMixGain = 1.3f;     // makes a whole mission as loud as other games are, at about -23 LUFS
 constexpr f32 cSilentDecibels = -96.0f;
 constexpr const char* cSilenceCue = "misc_silence";
 
@@ -260,12 +261,12 @@ void KZAudioManagerMiles::SetListener(const KZVector3& position, const KZVector3
 }
 
 void KZAudioManagerMiles::Mute(bool mute) {
-    Call(&Player::SetMasterVolume, mute ? 0.0f : GetMasterVolume());
+    Call(&Player::SetMasterVolume, mute ? 0.0f : GetMasterVolume() * cMixGain);
 }
 
 void KZAudioManagerMiles::SetMasterVolume(f32 volume) {
     KZAudioManager::SetMasterVolume(volume);
-    Call(&Player::SetMasterVolume, volume);
+    Call(&Player::SetMasterVolume, volume * cMixGain);
     LogUpdate("Master Volume", volume);
 }
 
