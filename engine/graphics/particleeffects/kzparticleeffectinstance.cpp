@@ -362,13 +362,17 @@ void KZParticleEffectInstance::Sleep() {
     }
 }
 
-// Older particles would have died by now.
+// Simulates the past that shows, from the birth of the oldest particle that still lives. Where that is too long ago, the
+// simulation ends with the last birth, and what lives on looks as it did then.
 void KZParticleEffectInstance::WakeUp() {
     mLastSleepCheck.reset();
     mState.mPreviousPosition = mState.mPosition;
-    const f64 seconds = std::min<f64>(mState.mAge, mEffect->mLongestLife);
-    mState.mAge -= seconds;
-    Simulate(seconds);
+    const f64 age = mState.mAge;
+    const f64 start = std::max(age - mEffect->mLongestLife, 0.0);
+    const f64 end = std::min(age, std::max<f64>(mEffect->mSpawningTime, start + cLongestWarmUp));
+    mState.mAge = start;
+    Simulate(end - start);
+    mState.mAge = age;
 }
 
 bool KZParticleEffectInstance::IsSelected(const KZParticleEmitterInstance& emitter) const {

@@ -117,13 +117,16 @@ TEST(ParticlePictures, EffectsSleepFarFromTheViewAndWakeAsIfTheyHadRun) {
             return mob->PlayEffectOnBone(gpParticleSystem->FindEffectData(name), 1, false, {});
         };
         const auto loop = play("aura_shield"), stopped = play("aura_slow"), brief = play("explosion_small");
+        // A lamp's only particle spawns at the start and lives for hours.
+        const auto lamp = play("lamp_halo");
+        lamp->GetEffectInstance()->SetTimeScale(1000.0);
         EXPECT_TRUE(mob->WouldGoUnseen(*gpParticleSystem->FindEffectData("explosion_small")));
         EXPECT_FALSE(mob->WouldGoUnseen(*gpParticleSystem->FindEffectData("aura_shield")));
         stage.Run(30);
         stopped->StopEffect();
         stage.Run(60);
         EXPECT_EQ(gpParticleSystem->GetLiveParticleCount(), 0u);
-        EXPECT_EQ(gpParticleSystem->GetInstanceCount(), 1u);
+        EXPECT_EQ(gpParticleSystem->GetInstanceCount(), 2u);
         EXPECT_TRUE(loop && !stopped && !brief);
 
         // The camera jumps to it during a pause. The shield spawns six particles a second, which live for 0.75 s.
@@ -133,6 +136,8 @@ TEST(ParticlePictures, EffectsSleepFarFromTheViewAndWakeAsIfTheyHadRun) {
         stage.Run(2);
         EXPECT_GE(gpParticleSystem->GetDrawnParticleCount(), 3u);
         EXPECT_NEAR(shield->GetAge(), 3.0, 0.1);
+        EXPECT_GT(lamp->GetEffectInstance()->GetAge(), 1000.0);
+        EXPECT_EQ(lamp->GetEffectInstance()->GetLiveParticleCount(), 1u);
         KZVector3 bone;
         ASSERT_TRUE(mob->GetBonePositionByIndex(1, &bone));
         EXPECT_LT((shield->GetPosition() - bone).Length(), 0.01f);
