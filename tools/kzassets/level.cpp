@@ -7,6 +7,7 @@
 #include "engine/utilities/debug/kzloglimit.h"
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/powercorehousingblock.h"
+#include "game/core/blocks/spawnblock.h"
 #include "game/core/paths/pathsystem.h"
 #include "game/core/roads/roadblock.h"
 #include "game/core/world/gameworld.h"
@@ -88,10 +89,15 @@ std::string WriteWorld(GameWorld* world) {
     return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetPosition()};
 }
 
-void AddTransformations(const GameWorld& world, CompiledAsset* asset) {
+// Adds what missions can name.
+void AddNames(const GameWorld& world, CompiledAsset* asset) {
+    const auto add = [&](NameKind kind, const KZString& name) {
+        asset->mReferences.push_back({name.GetUtf8Ptr(), "", kind, NameRole::Defines});
+    };
     for (const BlockTransformEditorData& transformation : world.mBlockTransformEditorData)
-        asset->mReferences.push_back(
-            {transformation.mName.GetUtf8Ptr(), "", NameKind::Transformation, NameRole::Defines});
+        add(NameKind::Transformation, transformation.mName);
+    for (const SpawnBlock* spawn : world.mSpawnBlocks)
+        add(NameKind::SpawnPoint, spawn->GetName());
 }
 
 // The checks change the world, so they come after it has been stored.
@@ -127,7 +133,7 @@ void ReadMapFile(const fs::path& contentFolder, const fs::path& path, CompiledAs
         if (!name.IsEmpty())
             catalog.UseAsset(name.GetUtf8Ptr(), 1);
     }
-    AddTransformations(*world, asset);
+    AddNames(*world, asset);
     Check(path, world, catalog, {}, asset);
 }
 
@@ -141,7 +147,7 @@ void CompileLevel(const fs::path& contentFolder, const fs::path& path, CompiledA
         if (!asset->mErrors.empty())
             return;
         asset->mBytes = WriteWorld(world);
-        AddTransformations(*world, asset);
+        AddNames(*world, asset);
         Check(path, world, catalog, blockLines, asset);
     });
 }

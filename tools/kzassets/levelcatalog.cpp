@@ -60,6 +60,10 @@ void LevelCatalog::UseAsset(const std::string& name, u32 line) {
     mpLevel->mReferences.push_back({name, std::to_string(line)});
 }
 
+void LevelCatalog::UseEvent(const std::string& name, u32 line) {
+    mpLevel->mReferences.push_back({name, std::to_string(line), NameKind::Event});
+}
+
 KZSerializable* LevelCatalog::GetRecord(const std::string& name, const KZClassType* type, u32 line) {
     auto known = mRecords.find(name);
     if (known == mRecords.end()) {

@@ -24,6 +24,8 @@ public:
     bool HasAsset(const std::string& name) const { return !FindSource(name).empty(); }
     // Makes the asset a dependency, so that the game loads it with the level.
     void UseAsset(const std::string& name, u32 line);
+    // Notes a named event that the level triggers.
+    void UseEvent(const std::string& name, u32 line);
     // Registers the type with gBlockContent. A bare name such as "pad" stands for "Blocks/pad.block".
     BlockDescription* UseBlockType(const std::string& name, u32 line);
 

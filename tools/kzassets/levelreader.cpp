@@ -450,7 +450,9 @@ private:
             if (word != "event")
                 throw Mistake{"a line of a transformation begins with \"event\""};
             BlockTransformEvent event;
-            event.mEventName = KZString(rest.Word("the event's name"));
+            const std::string name = rest.Word("the event's name");
+            mCatalog.UseEvent(name, mLineNumber);
+            event.mEventName = KZString(name);
             Expect(rest, "after");
             event.mTime = rest.Number("the time");
             mWorld.mBlockTransformEditorData.back().mEvents.push_back(event);

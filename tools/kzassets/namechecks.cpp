@@ -29,6 +29,8 @@ const char* GetTitle(NameKind kind) {
             return "projectile";
         case NameKind::Sound:
             return "sound";
+        case NameKind::SpawnPoint:
+            return "spawn point";
         case NameKind::Tower:
             return "tower";
         case NameKind::Transformation:

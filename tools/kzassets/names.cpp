@@ -71,6 +71,8 @@ constexpr Member cMembers[] = {
     {"ResourceBlastControllerDescription", "mMobHitParticleEffect", {ParticleEffect}},
     {"RoadDescription", "mMaterialListName", {MaterialList}},
     {"SelectableTowerType", "mTowerTypeName", {Tower}},
+    {"SpawnGroundMobsEvent", "mEntrySpawnName", {SpawnPoint}},
+    {"SpawnGroundMobsEvent", "mExitSpawnName", {SpawnPoint}},
     {"SpawnMobsEvent", "mMobName", {Mob}},
     {"SpawnMobsEvent", "mSubMobTypes", {Mob}},
     {"SpawnParticlesMissionEvent", "mBoneName", {Bone}},

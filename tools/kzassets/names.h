@@ -20,6 +20,7 @@ enum class NameKind : u8 {
     ParticleEffect,
     Projectile,
     Sound,
+    SpawnPoint,
     Tower,
     Transformation,
 };
