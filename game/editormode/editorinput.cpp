@@ -250,18 +250,20 @@ bool EditorMode::CanPaint() const {
            std::ranges::all_of(mBrush.GetBlocks(), fits);
 }
 
-// The first movement of a drag may leave the place where it began, which is painted too.
+// The first movement of a drag may leave the place where it began, which is painted too. A hand that trembles during a
+// click drags as well, so Ctrl joins roads here as it does there.
 void EditorMode::PaintWithBrush() {
+    const bool joinsRoad = IsCtrlHeld();
     mDragPainted = true;
     if (const std::optional<KZVector3> start = std::exchange(mPaintStart, std::nullopt)) {
         const KZVector3 current = mBrush.GetAnchor()->GetPosition();
         mBrush.MoveTo(*start, GetGridStep(), true);
-        StampBrush(false);
+        StampBrush(joinsRoad);
         mBrush.MoveTo(current, GetGridStep(), true);
         if (!CanPaint())
             return;
     }
-    StampBrush(false);
+    StampBrush(joinsRoad);
 }
 
 // Starts to carry the selection if the cursor is on it. At the start of a drag, any other block is selected first.

@@ -357,9 +357,8 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
                                   ": the game does not load a sound bank of this name; put what you add into "
                                   "vorlune2_patch.sounds");
     for (AssetReference& reference : asset.mReferences) {
-        if (reference.mPlace.empty() &&
-            reference.mKind ==
-                NameKind::Asset) // found in a movie, which names files as seen from its own folder
+        // Only movies name files without a place, and they do so as seen from their own folder.
+        if (reference.mPlace.empty() && reference.mKind == NameKind::Asset)
             reference.mText =
                 (fs::path(source).parent_path() / reference.mText).lexically_normal().relative_path();
     }

@@ -128,31 +128,37 @@ private:
 
     // A list of materials serves the models that the same record names, or a record inside it.
     void CheckMaterials(const std::string& source, const BuiltAsset& asset, const AssetReference& list) {
-        const auto getPath = [](const AssetReference& reference) {
-            return std::string_view(reference.mPlace).substr(reference.mPlace.find(' ') + 1);
-        };
         const BuiltAsset* materials = FindAsset(list.mText);
         if (!materials)
             return;
         Names known;
         AddNames(*materials, &known);
-        const std::string_view path = getPath(list);
-        const std::string_view record = path.substr(0, path.rfind('.') + 1);
-        std::set<std::string> reported;
+        const auto getPath = [](const AssetReference& reference) {
+            return std::string_view(reference.mPlace).substr(reference.mPlace.find(' ') + 1);
+        };
+        const std::string_view record = getPath(list).substr(0, getPath(list).rfind('.') + 1);
         for (const AssetReference& reference : asset.mReferences) {
-            const BuiltAsset* model =
-                getPath(reference).starts_with(record) ? FindAsset(reference.mText) : nullptr;
-            if (!model || model == materials || reference.mKind != NameKind::Asset)
+            if (reference.mKind != NameKind::Asset || !getPath(reference).starts_with(record))
                 continue;
-            for (const AssetReference& material : model->mReferences) {
-                if (material.mKind == NameKind::Material && !material.mText.empty() &&
-                    !known.contains(MakeKey(NameKind::Material, material.mText)) &&
-                    reported.insert(material.mText).second)
+            for (const std::string& material : GetMaterials(reference.mText)) {
+                if (!known.contains(MakeKey(NameKind::Material, material)))
                     Report(source, list,
-                           "\"" + list.mText + "\" has no material \"" + material.mText + "\", which \"" +
+                           "\"" + list.mText + "\" has no material \"" + material + "\", which \"" +
                                reference.mText + "\" uses");
             }
         }
+    }
+
+    std::set<std::string> GetMaterials(const std::string& model) const {
+        std::set<std::string> materials;
+        const BuiltAsset* asset = FindAsset(model);
+        if (!asset)
+            return materials;
+        for (const AssetReference& name : asset->mReferences) {
+            if (name.mKind == NameKind::Material && !name.mText.empty())
+                materials.insert(name.mText);
+        }
+        return materials;
     }
 
     const std::filesystem::path& mContentFolder;

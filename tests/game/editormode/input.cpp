@@ -185,8 +185,9 @@ TEST(EditorInput, RoadsAreJoinedPartedAndHealed) {
         Place(cFloor, 6, 0);
         Send("setblockbrush 14 0");
         co_await Hold(Keyboard_LCONTROL, true);
-        for (const i32 x : {-12, -6, 12})
+        for (const i32 x : {-12, -6})
             co_await ClickAt(x, 0);
+        co_await Drag(12, 0, 12, 0); // a click with an unsteady hand
         EXPECT_THAT(GetNeighbours(2), ElementsAre(1, 3));
         Send("setblockbrush 14 0"); // for another road
         co_await ClickAt(0, 8);
