@@ -4,6 +4,8 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/blocks/blockeditorproperties.h"
+#include "game/core/powercores/powercore.h"
+#include "game/core/world/gamesession.h"
 
 #include <algorithm>
 
@@ -68,6 +70,18 @@ BlockEditorProperties* PowerCoreHousingBlock::CreateEditorProperties(
     auto* properties = KZCreate<PowerCoreHousingBlockEditorProperties>();
     properties->FillFromTarget(this, gridCoordinates);
     return properties;
+}
+
+void PowerCoreHousingBlock::Update(f32 deltaTime) {
+    Block::Update(deltaTime);
+    const bool hasCores = std::ranges::any_of(
+        GetChildren(), [](KZGameObject3D* child) { return dynamic_cast<PowerCore*>(child); });
+    if (!gpGameSession || std::exchange(mHasCores, hasCores) == hasCores)
+        return;
+    if (hasCores)
+        StartAttachedParticleEffects();
+    else
+        StopAttachedParticleEffects();
 }
 
 void PowerCoreHousingBlock::HandleMessage(KZMessage* message) {

@@ -1,7 +1,8 @@
 #pragma once
 
 // The block that holds the power cores, one on each of the bones l_core_01, l_core_02 and so on. Its path graph
-// and the spawn messages find it by GetName, which is empty until it is set.
+// and the spawn messages find it by GetName, which is empty until it is set. During a mission its effects run only while
+// it holds a core.
 
 #include "game/core/blocks/block.h"
 
@@ -30,6 +31,7 @@ public:
     bool InitializeBlock(BlockDescription* description) override;
     bool IsAnimating() const override { return true; }
     BlockEditorProperties* CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const override;
+    void Update(f32 deltaTime) override;
     void HandleMessage(KZMessage* message) override;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
@@ -37,6 +39,7 @@ private:
     KZArray<u16> mFreeCoreSlots; // used as a stack
     bool mSlotsPending = true;
     bool mHasBuildOffset = false;
+    bool mHasCores = true;
     KZVector3 mBuildOffset;
 
     KZ_CLASS(PowerCoreHousingBlock, Block)

@@ -14,6 +14,7 @@
 #include "game/core/descriptions/gamesettings.h"
 #include "game/core/descriptions/missionscript.h"
 #include "game/core/mobs/mobsystem.h"
+#include "game/core/powercores/powercore.h"
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
@@ -227,6 +228,26 @@ TEST(Spawns, MobsEnterAtEntriesAndCoresFillFreeSlots) {
         cores.mOwnerId = 1;
         KZPost<PowerCoreSpawn>(cNoHandle, cSubscribers, cores);
         EXPECT_EQ(housing->TakeFreeSlot(), 0);
+    });
+}
+
+TEST(Spawns, ABeaconShinesWhileItHoldsACore) {
+    Play([]() -> GameScript {
+        const MissionChoice nightWatch = {.mAssetName = "Beta/NightWatch.mission"};
+        co_await StartMission(nightWatch);
+        PowerCoreHousingBlock* beacon = GetSessionWorld()->mHousingBlocks[0];
+        const auto isLit = [=] { return beacon->HasAttachedEffects(); };
+        co_await Within(5, "the light", isLit);
+        KZArray<PowerCore*> cores;
+        for (KZGameObject3D* child : beacon->GetChildren()) {
+            if (auto* core = dynamic_cast<PowerCore*>(child))
+                cores.push_back(core);
+        }
+        for (PowerCore* core : cores)
+            core->AttachToParent(nullptr);
+        co_await Within(5, "darkness", [=] { return !isLit(); });
+        cores.at(0)->AttachToParent(beacon);
+        co_await Within(5, "the light again", isLit);
     });
 }
 
