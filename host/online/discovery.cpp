@@ -15,6 +15,7 @@ namespace {
 constexpr u16 cDiscoveryPort = 27410;
 constexpr u32 cLoopbackBroadcast = 0x7FFFFFFF;
 constexpr std::string_view cMark = "KZL1"; // ends with the protocol's version
+constexpr u32 cMaxDatagrams = 4096;
 
 sockaddr_in MakeAddress(u32 host) {
     return {AF_INET, htons(cDiscoveryPort), {host}, {}};
@@ -70,14 +71,22 @@ void Discovery::Broadcast(const LobbyMessage& message) const {
 }
 
 std::optional<LobbyMessage> Discovery::Receive(u32* sender) const {
-    char buffer[cMaxLobbyMessageSize];
-    sockaddr_in address = {};
-    socklen_t addressSize = sizeof address;
-    const ssize_t size =
-        recvfrom(mSocket, buffer, sizeof buffer, 0, reinterpret_cast<sockaddr*>(&address), &addressSize);
-    const std::string_view bytes(buffer, static_cast<size_t>(std::max<ssize_t>(size, 0)));
-    *sender = address.sin_addr.s_addr;
-    return bytes.starts_with(cMark) ? DecodeLobbyMessage(bytes.substr(cMark.size())) : std::nullopt;
+    for (u32 i = 0; i < cMaxDatagrams; ++i) {
+        char buffer[cMaxLobbyMessageSize];
+        sockaddr_in address = {};
+        socklen_t addressSize = sizeof address;
+        const ssize_t size =
+            recvfrom(mSocket, buffer, sizeof buffer, 0, reinterpret_cast<sockaddr*>(&address), &addressSize);
+        if (size < 0)
+            return std::nullopt;
+        *sender = address.sin_addr.s_addr;
+        const std::string_view bytes(buffer, static_cast<size_t>(size));
+        if (!bytes.starts_with(cMark))
+            continue;
+        if (std::optional<LobbyMessage> message = DecodeLobbyMessage(bytes.substr(cMark.size())))
+            return message;
+    }
+    return std::nullopt;
 }
 
 } // namespace host::online

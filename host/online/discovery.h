@@ -19,7 +19,8 @@ public:
 
     // Every copy of the game receives the message, including this one, and possibly more than once.
     void Broadcast(const LobbyMessage& message) const;
-    // Returns the next received message, and writes its sender's address in network byte order.
+    // Returns the next received message, and writes its sender's address in network byte order. Skips datagrams that
+    // are not messages, but only so many in one call.
     std::optional<LobbyMessage> Receive(u32* sender) const;
 
 private:

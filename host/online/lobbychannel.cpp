@@ -5,9 +5,16 @@ namespace host::online {
 namespace {
 
 constexpr u8 cUnreliableChannel = 1;
-constexpr u32 cLongestSilence = 6000; // in milliseconds; ENet pings twice a second
+// In milliseconds. On a bad network, several attempts in a row may fail, each of which takes a second.
+constexpr u32 cLongestSilence = 12000;
+constexpr u32 cLongestSilenceAtFirst = 6000; // The other end may not exist.
 
 } // namespace
+
+LobbyChannel::LobbyChannel(ENetPeer* peer, const Identity* identity, Session::Role role)
+    : mPeer(peer), mSession(identity, role) {
+    enet_peer_timeout(peer, 0, cLongestSilence, cLongestSilence); // ENet would end a fast connection sooner.
+}
 
 void LobbyChannel::Send(const LobbyMessage& message) {
     const bool isPeerPacket =
@@ -18,6 +25,7 @@ void LobbyChannel::Send(const LobbyMessage& message) {
 
 std::optional<LobbyMessage> LobbyChannel::Receive(const ENetEvent& event) {
     const PacketPointer packet(event.packet);
+    mLastPacketTime = enet_time_get();
     const bool isReliable = event.channelID == cRequestChannel;
     if (!HasKeys()) {
         mIsBroken |= isReliable && !mSession.AcceptGreeting(GetBytes(*packet));
@@ -31,11 +39,13 @@ std::optional<LobbyMessage> LobbyChannel::Receive(const ENetEvent& event) {
     return mIsBroken ? std::nullopt : std::move(message);
 }
 
-// ENet's own time-out is checked only when it repeats a packet, which may be many seconds later.
+// ENet's own time-out may come many seconds later.
 bool LobbyChannel::IsBroken() const {
-    // ENet notes the time of acknowledgements only, and the hub's greeting may arrive before the first of those.
-    const u32 lastSign = HasKeys() && mPeer->lastReceiveTime != 0 ? mPeer->lastReceiveTime : mStartTime;
-    return mIsBroken || enet_time_get() - lastSign > cLongestSilence;
+    const u32 now = enet_time_get(), lastAcknowledgement = mPeer->lastReceiveTime;
+    u32 silence = now - mLastPacketTime;
+    if (HasKeys() && lastAcknowledgement != 0)
+        silence = std::min(silence, now - lastAcknowledgement);
+    return mIsBroken || silence > (lastAcknowledgement != 0 ? cLongestSilence : cLongestSilenceAtFirst);
 }
 
 } // namespace host::online

@@ -5,6 +5,7 @@
 
 #include "host/online/lobbyprotocol.h"
 #include "host/online/packets.h"
+#include "host/online/retries.h"
 #include "host/online/session.h"
 
 #include <chrono>
@@ -17,8 +18,7 @@ constexpr u32 cLobbyConnection = 0x314C5A4B;
 
 class LobbyChannel {
 public:
-    LobbyChannel(ENetPeer* peer, const Identity* identity, Session::Role role)
-        : mPeer(peer), mSession(identity, role) {}
+    LobbyChannel(ENetPeer* peer, const Identity* identity, Session::Role role);
     // Notifies the other end of the disconnection.
     ~LobbyChannel() { enet_peer_disconnect_now(mPeer, 0); }
 
@@ -28,6 +28,8 @@ public:
     // The peer has proven that it owns this key only once a message has been received.
     const PublicKey& GetPeerKey() const { return mSession.GetPeerKey(); }
 
+    // Call this several times a second.
+    void Update() { LimitRetryDelay(mPeer); }
     void Send(const LobbyMessage& message);
     // Returns nothing for the greeting, for a late unreliable packet, and for a packet that breaks the channel.
     std::optional<LobbyMessage> Receive(const ENetEvent& event);
@@ -37,7 +39,7 @@ public:
 private:
     ENetPeer* mPeer;
     Session mSession;
-    u32 mStartTime = enet_time_get();
+    u32 mLastPacketTime = enet_time_get(); // or when the connection began
     bool mIsBroken = false;
 };
 

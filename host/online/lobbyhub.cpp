@@ -61,8 +61,7 @@ bool LobbyHub::HandleEvent(const ENetEvent& event) {
         return false;
     Player* player = &found->second;
     if (event.type != ENET_EVENT_TYPE_RECEIVE) {
-        Leave(player);
-        mPlayers.erase(found);
+        Drop(event.peer);
         return true;
     }
 
@@ -72,10 +71,8 @@ bool LobbyHub::HandleEvent(const ENetEvent& event) {
                    static_cast<f64>(event.packet->dataLength);
     if (const auto message = player->channel.Receive(event); message && player->debt <= cBurstBytes)
         Handle(player, *message);
-    if (player->debt > cBurstBytes) {
-        Leave(player);
-        mPlayers.erase(found);
-    }
+    if (player->debt > cBurstBytes)
+        Drop(event.peer);
     return true;
 }
 
@@ -87,6 +84,7 @@ void LobbyHub::Update() {
     std::erase_if(mSearchers, [&](const auto& entry) { return now - entry.second.lastSign > cSearchMemory; });
     for (auto entry = mPlayers.begin(); entry != mPlayers.end();) {
         Player& player = entry->second;
+        player.channel.Update();
         if (player.channel.IsBroken() || (!player.user.id && now - player.connected > cHelloTimeout)) {
             Leave(&player);
             entry = mPlayers.erase(entry);
@@ -94,6 +92,22 @@ void LobbyHub::Update() {
             ++entry;
         }
     }
+}
+
+LobbyHub::Standing LobbyHub::GetStanding(ENetPeer* peer) const {
+    const auto player = mPlayers.find(peer);
+    if (player == mPlayers.end() || !player->second.user.id)
+        return Standing::Stranger;
+    const auto room = mRooms.find(player->second.lobby);
+    return room != mRooms.end() && room->second.players.size() > 1 ? Standing::Playing : Standing::Waiting;
+}
+
+void LobbyHub::Drop(ENetPeer* peer) {
+    const auto player = mPlayers.find(peer);
+    if (player == mPlayers.end())
+        return;
+    Leave(&player->second);
+    mPlayers.erase(player);
 }
 
 std::vector<Lobby> LobbyHub::FindLobbies(const std::vector<LobbyValue>& values) const {
@@ -192,6 +206,10 @@ void LobbyHub::HandleOwner(Player* player, Room* room, const LobbyMessage& messa
 }
 
 void LobbyHub::AnswerSearch(Player* player, const LobbyMessage& search) {
+    const std::vector<Lobby> found = FindLobbies(search.GetLobby().data);
+    // Nobody waits for the lobby of a player who has one.
+    if (player->lobby)
+        return player->channel.Send({.kind = Kind::Found, .lobbies = found});
     const auto now = Clock::now();
     // The order of arrival counts. A player who began earlier but was slow to connect has kept nobody waiting.
     Searcher& own = mSearchers[player->user.id];
@@ -201,8 +219,7 @@ void LobbyHub::AnswerSearch(Player* player, const LobbyMessage& search) {
     const bool isSecond = std::ranges::any_of(mSearchers, [&](const auto& other) {
         return std::pair(other.second.start, other.first) < std::pair(own.start, player->user.id);
     });
-    player->channel.Send(
-        {.kind = Kind::Found, .flag = isSecond, .lobbies = FindLobbies(search.GetLobby().data)});
+    player->channel.Send({.kind = Kind::Found, .flag = isSecond, .lobbies = found});
 }
 
 void LobbyHub::AnswerPresence(Player* player) {

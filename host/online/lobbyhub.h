@@ -23,6 +23,11 @@ public:
     bool HandleEvent(const ENetEvent& event);
     // Drops the players who have gone silent or have broken the protocol.
     void Update();
+    // How much the owner of a connection would miss it.
+    enum class Standing { Stranger, Waiting, Playing };
+    Standing GetStanding(ENetPeer* peer) const;
+    // Ends the connection, if it is one of the hub's.
+    void Drop(ENetPeer* peer);
     // Returns the public lobbies that have room and match these values.
     std::vector<Lobby> FindLobbies(const std::vector<LobbyValue>& values) const;
 

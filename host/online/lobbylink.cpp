@@ -166,6 +166,8 @@ void LobbyLink::Update() {
 }
 
 void LobbyLink::UpdateConnection() {
+    if (mChannel)
+        mChannel->Update();
     ENetEvent event;
     for (u32 i = 0; mChannel && i < cMaxEventsPerUpdate && enet_host_service(mHost.get(), &event, 0) > 0;
          ++i) {
@@ -246,7 +248,8 @@ void LobbyLink::Remember(const LobbyMessage& message, u32 sender) {
 void LobbyLink::StartSearch(LobbyMessage question) {
     if (!mSearch && Clock::now() - mLastSearchEnd > cMemory)
         mSearchStart = static_cast<u64>(std::chrono::system_clock::now().time_since_epoch().count());
-    question.id = mSearchStart;
+    // Nobody waits for the lobby of a player who has one.
+    question.id = mLobby ? UINT64_MAX : mSearchStart;
     question.user = {mUser.id, ""};
     mSearch = Search{std::move(question)};
     mNextRepeat = {};

@@ -152,10 +152,13 @@ struct ListItems {
 using Request = std::variant<SetUserName, FindLeaderboard, UploadScore, AttachFile, ReadRanks, ReadUsers,
                              ShareFile, ReadSharedFile, PublishItem, ListItems>;
 
+// The handle of a response that refuses a request because the server has no more room.
+constexpr u64 cNoRoom = 1;
+
 // Each request fills the members that concern it.
 struct Response {
     Status status = Status::Ok;
-    u64 handle = 0; // the handle of the leaderboard, shared file or published item
+    u64 handle = 0; // of the leaderboard, shared file or published item; or cNoRoom
     i32 totalEntries = 0;
     std::vector<LeaderboardEntry> entries;
     SharedFile file;

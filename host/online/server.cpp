@@ -1,7 +1,12 @@
 #include "host/online/server.h"
 
+#include <poll.h>
+#include <sys/socket.h>
+
 #include <charconv>
 #include <fstream>
+#include <span>
+#include <unordered_map>
 #include <utility>
 
 namespace host::online {
@@ -11,9 +16,13 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto cAuthenticationTimeout = 10s;
-constexpr f64 cBurstSeconds = 4.0;
-constexpr f64 cBytesPerRequest = 32 << 10;
 constexpr u32 cMaxEventsPerCall = 1024;
+constexpr int cReceiveBufferSize = 2 << 20;
+constexpr auto cSweepInterval = 100ms;
+// When fewer places than one in so many are free, connections that would hardly be missed make room.
+constexpr size_t cReserve = 16;
+constexpr f64 cLongestSilence = 60.0; // in seconds, for an address with one connection
+constexpr f64 cStrangerWeight = 20.0;
 
 std::optional<std::set<UserId>> ReadPublishers(const std::filesystem::path& path, const Reporter& reporter) {
     std::set<UserId> publishers;
@@ -33,36 +42,48 @@ std::optional<std::set<UserId>> ReadPublishers(const std::filesystem::path& path
 } // namespace
 
 std::unique_ptr<Server> Server::Start(const ServerOptions& options, const Reporter& reporter) {
+    std::unique_ptr<Server> server(new Server(options, reporter));
+    return server->Open() ? std::move(server) : nullptr;
+}
+
+bool Server::Open() {
+    const Reporter reporter = [this](const std::string& problem) { mReports.Report(problem); };
+    const std::filesystem::path& folder = mOptions.folder;
     std::error_code error;
-    std::filesystem::create_directories(options.folder, error);
-    std::unique_ptr<Server> server(new Server);
-    server->mRequestsPerSecond = options.requestsPerSecond;
-    server->mIdentity = Identity::Acquire(options.folder, "server", reporter, 1);
-    if (!server->mIdentity)
-        return nullptr;
+    std::filesystem::create_directories(folder, error);
+    mIdentity = Identity::Acquire(folder, "server", reporter, 1);
+    if (!mIdentity)
+        return false;
 
     StoreRules rules;
-    rules.publishers = ReadPublishers(options.folder / "publishers.txt", reporter);
-    server->mDatabase = Database::Open(options.folder / "server.db", reporter);
-    if (!rules.publishers || !server->mDatabase)
-        return nullptr;
-    server->mStore.emplace(server->mDatabase.get(), options.folder, rules);
+    rules.publishers = ReadPublishers(folder / "publishers.txt", reporter);
+    std::unique_ptr<Database> database = Database::Open(folder / "server.db", reporter);
+    if (!rules.publishers || !database)
+        return false;
+    mStore = std::make_unique<StoreThread>(mIdentity.get(), std::move(database), folder, rules,
+                                           mOptions.storage, mOptions.requestsPerSecond, reporter);
 
-    ENetAddress address = {ENET_HOST_ANY, options.port};
-    if (enet_address_set_host_ip(&address, options.address.c_str()) == 0)
-        server->mHost = CreateHost(&address, options.maxClients);
-    if (!server->mHost) {
-        reporter("The server cannot listen on " + options.address + ", UDP port " +
-                 std::to_string(options.port) + ".");
-        return nullptr;
+    ENetAddress address = {ENET_HOST_ANY, mOptions.port};
+    if (enet_address_set_host_ip(&address, mOptions.address.c_str()) == 0)
+        mHost = CreateHost(&address, mOptions.maxConnections);
+    if (!mHost) {
+        reporter("The server cannot listen on " + mOptions.address + ", UDP port " +
+                 std::to_string(mOptions.port) + ".");
+        return false;
     }
-    server->mHost->duplicatePeers = options.maxClientsPerAddress;
-    server->mHub.emplace(server->mIdentity.get());
-    return server;
+    // Many players send at the same moment. Only root may exceed the system's limit, net.core.rmem_max.
+    const int size = cReceiveBufferSize;
+    if (setsockopt(mHost->socket, SOL_SOCKET, SO_RCVBUFFORCE, &size, sizeof size) != 0)
+        setsockopt(mHost->socket, SOL_SOCKET, SO_RCVBUF, &size, sizeof size);
+    mHost->duplicatePeers = mOptions.maxConnectionsPerAddress;
+    mHost->intercept = FilterDatagram;
+    mPlaces.resize(mHost->peerCount);
+    mHub.emplace(mIdentity.get());
+    return true;
 }
 
 Server::~Server() {
-    for (const auto& [peer, connection] : mConnections)
+    for (const auto& [connection, peer] : mStorePeers)
         enet_peer_disconnect_now(peer, 0);
 }
 
@@ -71,72 +92,134 @@ u16 Server::GetPort() const {
 }
 
 void Server::Serve(std::chrono::milliseconds wait) {
+    pollfd descriptors[] = {{mHost->socket, POLLIN, 0}, {mStore->GetWakeUp(), POLLIN, 0}};
+    poll(descriptors, std::size(descriptors), static_cast<int>(wait.count()));
+    SendReplies();
+    sServing = this;
     ENetEvent event;
-    auto timeout = static_cast<u32>(wait.count());
-    for (u32 i = 0; i < cMaxEventsPerCall && enet_host_service(mHost.get(), &event, timeout) > 0; ++i) {
+    for (u32 i = 0; i < cMaxEventsPerCall && enet_host_service(mHost.get(), &event, 0) > 0; ++i)
         HandleEvent(event);
-        timeout = 0;
-    }
     mHub->Update();
     enet_host_flush(mHost.get());
-    DropUnauthenticated();
+    Sweep();
+    mReports.Update();
+}
+
+// The packets of an address that sends too much are lost, which makes its senders slow down.
+int Server::FilterDatagram(ENetHost* host, ENetEvent* /*event*/) {
+    const f64 bytesPerSecond = sServing->mOptions.bytesPerSecond;
+    Debt& debt = sServing->mTraffic[host->receivedAddress.host];
+    const bool isTooMuch = debt.IsTooHigh(bytesPerSecond);
+    if (!isTooMuch)
+        debt.Add(static_cast<f64>(host->receivedDataLength), bytesPerSecond);
+    return isTooMuch ? 1 : 0;
 }
 
 void Server::HandleEvent(const ENetEvent& event) {
-    if (mHub->HandleEvent(event))
-        return;
-    if (event.type != ENET_EVENT_TYPE_RECEIVE) {
-        mConnections.erase(event.peer);
-        if (event.type == ENET_EVENT_TYPE_CONNECT)
-            mConnections.try_emplace(event.peer, mIdentity.get());
-        return;
-    }
-    const PacketPointer packet(event.packet);
-    const auto found = mConnections.find(event.peer);
-    if (found == mConnections.end() || Receive(event.peer, &found->second, GetBytes(*packet)))
-        return;
-    enet_peer_disconnect_now(event.peer, 0);
-    mConnections.erase(found);
+    Place& place = GetPlace(event.peer);
+    if (event.type != ENET_EVENT_TYPE_RECEIVE)
+        CloseStoreConnection(event.peer);
+    place.lastMessage = Clock::now();
+    if (event.type == ENET_EVENT_TYPE_CONNECT)
+        place.start = place.lastMessage;
+    if (!mHub->HandleEvent(event))
+        HandleStoreEvent(event, &place);
 }
 
-// Returns false if the peer has broken the protocol.
-bool Server::Receive(ENetPeer* peer, Connection* connection, std::string_view packet) {
-    Session& session = connection->session;
-    if (!session.HasKeys()) {
-        SendPacket(peer, session.GetGreeting());
-        return session.AcceptGreeting(packet);
+void Server::HandleStoreEvent(const ENetEvent& event, Place* place) {
+    if (event.type == ENET_EVENT_TYPE_CONNECT) {
+        place->connection = ++mLastConnection;
+        mStorePeers[place->connection] = event.peer;
+    } else if (PacketPointer packet(event.packet);
+               place->connection && packet &&
+               !mStore->Receive(place->connection, event.peer->address.host, std::move(packet))) {
+        mReports.Report("An address sends more requests than can wait for the store, and is disconnected.");
+        Drop(event.peer);
     }
-    const std::optional<std::string> message = session.Open(cRequestChannel, packet);
-    const std::optional<Request> request = message ? DecodeRequest(*message) : std::nullopt;
-    if (!request)
-        return false;
-    if (!connection->user)
-        connection->user = GetUserIdOfKey(session.GetPeerKey());
-
-    const auto now = Clock::now();
-    const std::chrono::duration<f64> idle = now - std::exchange(connection->lastRequest, now);
-    connection->debt = std::max(connection->debt - idle.count() * mRequestsPerSecond, 0.0);
-    const bool isTooFast = connection->debt > cBurstSeconds * mRequestsPerSecond;
-
-    const std::string response =
-        Encode(isTooFast ? Status::Busy : mStore->Answer(connection->user, *request));
-    if (!isTooFast)
-        connection->debt += 1.0 + static_cast<f64>(packet.size() + response.size()) / cBytesPerRequest;
-    SendPacket(peer, session.Seal(cRequestChannel, response));
-    return true;
 }
 
-void Server::DropUnauthenticated() {
+void Server::SendReplies() {
+    for (const StoreThread::Reply& reply : mStore->TakeReplies()) {
+        const auto found = mStorePeers.find(reply.connection);
+        if (found == mStorePeers.end())
+            continue;
+        ENetPeer* peer = found->second;
+        if (reply.packet.empty()) {
+            Drop(peer);
+            continue;
+        }
+        SendPacket(peer, reply.packet);
+        GetPlace(peer).isAuthenticated |= reply.isAnswer;
+    }
+}
+
+void Server::Drop(ENetPeer* peer) {
+    CloseStoreConnection(peer);
+    mHub->Drop(peer);
+    enet_peer_disconnect_now(peer, 0);
+}
+
+void Server::CloseStoreConnection(ENetPeer* peer) {
+    Place& place = GetPlace(peer);
+    if (mStorePeers.erase(place.connection))
+        mStore->Close(place.connection, peer->address.host);
+    place = {};
+}
+
+void Server::Sweep() {
     const auto now = Clock::now();
     if (now < mNextSweep)
         return;
-    mNextSweep = now + 1s;
-    std::erase_if(mConnections, [&](const auto& entry) {
-        const bool isOverdue = !entry.second.user && now - entry.second.lastRequest > cAuthenticationTimeout;
-        if (isOverdue)
-            enet_peer_disconnect_now(entry.first, 0);
-        return isOverdue;
+    mNextSweep = now + cSweepInterval;
+    std::erase_if(mTraffic, [this](const auto& entry) {
+        return entry.second.GetAmount(mOptions.bytesPerSecond) <= 0.0;
     });
+
+    size_t numFree = 0;
+    for (size_t i = 0; i < mPlaces.size(); ++i) {
+        Place& place = mPlaces[i];
+        if (mHost->peers[i].state == ENET_PEER_STATE_DISCONNECTED) {
+            ++numFree;
+            place.start = {};
+        } else if (place.start == Clock::time_point()) {
+            place.start = place.lastMessage = now; // ENet has not finished connecting it.
+        } else if (place.connection && !place.isAuthenticated && now - place.start > cAuthenticationTimeout) {
+            Drop(&mHost->peers[i]);
+        }
+    }
+    if (const size_t reserve = mPlaces.size() / cReserve + 1; numFree < reserve)
+        MakeRoom(reserve - numFree);
+}
+
+// Gives up the places of those who have been silent for long, above all where one address has many.
+void Server::MakeRoom(size_t count) {
+    std::unordered_map<u32, size_t> numConnections;
+    const std::span peers(mHost->peers, mHost->peerCount);
+    for (const ENetPeer& peer : peers)
+        numConnections[peer.address.host] += peer.state != ENET_PEER_STATE_DISCONNECTED;
+    std::vector<std::pair<f64, ENetPeer*>> silent;
+    for (ENetPeer& peer : peers) {
+        const f64 silence = RateSilence(&peer) * static_cast<f64>(numConnections[peer.address.host]);
+        if (silence > cLongestSilence)
+            silent.emplace_back(silence, &peer);
+    }
+    std::ranges::sort(silent, std::greater());
+    silent.resize(std::min(silent.size(), count));
+    for (const auto& [silence, peer] : silent)
+        Drop(peer);
+    mReports.Report(silent.empty() ? "Nearly all places are taken."
+                                   : "Nearly all places are taken, so silent connections are given up.");
+}
+
+// In seconds. Nobody is dropped from a match.
+f64 Server::RateSilence(ENetPeer* peer) const {
+    const Place& place = mPlaces[static_cast<size_t>(peer - mHost->peers)];
+    const LobbyHub::Standing standing = mHub->GetStanding(peer);
+    if (peer->state == ENET_PEER_STATE_DISCONNECTED || standing == LobbyHub::Standing::Playing)
+        return 0.0;
+    const std::chrono::duration<f64> silence = Clock::now() - place.lastMessage;
+    const bool isStranger = standing == LobbyHub::Standing::Stranger && !place.isAuthenticated;
+    return silence.count() * (isStranger ? cStrangerWeight : 1.0);
 }
 
 } // namespace host::online

@@ -1,13 +1,11 @@
 #pragma once
 
-// Offers a store and lobbies to a community over the network. Every connection is authenticated and encrypted, and the
-// sizes and rates of its requests are limited. Used by one thread.
+// Offers a store and lobbies to a community over the network. Every connection is authenticated and encrypted. What one
+// network address may use is limited, so that strangers cannot keep the players out. Used by one thread.
 
 #include "host/online/lobbyhub.h"
-#include "host/online/store.h"
-
-#include <chrono>
-#include <map>
+#include "host/online/reportcounter.h"
+#include "host/online/storethread.h"
 
 namespace host::online {
 
@@ -17,9 +15,13 @@ struct ServerOptions {
     std::filesystem::path folder;
     std::string address = "0.0.0.0";
     u16 port = cDefaultServerPort; // 0 picks a free one
-    u32 maxClients = 1024;
-    u32 maxClientsPerAddress = 32;
-    f64 requestsPerSecond = 100.0; // for one client; large requests count as several
+
+    // A player has one connection for the store, and another one while in a lobby.
+    u32 maxConnections = 4000;
+    u32 maxConnectionsPerAddress = 64;
+    f64 requestsPerSecond = 100.0; // from one address; large ones count as several
+    f64 bytesPerSecond = 2 << 20;  // from one address
+    StorageLimits::Rules storage = {i64{8} << 30, i64{512} << 20};
 };
 
 class Server {
@@ -29,33 +31,46 @@ public:
     ~Server();
 
     u16 GetPort() const;
-    // Waits for a request at most this long, and answers those that have arrived.
+    // Waits for a packet at most this long, and answers those that have arrived.
     void Serve(std::chrono::milliseconds wait);
 
 private:
     using Clock = std::chrono::steady_clock;
+    using ConnectionId = StoreThread::ConnectionId;
 
-    struct Connection {
-        explicit Connection(const Identity* identity) : session(identity, Session::Role::Server) {}
-
-        Session session;
-        UserId user = 0; // known once a sealed packet has been decrypted
-        f64 debt = 0.0;  // the requests that still count against the rate limit
-        Clock::time_point lastRequest = Clock::now();
+    // What is known about the peer at the same index of the ENet host.
+    struct Place {
+        Clock::time_point start, lastMessage; // unset while the place is free
+        ConnectionId connection = 0;          // 0 if the store does not serve it
+        bool isAuthenticated = false;         // by the store
     };
 
-    Server() = default;
+    explicit Server(const ServerOptions& options, const Reporter& reporter)
+        : mOptions(options), mReports(reporter) {}
+    bool Open();
     void HandleEvent(const ENetEvent& event);
-    bool Receive(ENetPeer* peer, Connection* connection, std::string_view packet);
-    void DropUnauthenticated();
+    void HandleStoreEvent(const ENetEvent& event, Place* place);
+    void SendReplies();
+    void Drop(ENetPeer* peer);
+    void CloseStoreConnection(ENetPeer* peer);
+    void Sweep();
+    void MakeRoom(size_t count);
+    f64 RateSilence(ENetPeer* peer) const;
+    static int FilterDatagram(ENetHost* host, ENetEvent* event);
+    Place& GetPlace(const ENetPeer* peer) { return mPlaces[static_cast<size_t>(peer - mHost->peers)]; }
 
-    f64 mRequestsPerSecond = 0.0;
+    static inline thread_local Server* sServing = nullptr; // ENet passes no context to its callbacks.
+
+    ServerOptions mOptions;
+    ReportCounter mReports;
     std::unique_ptr<Identity> mIdentity;
-    std::unique_ptr<Database> mDatabase;
-    std::optional<Store> mStore;
+    std::unique_ptr<StoreThread> mStore;
     HostPointer mHost;
     std::optional<LobbyHub> mHub;
-    std::map<ENetPeer*, Connection> mConnections;
+    std::vector<Place> mPlaces;
+    std::map<ConnectionId, ENetPeer*> mStorePeers;
+    ConnectionId mLastConnection = 0;
+    std::map<u32, Debt> mTraffic; // in bytes, for each address
     Clock::time_point mNextSweep;
 };
 

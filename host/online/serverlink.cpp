@@ -1,5 +1,8 @@
 #include "host/online/serverlink.h"
 
+#include "host/online/retries.h"
+
+#include <algorithm>
 #include <charconv>
 #include <utility>
 
@@ -12,6 +15,7 @@ using namespace std::chrono_literals;
 constexpr auto cConnectTimeout = 5s;
 constexpr auto cResponseTimeout = 15s;
 constexpr size_t cSlowestBytesPerSecond = 32 << 10;
+constexpr u32 cMaxBytesUnderWay = 16 << 10; // Uploads must not crowd out the packets of matches.
 constexpr ServerLink::Clock::duration cFirstRetryDelay = 500ms;
 constexpr ServerLink::Clock::duration cLongestRetryDelay = 30s;
 
@@ -46,6 +50,7 @@ void ServerLink::Update() {
     if (mState == State::Waiting)
         return;
 
+    LimitRetryDelay(mPeer);
     ENetEvent event;
     while (enet_host_service(mHost.get(), &event, 0) > 0) {
         if (!HandleEvent(event))
@@ -70,8 +75,10 @@ void ServerLink::Connect() {
 bool ServerLink::HandleEvent(const ENetEvent& event) {
     if (event.type == ENET_EVENT_TYPE_RECEIVE)
         return Receive(GetBytes(*PacketPointer(event.packet)));
-    if (event.type == ENET_EVENT_TYPE_CONNECT)
+    if (event.type == ENET_EVENT_TYPE_CONNECT) {
+        mPeer->windowSize = std::min(mPeer->windowSize, cMaxBytesUnderWay);
         SendPacket(mPeer, mSession->GetGreeting());
+    }
     return event.type == ENET_EVENT_TYPE_CONNECT;
 }
 

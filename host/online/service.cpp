@@ -127,7 +127,9 @@ void Service::SendOutbox() {
             return;
         }
         if (!response->IsOk())
-            mReporter("The server " + mServerAddress + " has refused an upload. It stays on this machine.");
+            mReporter("The server " + mServerAddress +
+                      (response->handle == cNoRoom ? " has no room for" : " has refused") +
+                      " an upload. It stays on this machine.");
         remove();
     });
 }

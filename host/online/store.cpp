@@ -14,11 +14,6 @@ constexpr size_t cMaxItemListSize = 1 << 20;
 // refers to them yet.
 constexpr i64 cVersionsKept = 3;
 
-template <class T>
-constexpr bool cIsReadOnly =
-    std::is_same_v<T, FindLeaderboard> || std::is_same_v<T, ReadRanks> || std::is_same_v<T, ReadUsers> ||
-    std::is_same_v<T, ReadSharedFile> || std::is_same_v<T, ListItems>;
-
 } // namespace
 
 Store::Store(Database* database, std::filesystem::path folder, StoreRules rules)
@@ -28,12 +23,22 @@ Response Store::Answer(UserId user, const Request& request) {
     const u64 errors = mDatabase->GetNumErrors();
     Response response;
     std::visit(
-        [&]<class T>(const T& typed) {
+        [&](const auto& typed) {
             const auto handle = [&] { return (response = Handle(user, typed)).IsOk(); };
-            cIsReadOnly<T> ? mDatabase->Read(handle) : mDatabase->Write(handle);
+            IsReadOnly(request) ? mDatabase->Read(handle) : mDatabase->Write(handle);
         },
         request);
     return mDatabase->GetNumErrors() == errors ? std::move(response) : Status::Failed;
+}
+
+bool Store::IsReadOnly(const Request& request) {
+    return std::visit(
+        []<class T>(const T&) {
+            return std::is_same_v<T, FindLeaderboard> || std::is_same_v<T, ReadRanks> ||
+                   std::is_same_v<T, ReadUsers> || std::is_same_v<T, ReadSharedFile> ||
+                   std::is_same_v<T, ListItems>;
+        },
+        request);
 }
 
 bool Store::IsValidName(std::string_view name, size_t maxSize) {

@@ -26,6 +26,7 @@ public:
     Store(Database* database, std::filesystem::path folder, StoreRules rules = {});
 
     Response Answer(UserId user, const Request& request);
+    static bool IsReadOnly(const Request& request);
 
 private:
     // These are defined in storeleaderboards.cpp.

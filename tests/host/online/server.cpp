@@ -1,0 +1,155 @@
+#include "host/online/server.h"
+
+#include "host/online/discovery.h"
+#include "host/online/serverlink.h"
+#include "tests/host/online/testserver.h"
+#include "tests/ownnetwork.h"
+#include "tests/waituntil.h"
+
+#include <gtest/gtest.h>
+
+#include <arpa/inet.h>
+
+using namespace host::online;
+
+namespace {
+
+const auto cAnyKey = [](const PublicKey&) { return true; };
+
+void Print(const std::string& problem) {
+    puts(problem.c_str());
+}
+
+// Connections that come from any address of the loopback network.
+class Strangers {
+public:
+    Strangers(const char* address, size_t count, u16 port, u32 kind) {
+        ENetAddress from = {}, to = {htonl(INADDR_LOOPBACK), port};
+        enet_address_set_host_ip(&from, address);
+        mHost = CreateHost(&from, count);
+        for (size_t i = 0; i < count; ++i)
+            enet_host_connect(mHost.get(), &to, cNumChannels, kind);
+    }
+    size_t CountConnected() {
+        ENetEvent event;
+        while (enet_host_service(mHost.get(), &event, 0) > 0)
+            mNumConnected += event.type == ENET_EVENT_TYPE_CONNECT;
+        return mNumConnected;
+    }
+
+private:
+    HostPointer mHost;
+    size_t mNumConnected = 0;
+};
+
+TEST(Server, AnswersLobbiesWhileTheDatabaseIsBusy) {
+    const TemporaryFolder folder;
+    const TestServer server(folder / "");
+    const Identity identity;
+    ServerLink link(&identity, server.GetAddress(), "Keeper", cAnyKey);
+    ASSERT_TRUE(WaitUntil([&] { return link.Update(), link.IsConnected(); }));
+
+    const HostPointer host = CreateHost(nullptr, 1);
+    const ENetAddress address = {htonl(INADDR_LOOPBACK), server.GetPort()};
+    LobbyChannel channel(enet_host_connect(host.get(), &address, cNumChannels, cLobbyConnection), &identity,
+                         Session::Role::Client);
+    std::optional<Response> stored;
+    bool isEntered = false;
+    const auto database = Database::Open(folder / "server.db", Print);
+    database->Write([&] { // Nobody else can write meanwhile.
+        link.Send(UploadScore{"board", 1, true, ""},
+                  [&](std::optional<Response> response) { stored = response; });
+        return WaitUntil([&] {
+            link.Update();
+            ENetEvent event;
+            if (enet_host_service(host.get(), &event, 0) <= 0)
+                return false;
+            if (event.type == ENET_EVENT_TYPE_CONNECT)
+                channel.Greet();
+            else if (const auto message = channel.Receive(event))
+                isEntered = message->kind == LobbyMessage::Kind::Entered;
+            else if (channel.HasKeys())
+                for (const auto kind : {LobbyMessage::Kind::Hello, LobbyMessage::Kind::Create})
+                    channel.Send({.kind = kind});
+            return isEntered;
+        });
+    });
+    EXPECT_TRUE(isEntered);
+    EXPECT_FALSE(stored);
+    EXPECT_TRUE(WaitUntil([&] { return link.Update(), stored.has_value(); }));
+    EXPECT_TRUE(stored->IsOk());
+}
+
+TEST(Server, GivesSilentPlacesToThosePlayersWhoCome) {
+    const TemporaryFolder folder;
+    const TestServer server({.folder = folder / "", .maxConnections = 64, .maxConnectionsPerAddress = 32});
+    Strangers strangers[] = {{"127.0.0.2", 32, server.GetPort(), 0},
+                             {"127.0.0.3", 32, server.GetPort(), cLobbyConnection}};
+    ASSERT_TRUE(
+        WaitUntil([&] { return strangers[0].CountConnected() + strangers[1].CountConnected() >= 60; }));
+    const Identity identity;
+    ServerLink link(&identity, server.GetAddress(), "Keeper", cAnyKey);
+    EXPECT_TRUE(WaitUntil([&] {
+        for (Strangers& each : strangers)
+            each.CountConnected();
+        return link.Update(), link.IsConnected();
+    }));
+}
+
+TEST(Server, RefusesWhatHasNoRoomAndKeepsTheRest) {
+    const TemporaryFolder folder;
+    const std::string bytes(1 << 20, 'x');
+    UserId lastUser = 0;
+    for (const bool isStartedAgain : {false, true}) {
+        const auto database = Database::Open(folder / "server.db", Print);
+        Store store(database.get(), folder / "");
+        StorageLimits limits(database.get(), &store, folder / "",
+                             {.maxBytes = 9 << 20, .maxBytesPerAddress = 7 << 19});
+        // New identities do not help, and neither does another address to which the data could move.
+        const auto fill = [&](u32 address) {
+            Response response;
+            while ((response = limits.Answer(address, lastUser + 1, ShareFile{"save", bytes})).IsOk())
+                ++lastUser;
+            EXPECT_EQ(std::pair(response.status, response.handle), std::pair(Status::Refused, cNoRoom));
+            return lastUser;
+        };
+        EXPECT_EQ(fill(1), isStartedAgain ? 8u : 3u);
+        EXPECT_EQ(fill(2), isStartedAgain ? 8u : 6u);
+        for (UserId user = 1; user <= 3; ++user)
+            EXPECT_TRUE(limits.Answer(2, user, SetUserName{"Mover"}).IsOk());
+        EXPECT_EQ(fill(1), isStartedAgain ? 8u : 6u);
+        EXPECT_EQ(fill(3), 8u) << "The server is full.";
+        for (UserId user = 1; user <= lastUser; ++user)
+            EXPECT_TRUE(store.Answer(user, ReadSharedFile{GetFileHandle(user, "save", bytes)}).IsOk());
+    }
+}
+
+TEST(Server, ReportsEachProblemOnceWithACount) {
+    std::vector<std::string> lines;
+    {
+        ReportCounter counter([&](const std::string& line) { lines.push_back(line); });
+        for (int i = 0; i < 3; ++i)
+            counter.Report("The disk is full.");
+        for (int i = 0; i < 1000; ++i)
+            counter.Report("Stranger " + std::to_string(i));
+    }
+    EXPECT_EQ(lines.at(0), "The disk is full.");
+    EXPECT_EQ(std::ranges::count(lines, "The disk is full. (2 more times)"), 1);
+    EXPECT_LT(lines.size(), 60u);
+}
+
+TEST(Discovery, HearsTheOthersThroughJunk) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    const Discovery discovery;
+    const int stranger = socket(AF_INET, SOCK_DGRAM, 0);
+    const sockaddr_in address = {AF_INET, htons(27410), {htonl(INADDR_LOOPBACK)}, {}};
+    for (const std::string_view junk : {"junk", "", "KZL1", "KZL1 and more"})
+        sendto(stranger, junk.data(), junk.size(), 0, reinterpret_cast<const sockaddr*>(&address),
+               sizeof address);
+    close(stranger);
+    discovery.Broadcast({LobbyMessage::Kind::Search, 7});
+    u32 sender = 0;
+    EXPECT_EQ(discovery.Receive(&sender).value_or(LobbyMessage()).id, 7u);
+}
+
+} // namespace
