@@ -3,6 +3,7 @@
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "host/online/discovery.h"
+#include "host/online/retries.h"
 
 #include <enet/enet.h>
 
@@ -63,6 +64,11 @@ public:
     void ForgetPeer() {
         mPeer->data = nullptr;
         mPeer = nullptr;
+    }
+
+    void Update() {
+        if (mPeer)
+            host::online::LimitRetryDelay(mPeer);
     }
 
     void SetTimeout(u32 leastMilliseconds, u32 mostMilliseconds) override {
@@ -168,6 +174,8 @@ public:
 
     KZNetworkEvent Service(u32 timeout) override {
         std::erase_if(mConnections, [](const auto& connection) { return !connection->HasPeer(); });
+        for (const auto& connection : mConnections)
+            connection->Update();
         ENetEvent event;
         return enet_host_service(mHost, &event, timeout) > 0 ? MakeEvent(event) : KZNetworkEvent();
     }
