@@ -131,14 +131,30 @@ void KZNetworkGame::UpdateSearch(f32 deltaTime) {
         search->SendSearchRequest(mSearchFilterPasses, mFilterPassIndex);
 }
 
+bool KZNetworkGame::IsWaitingInOwnLobby() const {
+    return mStatus == Status::InLobby && !mSearchFilterPasses.empty() && IsLobbyOwner() &&
+           GetNumLobbyMembers() == 1;
+}
+
 void KZNetworkGame::HandleSearchResults() {
-    KZNetworkGameSearch* search = gpNetworkManager->GetGameSearch();
-    if (search->GetResults().empty()) {
+    const KZMap<u64, KZNetworkGameSearch::Result>& results = gpNetworkManager->GetGameSearch()->GetResults();
+    const u64 id = results.empty() ? 0 : results.begin()->first;
+    if (mStatus == Status::InLobby) {
+        // Two players who search at the same time may both have opened a lobby. Only the one whose lobby has the
+        // higher id moves, so that they do not change places.
+        if (id != 0 && id < KZGetCurrentLobby()->GetLobbyId()) {
+            SetStatus(KZGetLobbies()->JoinLobby(id) ? Status::JoiningLobby : Status::Offline);
+        } else {
+            mFilterPassIndex = (mFilterPassIndex + 1) % static_cast<u32>(mSearchFilterPasses.size());
+            mSearchTimer = mFilterPassIndex == 0 ? cSearchPeriod : 0.0f;
+        }
+        return;
+    }
+    if (id == 0) {
         if (!StartNextFilterPass(mFilterPassIndex + 1))
             CreateLobby(KZLobbyType::Public);
         return;
     }
-    const u64 id = search->GetResults().begin()->first;
     if (gpNetworkManager->GetHostProvider() != KZNetworkHostProvider::ENet) {
         SetStatus(KZGetLobbies()->JoinLobby(id) ? Status::JoiningLobby : Status::Offline);
         return;
@@ -291,7 +307,10 @@ void KZNetworkGame::Update(f32 deltaTime) {
 void KZNetworkGame::UpdateSession(f32 deltaTime) {
     if (mStatus == Status::SearchingForLobby)
         return UpdateSearch(deltaTime);
-    gpNetworkManager->StopGameSearch();
+    if (IsWaitingInOwnLobby())
+        UpdateSearch(deltaTime);
+    else
+        gpNetworkManager->StopGameSearch();
 
     // Another player may have taken the last place in the lobby first.
     if (const KZLobby* lobby = KZGetCurrentLobby(); lobby && lobby->HasFailed()) {
@@ -359,7 +378,7 @@ void KZNetworkGame::HandleMessage(KZMessage* message) {
         HandleReplicationMessage(message);
         HandleSessionMessage(message);
     } else if (message->mType == MessageType::NetGameSearchResultsUpdated &&
-               mStatus == Status::SearchingForLobby) {
+               (mStatus == Status::SearchingForLobby || IsWaitingInOwnLobby())) {
         HandleSearchResults();
     }
     if (!message->IsHandled())

@@ -79,7 +79,7 @@ public:
     // Returns a name to show to the player, or an empty string without a connection.
     KZString GetPeerName() const;
 
-    // Searches for a game. If no pass finds a lobby, this machine opens one.
+    // Searches for a game. If no pass finds a lobby, this machine opens one, and goes on searching until somebody joins.
     bool StartSearch(const FilterPasses& filterPasses, u32 passIndex);
     void CreateLobby(KZLobbyType type);
 
@@ -143,6 +143,7 @@ private:
     void UpdateSession(f32 deltaTime);
     void UpdateSearch(f32 deltaTime);
     bool StartNextFilterPass(u32 passIndex);
+    bool IsWaitingInOwnLobby() const;
     void HandleSearchResults();
     void HandleSessionMessage(KZMessage* message);
 

@@ -280,6 +280,8 @@ TEST_P(LostPlayer, IsNoticedBeforeTheMatch) {
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
             co_await Queue();
+            KZGetNetworkGame()->CreateLobby(
+                KZLobbyType::Public); // Each has searched before the other's was open.
             co_await UntilText("Ready?");
             if (step >= Step::Loadout)
                 co_await Pick("MultiplayerReadyCheck", "$ACCEPT");
