@@ -53,7 +53,11 @@ void Tower::PlayFireAnimation(bool continuous) {
     // A firing run may begin while the last one's animation is ending. That one is replaced once it has ended.
     if (IsPlaying(mFireAnimation) || mReloadAnimation >= 0)
         return;
-    mFireLooping = continuous;
+    if (std::exchange(mFireLooping, continuous) &&
+        !continuous) { // Another weapon takes over from a continuous one.
+        mFireLoop.Stop();
+        mHitLoop.Stop();
+    }
     mFireAnimation = FindAnimation(description.mAnimate_FireWeapon);
     if (mFireAnimation < 0)
         return;

@@ -76,6 +76,35 @@ TEST_F(Lifecycle, ATowerWithoutAnimationsOrTurnRatesStillComesAndGoes) {
     EXPECT_EQ(retractions.GetCount(), 1u);
 }
 
+TEST_F(Lifecycle, ATowerWithAContinuousWeaponAndOneThatFiresInVolleysCanBeSold) {
+    for (const char* type : {"gun", "inferno", "laser", "cannon", "missile", "meteor"}) {
+        auto& weapons = Describe(type).mControllerDescriptions;
+        weapons.clear();
+        for (const u32 volleySize : {0u, 2u}) {
+            auto* weapon = KZCreate<SingleTargetControllerDescription>();
+            weapon->mMaximumRange = 150;
+            weapon->mWeaponVolleySize = volleySize;
+            weapon->mWeaponDamage = 1;
+            weapon->mWeaponCoolDown = 0.5f;
+            weapons.emplace_back(weapon);
+        }
+        for (const f32 period : {0.1f, 0.25f, 0.6f, 1.3f}) {
+            SCOPED_TRACE(testing::Message() << type << " that fires every " << period << " s");
+            for (TowerControllerDescription* weapon : weapons)
+                weapon->mWeaponFirePeriod = period;
+            Deploy(type);
+            const Mob* mob = Dummy(0, 80, 30);
+            const KZSafePtr<const Mob> target = mob;
+            RunUntil([&] { return !target; }, 20);
+            Dummy(40, 80);
+            RunFor(3);
+            ASSERT_TRUE(gTowerSystem->SellTower(GetHomePad(), false));
+            EXPECT_TRUE(RunUntilFree(GetHomePad()));
+            Clear();
+        }
+    }
+}
+
 TEST_F(Lifecycle, ATowerFightsOnWhenItsFileIsReloaded) {
     for (const char* type : cTowerTypes) {
         SCOPED_TRACE(type);
