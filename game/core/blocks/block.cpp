@@ -11,6 +11,7 @@
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "game/core/blocks/blockcontent.h"
 #include "game/core/descriptions/missionscript.h"
 #include "game/core/missions/eventssystem.h"
 
@@ -81,8 +82,8 @@ bool Block::InitializeAs(BlockDescription* description, BlockAttributeFlags flag
     if (description && !KZHasAny(description->mAttributeFlags, flag)) {
         KZLogPrintf(
             KZLogCategory::BlockContent, KZLogLevel::Error,
-            "Attempting to initialize a %s from a BlockDescription that is not flagged as a %s block.",
-            GetClassType()->mName, kind);
+            "A %s cannot be of the type \"%s\", which is not flagged as a %s block.", GetClassType()->mName,
+            gBlockContent ? gBlockContent->GetBlockAssetName(description->mId).GetUtf8Ptr() : "", kind);
         return false;
     }
     if (Block::InitializeBlock(description))

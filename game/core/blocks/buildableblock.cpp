@@ -15,7 +15,9 @@ BuildableBlock::BuildableBlock() = default;
 BuildableBlock::~BuildableBlock() = default;
 
 bool BuildableBlock::InitializeBlock(BlockDescription* description) {
-    if (!InitializeAs(description, BlockAttributeFlags::Buildable, "buildable"))
+    // A level that was saved earlier may have pads whose type has since become plain ground. Nobody can build on them,
+    // but the level is still good.
+    if (!Block::InitializeBlock(description))
         return false;
     RequirePose();
     mBuildBone = FindBone(cBuildBoneName);

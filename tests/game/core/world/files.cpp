@@ -277,6 +277,16 @@ TEST_F(WorldFiles, HostileMapsAreRefusedAndLeaveNothingBehind) {
     }
 }
 
+TEST_F(WorldFiles, ABlockTypeMayLoseItsFlagAfterTheLevelWasSaved) {
+    MakeSampleWorld();
+    const std::string map = WriteMap(mWorld);
+    gBlockContent->GetBlockDescription(cPadId)->mAttributeFlags = BlockAttributeFlags::Walkable;
+    EXPECT_TRUE(Load(map)) << "a pad is then plain ground";
+    mLamp.mAttributeFlags = {};
+    EXPECT_THAT(ReportsOf([&] { EXPECT_FALSE(Load(map)); }),
+                HasSubstr("\"lamp.block\", which is not flagged as a light block"));
+}
+
 TEST_F(WorldFiles, NoCutAndNoFalseWordDoesHarm) {
     const u32 numObjects = gpObjectManager->GetNumLiveObjects();
     MakeSampleWorld();
