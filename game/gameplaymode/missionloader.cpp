@@ -25,6 +25,7 @@
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/gameworld.h"
 #include "game/core/world/gameworldasset.h"
+#include "game/gameplaymode/contentmistakes.h"
 #include "game/gameplaymode/gameplaymode.h"
 #include "game/gameplaymode/gameplayview.h"
 #include "game/gameplaymode/missionitems.h"
@@ -183,6 +184,8 @@ void MissionLoader::EnterState() {
 
         // The remaining states pass straight on.
         case MissionLoadingComplete:
+            if (const MissionSystem* mission = mMode.GetMissionSystem())
+                ReportContentMistakes(mission->GetEvents());
             ActivateMissionItems(mMode.GetMissionDescription());
             break;
         case WorldLoadingComplete:

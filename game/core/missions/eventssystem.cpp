@@ -90,17 +90,31 @@ void EventsSystem::TakeInLoadedAssets() {
         const KZAsset* asset = mEventAssets[mNumTakenIn];
         if (!asset || !asset->IsLoaded())
             return;
-        const char* name = asset->GetFileName().GetUtf8Ptr();
-        const auto* data = dynamic_cast<const KZSerializedDataAsset*>(asset);
-        if (const auto* description =
-                data ? dynamic_cast<const EventsDescription*>(data->GetObject()) : nullptr) {
-            KZLogPrintf(cLog, KZLogLevel::Verbose, "Processing asset \"%s\".", name);
-            AddEvents(*description, asset);
-        } else {
-            KZLogPrintf(cLog, KZLogLevel::Error, "Failed to serialize asset %s\"%s\".",
-                        data ? "as an events description " : "", name);
-        }
+        TakeIn(*asset);
     }
+}
+
+void EventsSystem::TakeIn(const KZAsset& asset) {
+    const char* name = asset.GetFileName().GetUtf8Ptr();
+    const auto* data = dynamic_cast<const KZSerializedDataAsset*>(&asset);
+    if (const auto* description =
+            data ? dynamic_cast<const EventsDescription*>(data->GetObject()) : nullptr) {
+        KZLogPrintf(cLog, KZLogLevel::Verbose, "Processing asset \"%s\".", name);
+        AddEvents(*description, &asset);
+    } else {
+        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to serialize asset %s\"%s\".",
+                    data ? "as an events description " : "", name);
+    }
+}
+
+// A file that is read again may have other events in other places, so the whole table is filled anew.
+void EventsSystem::OnAssetReloaded(u32 assetId) {
+    const auto isReloaded = [=](const KZAsset* asset) { return asset && asset->GetRadId() == assetId; };
+    if (std::ranges::none_of(mEventAssets, isReloaded))
+        return;
+    mEvents.clear();
+    for (size_t i = 0; i < mNumTakenIn; ++i)
+        TakeIn(*mEventAssets[i]);
 }
 
 void EventsSystem::AddEventsDescription(EventsDescription* description) {
@@ -125,6 +139,13 @@ void EventsSystem::AddEvents(const EventsDescription& description, const KZAsset
 const Event* EventsSystem::FindEvent(const KZString& name) const {
     const auto found = mEvents.find(name);
     return found != mEvents.end() ? found->second.Get() : nullptr;
+}
+
+void EventsSystem::ForEachEvent(const std::function<void(const Event&)>& function) const {
+    for (const auto& [name, event] : mEvents) {
+        if (event)
+            function(*event);
+    }
 }
 
 void EventsSystem::TriggerEvent(const KZString& name, RuntimeHandle source, KZMessageData_MsgResults* results,
@@ -159,6 +180,7 @@ void EventsSystem::TriggerPositionEvent(RuntimeHandle source, const KZString& na
 }
 
 void EventsSystem::RegisterMessages() {
+    Subscribe(MessageType::AssetReloaded);
     Subscribe(MessageType::TriggerEvent);
     Subscribe(MessageType::TriggerObjectEvent);
     Subscribe(MessageType::TriggerPositionEvent);
@@ -178,6 +200,8 @@ void EventsSystem::HandleMessage(KZMessage* message) {
             "%.2f",
             event->mEventName.GetUtf8Ptr(), event->mEventPos.x, event->mEventPos.y, event->mEventPos.z);
         TriggerPositionEvent(message->mSender, event->mEventName, event->mEventPos);
+    } else if (const auto* reloaded = KZRead<MessageType::AssetReloaded>(message)) {
+        OnAssetReloaded(std::get<u32>(*reloaded));
     }
     if (!message->IsHandled())
         KZAssetLoader::HandleMessage(message);

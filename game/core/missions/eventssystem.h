@@ -9,6 +9,8 @@
 #include "engine/fileio/kzfilename.h"
 #include "engine/math/kzvector.h"
 
+#include <functional>
+
 struct Event;
 struct EventsDescription;
 struct KZMessageData_MsgResults;
@@ -29,6 +31,8 @@ public:
                       const KZVector3& offset);
     void TriggerPositionEvent(RuntimeHandle source, const KZString& name, const KZVector3& position);
 
+    void ForEachEvent(const std::function<void(const Event&)>& function) const;
+
     bool IsLoaded() override;
     void OnAssetLoaded(KZAsset* asset, bool success) override;
     void RegisterMessages() override;
@@ -39,6 +43,8 @@ public:
 
 private:
     void TakeInLoadedAssets();
+    void TakeIn(const KZAsset& asset);
+    void OnAssetReloaded(u32 assetId);
     void AddEvents(const EventsDescription& description, const KZAsset* asset);
     const Event* FindEvent(const KZString& name) const;
 

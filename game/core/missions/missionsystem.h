@@ -40,6 +40,7 @@ public:
     // These are null until they are loaded, and if the mission has none.
     MissionDescription* GetMissionDescription() const;
     MasterKeyDescription* GetMasterKeyDescription() const;
+    const EventsSystem& GetEvents() const { return *mEventsSystem; }
 
     bool IsPlaying() const { return mIsPlaying; }
     bool IsScriptComplete() const { return mScriptComplete; }

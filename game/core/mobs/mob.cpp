@@ -176,7 +176,8 @@ f32 Mob::PlayAnimation(const KZString& name) {
     const i32 animation = model ? model->GetAnimationBucketIndex(name) : cNoAnimation;
     KZGrannyAnimationController* animations = GetAnimationController();
     if (animation == cNoAnimation || !animations) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to find animation: %s", name.GetUtf8Ptr());
+        // The mission's start has reported a wrong name.
+        KZLogPrintf(cLog, KZLogLevel::Verbose, "Failed to find animation: %s", name.GetUtf8Ptr());
         return 0.0f;
     }
     mAnimatedSpeed = -1.0f;

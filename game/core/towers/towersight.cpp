@@ -144,9 +144,7 @@ bool Tower::IsPosInLOS(const TowerDescription* description, const KZVector3& fro
         } else if (gTowerSystem) {
             const ProjectileDescription* projectile =
                 gTowerSystem->GetProjectileDescription(weapon->mFireProjectileTypeName);
-            if (!projectile)
-                return Refuse("with a projectile check when none exists");
-            if (!test.IsArcClear(*weapon, *projectile, from, to))
+            if (!projectile || !test.IsArcClear(*weapon, *projectile, from, to))
                 return false;
         }
     }

@@ -134,22 +134,28 @@ TEST_F(Missions, TheScriptOverridesTheListOfTowers) {
     });
 }
 
+namespace {
+
+void AddEvent(EventsDescription& events, const char* name, std::vector<MissionScriptEvent*> steps) {
+    events.mEvents.push_back(Make<Event>(&Event::mName, name));
+    events.mEvents.back()->mScriptEvents.assign(steps.begin(), steps.end());
+}
+
+MissionScriptEvent* MakeAnimation(const char* name) {
+    return Make<AnimationMissionEvent>(&AnimationMissionEvent::mAnimationEventName, name);
+}
+
+} // namespace
+
 TEST_F(Missions, NamedEventsRunInEveryTableOnBehalfOfTheirSource) {
-    const auto add = [](EventsDescription& events, const char* name, std::vector<MissionScriptEvent*> steps) {
-        events.mEvents.push_back(Make<Event>(&Event::mName, name));
-        events.mEvents.back()->mScriptEvents.assign(steps.begin(), steps.end());
-    };
-    const auto animation = [](const char* name) {
-        return Make<AnimationMissionEvent>(&AnimationMissionEvent::mAnimationEventName, name);
-    };
     AddRecord<EventsDescription>("first.events", [&](auto& events) {
-        add(events, "Open", {animation("first")});
-        add(events, "Sparks", {KZCreate<SpawnParticlesMissionEvent>()});
-        add(events, "Loop", {MakeTrigger("Loop"), MakeTrigger("Loop"), MakeTrigger("Loop")});
-        add(events, "Wait", {MakeWait(1.0f), animation("after the wait")});
+        AddEvent(events, "Open", {MakeAnimation("first")});
+        AddEvent(events, "Sparks", {KZCreate<SpawnParticlesMissionEvent>()});
+        AddEvent(events, "Loop", {MakeTrigger("Loop"), MakeTrigger("Loop"), MakeTrigger("Loop")});
+        AddEvent(events, "Wait", {MakeWait(1.0f), MakeAnimation("after the wait")});
     });
     AddRecord<EventsDescription>("second.events",
-                                 [&](auto& events) { add(events, "Open", {animation("second")}); });
+                                 [&](auto& events) { AddEvent(events, "Open", {MakeAnimation("second")}); });
     Start();
 
     std::vector<std::string> received;
@@ -181,4 +187,40 @@ TEST_F(Missions, NamedEventsRunInEveryTableOnBehalfOfTheirSource) {
     });
     Await([&] { return received.size() >= 4; });
     EXPECT_THAT(received, ElementsAre("0: first", "1: second", "0: after the wait", "1: particles at 7"));
+}
+
+TEST_F(Missions, AChangedEventsFileIsUsedAsItIsNow) {
+    AddRecord<EventsDescription>("edited.events", [&](auto& events) {
+        AddEvent(events, "Open", {MakeAnimation("opens")});
+        AddEvent(events, "Close", {MakeAnimation("closes")});
+    });
+    AddRecord<EventsDescription>("later.events", [&](auto& events) {
+        AddEvent(events, "Ring", {MakeAnimation("rings")});
+        AddEvent(events, "Open", {MakeAnimation("opens wide")});
+    });
+    Start();
+    std::vector<std::string> received;
+    EventsSystem* table = nullptr;
+    Run([&] {
+        table = Create<EventsSystem>();
+        table->mOwnerId = Listen({}, [&](KZMessage* message) {
+            received.emplace_back(KZRead<ExecuteAnimation>(message)->mName.GetView());
+        });
+        table->LoadEventAsset("edited.events");
+    });
+    Await([&] { return table->IsLoaded(); });
+
+    std::filesystem::copy_file("later.eventsbin", "edited.eventsbin",
+                               std::filesystem::copy_options::overwrite_existing);
+    bool isReloaded = false;
+    Run([&] {
+        Listen({AssetReloaded}, [&](KZMessage*) { isReloaded = true; });
+        gpAssetManager->RequestReload("edited.events");
+    });
+    Await([&] { return isReloaded; });
+    Run([&] {
+        for (const char* name : {"Ring", "Open", "Close"})
+            KZPost<TriggerEvent>(cNoHandle, cSubscribers, name);
+    });
+    EXPECT_THAT(received, ElementsAre("rings", "opens wide"));
 }
