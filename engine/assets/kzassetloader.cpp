@@ -1,7 +1,6 @@
 #include "engine/assets/kzassetloader.h"
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/core/kzgamemanager.h"
 #include "engine/utilities/debug/kzlog.h"
 
 KZAssetLoader::~KZAssetLoader() {
@@ -78,10 +77,6 @@ void KZAssetLoader::ReportLoadComplete(KZAsset* asset, bool success) {
     const char* assetName = asset ? asset->GetFileName().GetUtf8Ptr() : "NULL";
     KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Verbose, "Asset load completed for %s ( %s - %s )",
                 GetName().GetUtf8Ptr(), assetName, success ? "succeeded" : "FAILED");
-    if (!success) {
-        KZ_FAIL("We failed to load a required asset ( %s )!", assetName);
-        gpGameManager->SetFatalError(KZFatalError::DamagedGameData);
-    }
     OnAssetLoaded(asset, success);
 
     if (mPendingAssets.erase(asset) == 0)

@@ -198,6 +198,21 @@ void KZAssetManager::Update(f32) {
             loaders.swap(entry.mWaitingLoaders);
         }
         const bool success = asset->GetState() != KZAssetState::Failed;
+        if (!success && std::ranges::any_of(loaders, [](const auto& loader) { return loader != nullptr; })) {
+            PackedFile file;
+            const char* name = asset->GetFileName().GetUtf8Ptr();
+            const KZFileName pack =
+                FindPackedFile(name, &file) ? mRadEntries[file.mPackId].mFileName : KZFileName();
+            if (KZPackFileAsset::IsOfMod(pack)) {
+                KZLogPrintf(
+                    KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "The game goes on without %s, which the pack %s brings in a form that it cannot read.",
+                    name, pack.GetUtf8Ptr());
+            } else {
+                KZ_FAIL("We failed to load a required asset ( %s )!", name);
+                gpGameManager->SetFatalError(KZFatalError::DamagedGameData);
+            }
+        }
         for (auto loader = loaders.rbegin(); loader != loaders.rend(); ++loader) { // the latest request first
             if (*loader)
                 (*loader)->ReportLoadComplete(asset, success);

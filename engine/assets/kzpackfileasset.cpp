@@ -4,6 +4,6 @@
 
 void KZPackFileAsset::Load(bool*) {
     mLoadSucceeded = mStream->VerifyTrailingDigest();
-    if (!KZ_ASSERT(mLoadSucceeded, "Failed to load a pack file resource!"))
+    if (!IsOfMod(GetFileName()) && !KZ_ASSERT(mLoadSucceeded, "Failed to load a pack file resource!"))
         gpGameManager->SetFatalError(KZFatalError::DamagedGameData);
 }

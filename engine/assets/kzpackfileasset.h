@@ -9,6 +9,9 @@ public:
     void Load(bool* loadComplete) override;
     KZStream* GetStream() const { return mStream; }
 
+    // The packs of the game itself lie in the working folder. Only these are vital.
+    static bool IsOfMod(const KZFileName& packName) { return !packName.GetDirectory().IsEmpty(); }
+
 private:
     friend class KZAssetManager;
 

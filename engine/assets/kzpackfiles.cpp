@@ -5,6 +5,7 @@
 #include "engine/assets/kzpackfileasset.h"
 #include "engine/assets/kzremoteassetsource.h"
 #include "engine/fileio/kzfile.h"
+#include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 
@@ -16,14 +17,65 @@ constexpr u64 cMaxPackFileMemory = 0xFFFFFFFF;
 const char* const cMapEnding = "0000.kzz";
 constexpr u32 cMapEndingLength = 8;
 
+KZFileName GetPackName(const KZFileName& mapName, u32 number) {
+    return KZFormat("%s%04d.kzz", mapName.Left(mapName.GetLength() - cMapEndingLength).GetUtf8Ptr(), number);
+}
+
+bool ReadMapHeader(KZStream* stream, u8* hasRadEntries, u16* numPacks) {
+    u64 mapTime = 0;
+    return stream->ReadU8(hasRadEntries) && stream->ReadU64(&mapTime) && stream->ReadU16(numPacks);
+}
+
+bool OpenWhole(KZStream* stream, const KZFileName& name) {
+    return stream->Open(name, false) && stream->VerifyTrailingDigest();
+}
+
+// Reads the map and all of its packs. Names the first one that is missing or damaged in the log.
+bool IsModWhole(const KZFileName& mapName) {
+    KZStream map;
+    u8 hasRadEntries = 0;
+    u16 numPacks = 0;
+    KZFileName name = mapName;
+    bool isWhole = OpenWhole(&map, name) && ReadMapHeader(&map, &hasRadEntries, &numPacks);
+    for (u32 pack = 1; isWhole && pack <= numPacks; ++pack) {
+        KZStream stream;
+        name = GetPackName(mapName, pack);
+        isWhole = OpenWhole(&stream, name);
+    }
+    if (!isWhole)
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "The pack %s is damaged or missing, so the game goes on without this mod.",
+                    name.GetUtf8Ptr());
+    return isWhole;
+}
+
 } // namespace
 
 void KZAssetManager::MountPackFiles(const KZFileName& folder, bool recurse) {
     KZArray<KZFileName> maps;
     KZFile::GetFileNames(&maps, folder, "kzz", recurse, true);
     for (const KZFileName& map : maps) {
-        if (map.EndsWith(cMapEnding))
-            KZ_ASSERT(ReadPackFileMap(map), "Failed to parse a pack file map (%s)!", map.GetUtf8Ptr());
+        const bool isMod = KZPackFileAsset::IsOfMod(map);
+        if (!map.EndsWith(cMapEnding) || (isMod && !IsModWhole(map)))
+            continue;
+        const u32 firstNewId = mNumRadEntries;
+        KZ_ASSERT(ReadPackFileMap(map), "Failed to parse a pack file map (%s)!", map.GetUtf8Ptr());
+        if (!isMod) // Nobody has looked for assets yet.
+            continue;
+
+        for (u32 id = firstNewId; id < mNumRadEntries; ++id) {
+            if (mRadEntries[id].mClassType != KZPackFileAsset::ClassType())
+                KZPostDelayed<MessageType::AssetAdded>(cNextUpdate, GetHandle(), cSubscribers,
+                                                       KZString(mRadEntries[id].mFileName), id);
+        }
+        // The game may already use an asset that the mod replaces.
+        for (u32 id = 0; id < firstNewId; ++id) {
+            const KZAsset* asset = mRadEntries[id].mAsset;
+            PackedFile file;
+            if (asset && FindPackedFile(asset->GetFileName(), &file) && file.mPackId >= firstNewId &&
+                ShouldUsePack(*asset, file.mFileTime))
+                RequestReload(asset->GetFileName());
+        }
     }
 }
 
@@ -42,14 +94,12 @@ bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
         return false;
     }
 
-    const KZString prefix = mapName.Left(mapName.GetLength() - cMapEndingLength);
     u8 hasRadEntries = 0;
-    u64 mapTime = 0;
     u16 numPacks = 0;
-    if (!stream.ReadU8(&hasRadEntries) || !stream.ReadU64(&mapTime) || !stream.ReadU16(&numPacks))
+    if (!ReadMapHeader(&stream, &hasRadEntries, &numPacks))
         return false;
     for (u32 pack = 1; pack <= numPacks; ++pack) {
-        const KZFileName packName = KZFormat("%s%04d.kzz", prefix.GetUtf8Ptr(), pack);
+        const KZFileName packName = GetPackName(mapName, pack);
         u32 packId = FindAssetId(packName);
         if (packId == cNoRadId)
             packId = AddRadEntry(packName, KZPackFileAsset::ClassType());
@@ -63,6 +113,10 @@ bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
         if (!stream.ReadU16(&numFiles) || !stream.ReadString(&label) || !stream.ReadU8(&preload) ||
             !stream.ReadU32(&packSize))
             return false;
+        {
+            KZScopedLock lock(mLock);
+            mPackSizes[packName] = packSize;
+        }
         u64 offset = 0;
         for (u32 i = 0; i < numFiles; ++i) {
             KZString name;
@@ -83,8 +137,6 @@ bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
             if (KZCompareFileTime(file.mFileTime, known.mFileTime) > 0)
                 known = file;
         }
-        KZScopedLock lock(mLock);
-        mPackSizes[packName] = packSize;
     }
     return true;
 }

@@ -1,5 +1,6 @@
 #include "game/ui/gameui.h"
 
+#include "engine/assets/kzaddedassets.h"
 #include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
@@ -19,6 +20,8 @@
 #include "game/ui/hud/mobinfopanel.h"
 #include "game/ui/uiparams.h"
 #include "game/ui/uitext.h"
+
+#include <span>
 
 GameUI* gpGameUI = nullptr;
 
@@ -47,6 +50,15 @@ const Speaker* FindSpeaker(const KZString& text) {
     const auto speaker =
         std::ranges::find_if(cSpeakers, [&](const Speaker& row) { return code == row.mCode; });
     return speaker != std::end(cSpeakers) ? speaker : nullptr;
+}
+
+// The extensions of the descriptions in the catalogue, which the launcher and the kiosk do without.
+std::span<const char* const> GetCatalogueKinds() {
+    static constexpr const char* cKinds[] = {"campaign", "chapter", "mission", "loadout", "difficulty"};
+    if (gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
+        gpCommandLineArgs->IsSpecified(KZOption::IgnoreGameplayAssets))
+        return {};
+    return cKinds;
 }
 
 VLUISceneScaleform* Load(const KZString& sceneName, const char* layerName, const KZSceneParams& params = {}) {
@@ -130,11 +142,8 @@ void GameUI::LoadAssets() {
     mCursorTexture = AddRequiredAsset(cCursorTexture);
     if (mCursorTexture)
         mAssets.push_back(mCursorTexture);
-    if (!gpCommandLineArgs->IsSpecified(KZOption::KioskMode) &&
-        !gpCommandLineArgs->IsSpecified(KZOption::IgnoreGameplayAssets)) {
-        for (const char* extension : {"campaign", "chapter", "mission", "loadout", "difficulty"})
-            require(extension, 2);
-    }
+    for (const char* extension : GetCatalogueKinds())
+        require(extension, 2);
     if (gEventsSystem)
         gEventsSystem->LoadEventAsset("UI\\Game\\ui_audio.events");
     StartLoad();
@@ -150,14 +159,12 @@ void GameUI::Destroy() {
     StopWaiting();
     mGameInterface = {};
     ClearCatalogue();
-    std::ranges::copy(std::exchange(mDownloadedAssets, {}), std::back_inserter(mAssets));
     for (const KZAsset* asset : std::exchange(mAssets, {}))
         gpAssetManager->ReleaseAsset(asset->GetRadId());
     gpObjectManager->AddToDeleteList(this);
 }
 
 void GameUI::Update(f32 deltaTime) {
-    ListDownloadedAssets();
     ShowTextsForPlayer();
     if (!IsHeld(mMissionSummary) || !gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
         mSummarySeconds > cKioskSummarySeconds)
@@ -184,15 +191,17 @@ void GameUI::ShowTextsForPlayer() {
 
 void GameUI::RegisterMessages() {
     for (const MessageType type : {MessageType::StartPlaySoundDialogue, MessageType::EndPlaySoundDialogue,
-                                   MessageType::ShowReadyCheck, MessageType::UCCDownloadComplete})
+                                   MessageType::ShowReadyCheck, MessageType::AssetAdded})
         Subscribe(type);
 }
 
 void GameUI::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::ShowReadyCheck) {
         OpenMultiplayerReadyCheck(true);
-    } else if (message->mType == MessageType::UCCDownloadComplete) {
-        RequestDownloadedAssets();
+    } else if (message->mType == MessageType::AssetAdded) {
+        for (const char* extension : GetCatalogueKinds())
+            KZRequireAddedAsset(this, *message, extension, &mAssets);
+        KZRequireAddedAsset(this, *message, "stringtable", &mAssets);
     } else if (message->mType == MessageType::HideSubtitleUI ||
                message->mType == MessageType::EndPlaySoundDialogue) {
         HideSubtitle();

@@ -177,14 +177,11 @@ private:
     void ShowTowerPanel(HeldScene PlayerPanels::*panel, const char* sceneName, bool show, i32 player,
                         RuntimeHandle pad, MissionSystem* missionSystem);
     void ShowTextsForPlayer();
-    void RequestDownloadedAssets();
-    void ListDownloadedAssets();
     void ClearCatalogue();
     void WarnIfNotLoaded(const char* operation) const;
 
     KZFlashValue mGameInterface;
-    KZArray<KZAsset*> mAssets;           // each holds a reference
-    KZArray<KZAsset*> mDownloadedAssets; // These hold a reference too, until they have loaded.
+    KZArray<KZAsset*> mAssets; // each holds a reference
     KZAsset* mCursorTexture = nullptr;
 
     bool mHasCatalogue = false; // The const functions of GameMenus read this, because IsLoaded is not const.

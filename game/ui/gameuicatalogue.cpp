@@ -86,39 +86,6 @@ void GameUI::OnLoadComplete() {
     mHasCatalogue = true;
 }
 
-// Downloaded content is mounted after the catalogue was made. Its assets are not required ones, so a broken
-// download does not end the game.
-void GameUI::RequestDownloadedAssets() {
-    if (gpCommandLineArgs->IsSpecified(KZOption::KioskMode) ||
-        gpCommandLineArgs->IsSpecified(KZOption::IgnoreGameplayAssets))
-        return;
-    KZArray<u32> ids;
-    for (const char* extension : {"stringtable", "campaign", "chapter", "mission", "loadout", "difficulty"})
-        gpAssetManager->FindAssetIdsByExtension(extension, &ids);
-    for (const u32 id : ids) {
-        if (std::ranges::count(mAssets, id, &KZAsset::GetRadId) ||
-            std::ranges::count(mDownloadedAssets, id, &KZAsset::GetRadId))
-            continue;
-        if (KZAsset* asset = gpAssetManager->RequestAssetById(id, nullptr))
-            mDownloadedAssets.push_back(asset);
-    }
-}
-
-void GameUI::ListDownloadedAssets() {
-    const auto isLoading = [](const KZAsset* asset) {
-        return !asset->IsLoaded() && asset->GetState() != KZAssetState::Failed;
-    };
-    if (mDownloadedAssets.empty() || !IsLoaded() || std::ranges::any_of(mDownloadedAssets, isLoading))
-        return;
-    for (KZAsset* asset : std::exchange(mDownloadedAssets, {})) {
-        if (asset->IsLoaded())
-            mAssets.push_back(asset);
-        else
-            gpAssetManager->ReleaseAsset(asset->GetRadId());
-    }
-    OnLoadComplete();
-}
-
 void GameUI::ClearCatalogue() {
     mCampaigns.clear();
     mChapters.clear();

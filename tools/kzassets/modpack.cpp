@@ -129,8 +129,10 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         if (files.contains(name))
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": another source of the mod makes the same asset");
-        for (const std::string& error : compiled.mErrors)
-            overlay.Report(error);
+        for (const auto* messages : {&compiled.mErrors, &compiled.mWarnings}) {
+            for (const std::string& message : *messages)
+                overlay.Report(message);
+        }
         ok = ok && compiled.mErrors.empty();
         // The game may make the asset that this one replaces from another kind of source.
         std::erase_if(assets, [&](const auto& known) { return known.second.mName == name; });

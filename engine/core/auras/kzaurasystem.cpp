@@ -1,5 +1,6 @@
 #include "engine/core/auras/kzaurasystem.h"
 
+#include "engine/assets/kzaddedassets.h"
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzdataassets.h"
 #include "engine/core/auras/kzauradescription.h"
@@ -72,10 +73,7 @@ void KZAuraSystem::RegisterMessages() {
 }
 
 void KZAuraSystem::HandleMessage(KZMessage* message) {
-    if (const auto* data = KZRead<MessageType::AssetAdded>(message);
-        data && std::get<0>(*data).EndsWith(".aura", true))
-        if (KZAsset* asset = gpAssetManager->RequestAsset(std::get<0>(*data), this))
-            mDescriptionAssets.push_back(asset);
+    KZRequireAddedAsset(this, *message, "aura", &mDescriptionAssets);
     if (!message->IsHandled())
         KZAssetLoader::HandleMessage(message);
 }

@@ -144,8 +144,9 @@ void BlockContent::HandleMessage(KZMessage* message) {
     if (const auto* reloaded = KZRead<MessageType::AssetReloaded>(message);
         reloaded && IsHeld(std::get<1>(*reloaded)))
         KZPost<MessageType::BlockDescriptionsChanged>(GetHandle(), cSubscribers);
+    // Between levels no block is held, and the next level asks for its own.
     if (const auto* added = KZRead<MessageType::AssetAdded>(message);
-        added && IsBlockFileName(std::get<0>(*added))) {
+        added && !mAssets.empty() && IsBlockFileName(std::get<0>(*added))) {
         if (KZAsset* asset = gpAssetManager->RequestAsset(std::get<0>(*added), this))
             mAssets.push_back(asset);
     }

@@ -1,5 +1,6 @@
 #include "game/core/mobs/mobsystem.h"
 
+#include "engine/assets/kzaddedassets.h"
 #include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
@@ -264,6 +265,7 @@ void MobSystem::UpdateSpawnGroups(f32 deltaTime) {
 // Messages and checkpoints.
 
 void MobSystem::RegisterMessages() {
+    Subscribe(MessageType::AssetAdded);
     Subscribe(MessageType::UpdateSpawnGroups);
     Subscribe(MessageType::MobReachedExit);
     Subscribe(MessageType::SpawnMobTeleportBeamAtPos);
@@ -292,6 +294,9 @@ void MobSystem::Relay(KZMessage* message) {
 
 void MobSystem::HandleMessage(KZMessage* message) {
     switch (message->mType) {
+        case MessageType::AssetAdded:
+            KZRequireAddedAsset(this, *message, "mob", &mAssets);
+            break;
         case MessageType::UpdateSpawnGroups:
             if (const f32* deltaTime = KZRead<MessageType::UpdateSpawnGroups>(message))
                 UpdateSpawnGroups(*deltaTime);

@@ -1,5 +1,6 @@
 #include "game/core/powercores/powercoresystem.h"
 
+#include "engine/assets/kzaddedassets.h"
 #include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/fileio/kzserialize.h"
@@ -124,12 +125,14 @@ void PowerCoreSystem::QueueAsyncUpdate() {
 // Messages and checkpoints.
 
 void PowerCoreSystem::RegisterMessages() {
+    Subscribe(MessageType::AssetAdded);
     Subscribe(MessageType::PowerCoreExited);
 }
 
 void PowerCoreSystem::HandleMessage(KZMessage* message) {
     if (const KZMessageData_PropagatedMessage* exited = KZRead<MessageType::PowerCoreExited>(message))
         OnCoreExited(exited->mHandle);
+    KZRequireAddedAsset(this, *message, "core", &mAssets);
     if (!message->IsHandled())
         KZAssetLoader::HandleMessage(message);
 }

@@ -3,6 +3,7 @@
 
 #include "engine/assets/kzdataassets.h"
 #include "engine/assets/kzpackfileasset.h"
+#include "engine/messages/kzpost.h"
 #include "tests/reports.h"
 
 #include <gtest/gtest.h>
@@ -52,6 +53,51 @@ TEST(Packs, OptionsChooseBetweenPackAndLooseFile) {
         EXPECT_EQ(Load(&world, "both"), c.expected) << c.options;
         EXPECT_EQ(Load(&world, "packed"), "only packed") << c.options;
     }
+}
+
+TEST(Packs, AModIsAnnouncedUnlessItIsDamaged) {
+    AssetWorld world;
+    world.Add("known", "loose", KZBinaryDataAsset::cTypeHash);
+    world.WriteDatabase();
+    for (const char* folder : {"mods", "mods/good", "mods/cut", "mods/lost", "mods/unmapped"})
+        std::filesystem::create_directory(folder);
+    WritePack("mods/good/data", {{"new", "from a mod", 10, cNewTime}, {"known", "replaced", 8, cNewTime}});
+    for (const char* name : {"cut", "lost", "unmapped"})
+        WritePack(std::string("mods/") + name + "/data", {{name, "text", 4, cNewTime}});
+    std::filesystem::resize_file("mods/cut/data0001.kzz", 23);
+    std::filesystem::remove("mods/lost/data0001.kzz");
+    std::filesystem::resize_file("mods/unmapped/data0000.kzz", 30);
+    world.Start("-preferpackfiles");
+
+    struct Listener : KZMessageTarget {
+        void HandleMessage(KZMessage* message) override {
+            if (const auto* added = KZRead<MessageType::AssetAdded>(message))
+                mAdded.emplace_back(std::get<KZString>(*added).GetView());
+        }
+        std::vector<std::string> mAdded;
+    };
+    Listener* listener = nullptr;
+    KZAsset* known = nullptr;
+    world.InUpdate([&] {
+        listener = KZCreate<Listener>();
+        listener->Subscribe(MessageType::AssetAdded);
+        known = AssetWorld::Request("known");
+    });
+    ASSERT_TRUE(world.WaitUntil([&] { return known->IsLoaded(); }));
+    world.InUpdate([] { gpAssetManager->MountPackFiles("mods\\", true); });
+    EXPECT_EQ(Load(&world, "new"), "from a mod");
+    for (const char* name : {"cut", "lost", "unmapped"})
+        world.InUpdate([&] { EXPECT_EQ(gpAssetManager->FindAssetId(name), cNoRadId) << name; });
+    const auto isReplaced = [&] {
+        const auto* data = static_cast<KZBinaryDataAsset*>(known);
+        return known->IsLoaded() && data->GetStreamSize() == 8;
+    };
+    EXPECT_TRUE(world.WaitUntil(isReplaced)) << "an asset in use is read again";
+    world.InUpdate([&] {
+        EXPECT_EQ(listener->mAdded, std::vector<std::string>{"new"});
+        known->Release();
+        gpObjectManager->AddToDeleteList(listener);
+    });
 }
 
 TEST(Packs, DamageFailsTheAssetsAlone) {

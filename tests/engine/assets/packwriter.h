@@ -22,6 +22,7 @@ struct PackedFile {
     std::string mStored;
     u32 mSize;
     u64 mTime;
+    u32 mClassHash = KZBinaryDataAsset::cTypeHash;
 };
 
 // Writes a pack of the files, and its map, which also adds them to the asset database.
@@ -30,7 +31,7 @@ inline void WritePack(const std::string& prefix, const std::vector<PackedFile>& 
     std::string records;
     for (const PackedFile& file : files) {
         AppendText(&records, file.mName);
-        Append(&records, u32(KZBinaryDataAsset::cTypeHash));
+        Append(&records, file.mClassHash);
         Append(&records, 0u);
         Append(&records, static_cast<u32>(file.mStored.size()));
         Append(&records, file.mSize);

@@ -12,14 +12,18 @@
 #include "engine/messages/kztowerpayloads.h"
 #include "game/core/blocks/lightblock.h"
 #include "game/core/descriptions/gamesettings.h"
+#include "game/core/descriptions/missiondescription.h"
 #include "game/core/descriptions/missionscript.h"
+#include "game/core/descriptions/projectiledescription.h"
 #include "game/core/mobs/mobsystem.h"
-#include "game/core/powercores/powercore.h"
+#include "game/core/powercores/powercoresystem.h"
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/gamesession.h"
 #include "game/core/world/gameworldmode.h"
+#include "tests/engine/assets/assetworld.h"
+#include "tests/engine/assets/packwriter.h"
 #include "tests/game/core/world/maps.h"
 #include "tests/game/gameplaymode/landfall.h"
 #include "tests/reports.h"
@@ -331,6 +335,39 @@ TEST(LiveWorld, ABlockTypeThatArrivesLaterIsAnnouncedOnceItCanBeUsed) {
         });
         KZPost<AssetAdded>(cNoHandle, cSubscribers, KZString(cName), gpAssetManager->FindAssetId(cName));
         co_await Within(30, "the block type", [&] { return isUsable; });
+    });
+}
+
+TEST(LiveWorld, APackThatArrivesLateBringsItsDescriptions) {
+    Play([]() -> GameScript {
+        co_await StartLandfall();
+        std::vector<PackedFile> files;
+        const auto add = [&]<class Record>(const char* name, KZString Record::*key) {
+            auto* record = KZCreate<Record>();
+            record->*key = "late";
+            const std::string bytes = AssetWorld::Store(record);
+            files.push_back(
+                {name, bytes, static_cast<u32>(bytes.size()), 1, KZSerializedDataAsset::cTypeHash});
+            gpObjectManager->AddToDeleteList(record);
+        };
+        add("Mobs/late.mob", &MobDescription::mMobName);
+        add("Cores/late.core", &PowerCoreDescription::mPowerCoreName);
+        add("Towers/late.tower", &TowerDescription::mTowerTypeName);
+        add("Projectiles/late.projectile", &ProjectileDescription::mProjectileTypeName);
+        add("Beta/late.mission", &MissionDescription::mName);
+        const std::string folder = std::getenv("XDG_DATA_HOME") + std::string("/mod/");
+        std::filesystem::create_directories(folder);
+        WritePack(folder + "data", files);
+        gpAssetManager->MountPackFiles(folder.c_str(), false);
+
+        const auto isListed = [](const MissionDescription* mission) { return mission->mName == "late"; };
+        co_await Within(30, "the descriptions", [&] {
+            return gMobSystem->GetMobDescription("late") &&
+                   gPowerCoreSystem->GetPowerCoreDescription("late") &&
+                   gTowerSystem->GetTowerDescription("late", 0) &&
+                   gTowerSystem->GetProjectileDescription("late") &&
+                   std::ranges::any_of(gpGameMenus->GetMissionDescriptions(), isListed);
+        });
     });
 }
 

@@ -1,0 +1,36 @@
+#!/usr/bin/env bash
+# follows_the_mod_page.sh PROGRAM: does what content/mods.md says, word for word. It writes the page's files and runs its
+# commands, with a player in place of ./play.sh who builds the mod's tower and wins its mission.
+source "$(dirname "$0")/common.bash"
+content=$(cd "$(dirname "$0")/../../content" && pwd)
+page=$content/mods.md
+
+# A copy of the project's folder, as far as the page uses it.
+mkdir -p "$work/project/build/bin"
+cp "$tools"/{kzassets,playthrough} "$work/project/build/bin"
+ln -s "$tools"/{*.msscmp,rad.radbin} "$work/project/build/bin"
+ln -s "$tools/../../compiledassets" "$content" "$work/project"
+cat >"$work/plan.json" <<'END'
+{ "mission": "Beta/Tidepool.mission", "downloaded": true, "expect": "won", "actions": [
+    {"time": 0, "do": "build", "tower": "harpoon", "at": [-270, 60]},
+    {"time": 0, "do": "build", "tower": "harpoon", "at": [-270, -90]},
+    {"time": 0, "do": "build", "tower": "harpoon", "at": [-90, -90]} ] }
+END
+cat >"$work/project/play.sh" <<END
+#!/usr/bin/env bash
+timeout 900 build/bin/playthrough "$work/plan.json" --player-folder "$work/player" "\$@"
+END
+chmod +x "$work/project/play.sh"
+
+# A line that begins with a file's name in bold stands above the file.
+awk -v folder="$work/tidepool/" '
+  /^\*\*`[^`]+`\*\*/ { split($0, part, "`"); file = folder part[2] }
+  /^```/ { if (isInside) { isInside = 0; close(file); file = "" } else isInside = file != ""; next }
+  isInside { if (!made[file]++) { parent = file; sub("/[^/]*$", "", parent); system("mkdir -p \"" parent "\"") }; print >file }
+' "$page"
+awk '/^```/ { isInside = $0 == "```sh"; next } isInside' "$page" >"$work/commands"
+[ "$(find "$work/tidepool" -type f | wc -l)" -ge 11 ] || fail "the page's files were not found"
+
+cd "$work/project"
+HOME=$work bash -euo pipefail "$work/commands" 2>&1 | tee "$work/page.log"
+! grep -E '\.(json|level):[0-9]+' "$work/page.log" || fail "the page's files have mistakes"
