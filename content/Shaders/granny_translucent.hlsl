@@ -24,11 +24,11 @@ float4 MarkPixel(MarkVaryings v) : SV_Target0 {
     return float4(ToLinear(color.rgb), color.a);
 }
 
-// Glass is almost invisible except at its edges, and distorts the image behind it.
+// Glass is almost invisible except at its edges, which glow in the model's colours, and distorts the image behind it.
 float4 GlassPixel(ModelVaryings v) : SV_Target0 {
     float facing = abs(dot(normalize(v.normal), normalize(gCameraPosition - v.world)));
     float edge = saturate(1 - facing) * saturate(1 - facing);
-    return float4(lerp(ToLinear(SAMPLE(gSamplerDiffuse, v.uv).rgb), 1, 0.5), 0.08 + 0.5 * edge);
+    return float4(ToLinear(SAMPLE(gSamplerDiffuse, v.uv).rgb) * 4 + 0.1, 0.14 + 0.7 * edge);
 }
 
 float4 GlassDistortionPixel(ModelVaryings v) : SV_Target0 {
