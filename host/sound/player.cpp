@@ -4,7 +4,6 @@
 #include <AL/al.h>
 #include <AL/alc.h>
 #include <AL/alext.h>
-#include <dlfcn.h>
 
 #include <algorithm>
 #include <chrono>
@@ -17,8 +16,7 @@
 namespace host::sound {
 namespace {
 
-constexpr u32 cRate = 44100;
-constexpr u32 cUnheardRate = 8000;     // Nobody listens, but sounds must still end in time.
+constexpr ALCint cRate = 44100;
 constexpr f64 cFadeSeconds = 0.06;     // covers two blocks of the mixer, which ramps gains within a block
 constexpr f32 cSpeedOfSound = 6860.0f; // a voxel of 30 units stands for 1.5 m
 constexpr f32 cMaxGain = 16.0f;
@@ -31,15 +29,6 @@ std::string ToLower(std::string_view text) {
     std::transform(lower.begin(), lower.end(), lower.begin(),
                    [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; });
     return lower;
-}
-
-void Ignore(const char*, int, const char*, int, const char*, ...) {}
-
-// On a machine without sound the library would write to standard error at each start.
-void QuietAlsa() {
-    void* alsa = dlopen("libasound.so.2", RTLD_LAZY);
-    if (void* setHandler = alsa ? dlsym(alsa, "snd_lib_error_set_handler") : nullptr)
-        reinterpret_cast<int (*)(decltype(&Ignore))>(setHandler)(&Ignore);
 }
 
 void SmoothEdges(Pcm& pcm) {
@@ -195,35 +184,22 @@ Player::Player() = default;
 std::unique_ptr<Player> Player::Open(Output output, std::string& error) {
     std::unique_ptr<Player> player(new Player);
     player->mOutput = output;
-    ALCdevice* device = nullptr;
-    if (output != Output::Speakers) {
-        device = alcLoopbackOpenDeviceSOFT(nullptr);
-    } else {
-        QuietAlsa();
-        device = alcOpenDevice(nullptr);
-        if (!device) {
-            player->mOutput = Output::Unheard;
-            device = alcLoopbackOpenDeviceSOFT(nullptr);
-        }
-    }
+    // The mixer renders into memory, so that it can go on without the speakers.
+    ALCdevice* device = alcLoopbackOpenDeviceSOFT(nullptr);
     if (!device) {
-        error = "no sound device can be opened";
+        error = "the mixer cannot be opened";
         return nullptr;
     }
-
-    const ALCint rendered[] = {ALC_FORMAT_CHANNELS_SOFT,
-                               ALC_STEREO_SOFT,
-                               ALC_FORMAT_TYPE_SOFT,
-                               ALC_SHORT_SOFT,
-                               ALC_FREQUENCY,
-                               static_cast<ALCint>(player->mOutput == Output::Unheard ? cUnheardRate : cRate),
-                               0};
-    // By default the mixer limits only integer output, but most sound servers take floats.
-    const ALCint speakers[] = {ALC_FREQUENCY, static_cast<ALCint>(cRate), ALC_OUTPUT_LIMITER_SOFT, ALC_TRUE,
-                               0};
-    ALCcontext* context = alcCreateContext(device, player->mOutput == Output::Speakers ? speakers : rendered);
+    const ALCint format[] = {ALC_FORMAT_CHANNELS_SOFT,
+                             ALC_STEREO_SOFT,
+                             ALC_FORMAT_TYPE_SOFT,
+                             ALC_SHORT_SOFT,
+                             ALC_FREQUENCY,
+                             cRate,
+                             0};
+    ALCcontext* context = alcCreateContext(device, format);
     if (!context || !alcMakeContextCurrent(context)) {
-        error = "the sound device refuses its format";
+        error = "the mixer refuses its format";
         if (context)
             alcDestroyContext(context);
         alcCloseDevice(device);
@@ -234,10 +210,15 @@ std::unique_ptr<Player> Player::Open(Output output, std::string& error) {
     alDistanceModel(AL_LINEAR_DISTANCE_CLAMPED);
     alSpeedOfSound(cSpeedOfSound);
     player->mLoader = std::make_unique<Loader>(player->mLock);
+    if (output == Output::Speakers)
+        player->mSpeakers = std::make_unique<Speakers>([device](i16* out, u32 frames) {
+            alcRenderSamplesSOFT(device, out, static_cast<ALCsizei>(frames));
+        });
     return player;
 }
 
 Player::~Player() {
+    mSpeakers.reset();
     mLoader.reset();
     for (auto& [id, instance] : mInstances)
         ReleaseVoices(instance);
@@ -397,11 +378,6 @@ f64 Player::GetTime() const {
 void Player::BeginPass() {
     const std::lock_guard lock(mLock);
     const f64 now = GetTime();
-    if (mOutput == Output::Unheard) {
-        i16 unheard[2 * 256];
-        while (static_cast<f64>(mRenderedFrames) < now * cUnheardRate)
-            Render(unheard, 256);
-    }
     for (auto& [id, instance] : mInstances) {
         if (instance.status != Status::Playing)
             continue;

@@ -8,6 +8,7 @@
 // Coordinates are left-handed. All functions are thread-safe.
 
 #include "host/sound/bank.h"
+#include "host/sound/speakers.h"
 
 #include <chrono>
 #include <map>
@@ -39,11 +40,10 @@ struct InstanceInfo {
 
 class Player {
 public:
-    // Speakers falls back to Unheard if there is no sound device. With Rendered, the caller of Render
-    // receives the sound, and time advances only in those calls.
-    enum class Output { Speakers, Unheard, Rendered };
+    // With Rendered, the caller of Render receives the sound, and time advances only in those calls.
+    enum class Output { Speakers, Rendered };
 
-    // Returns null and sets `error` if not even a silent device can be opened.
+    // Returns null and sets `error` if there is no mixer.
     static std::unique_ptr<Player> Open(Output output, std::string& error);
     ~Player();
 
@@ -118,6 +118,7 @@ private:
     std::vector<const Event*> mStartedInPass;
     std::vector<u32> mFreeSources;
     std::unique_ptr<Loader> mLoader;
+    std::unique_ptr<Speakers> mSpeakers;
 };
 
 } // namespace host::sound

@@ -1,0 +1,132 @@
+#include "host/sound/speakers.h"
+
+#define AL_ALEXT_PROTOTYPES
+#include <AL/al.h>
+#include <AL/alc.h>
+#include <AL/alext.h>
+#include <dlfcn.h>
+
+#include <array>
+#include <chrono>
+#include <memory>
+
+namespace host::sound {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+constexpr ALsizei cRate = 44100;
+constexpr u32 cBlockFrames = 441;
+constexpr std::chrono::milliseconds cBlockTime{10};
+constexpr size_t cNumBlocks = 5; // what is queued covers a late thread on a busy machine
+constexpr std::chrono::seconds cRetryTime{1};
+
+using Block = std::array<i16, 2 * cBlockFrames>;
+
+void Ignore(const char*, int, const char*, int, const char*, ...) {}
+
+// On a machine without sound the library would write to standard error at each attempt.
+void QuietAlsa() {
+    void* alsa = dlopen("libasound.so.2", RTLD_LAZY);
+    if (void* setHandler = alsa ? dlsym(alsa, "snd_lib_error_set_handler") : nullptr)
+        reinterpret_cast<int (*)(decltype(&Ignore))>(setHandler)(&Ignore);
+}
+
+// The open device. Its context is current only on the thread that has created it.
+class Output {
+public:
+    Output() : mDevice(alcOpenDevice(nullptr)) {
+        const ALCint format[] = {ALC_FREQUENCY, cRate, ALC_REFRESH, 100, 0};
+        mContext = mDevice ? alcCreateContext(mDevice, format) : nullptr;
+        if (!mContext || !alcSetThreadContext(mContext))
+            return;
+        alGenBuffers(cNumBlocks, mBuffers.data());
+        alGenSources(1, &mSource);
+        alSourcei(mSource, AL_DIRECT_CHANNELS_SOFT, AL_TRUE); // The sound is already mixed for two speakers.
+        const Block silence{};
+        for (const ALuint buffer : mBuffers)
+            Queue(buffer, silence);
+    }
+    ~Output() {
+        if (mSource) {
+            alDeleteSources(1, &mSource);
+            alDeleteBuffers(cNumBlocks, mBuffers.data());
+        }
+        alcSetThreadContext(nullptr);
+        if (mContext)
+            alcDestroyContext(mContext);
+        if (mDevice)
+            alcCloseDevice(mDevice);
+    }
+    Output(const Output&) = delete;
+    Output& operator=(const Output&) = delete;
+
+    bool IsConnected() const {
+        ALCint isConnected = 0;
+        if (mSource)
+            alcGetIntegerv(mDevice, ALC_CONNECTED, 1, &isConnected);
+        return isConnected != 0;
+    }
+
+    // Replaces each block that has been played.
+    void Refill(const Speakers::Renderer& render) {
+        ALint numPlayed = 0;
+        for (alGetSourcei(mSource, AL_BUFFERS_PROCESSED, &numPlayed); numPlayed > 0; --numPlayed) {
+            ALuint buffer = 0;
+            alSourceUnqueueBuffers(mSource, 1, &buffer);
+            Block block;
+            render(block.data(), cBlockFrames);
+            Queue(buffer, block);
+        }
+        ALint state = 0;
+        alGetSourcei(mSource, AL_SOURCE_STATE, &state);
+        if (state != AL_PLAYING) // It is new, or it has run dry.
+            alSourcePlay(mSource);
+    }
+
+private:
+    void Queue(ALuint buffer, const Block& block) const {
+        alBufferData(buffer, AL_FORMAT_STEREO16, block.data(), sizeof block, cRate);
+        alSourceQueueBuffers(mSource, 1, &buffer);
+    }
+
+    ALCdevice* mDevice;
+    ALCcontext* mContext;
+    ALuint mSource = 0;
+    std::array<ALuint, cNumBlocks> mBuffers{};
+};
+
+} // namespace
+
+Speakers::Speakers(Renderer render) : mRender(std::move(render)), mThread([this] { Run(); }) {}
+
+Speakers::~Speakers() {
+    mIsStopping = true;
+    mThread.join();
+}
+
+void Speakers::Run() {
+    QuietAlsa();
+    std::unique_ptr<Output> output;
+    Clock::time_point nextBlock = Clock::now(), nextTry = nextBlock;
+    while (!mIsStopping) {
+        if (output && !output->IsConnected())
+            output.reset();
+        if (!output && Clock::now() >= nextTry) {
+            output = std::make_unique<Output>();
+            nextTry = Clock::now() + cRetryTime;
+            if (!output->IsConnected())
+                output.reset();
+        }
+        nextBlock = std::max(nextBlock + cBlockTime, Clock::now() - cRetryTime);
+        if (output) {
+            output->Refill(mRender);
+        } else {
+            Block unheard;
+            mRender(unheard.data(), cBlockFrames);
+        }
+        std::this_thread::sleep_until(nextBlock);
+    }
+}
+
+} // namespace host::sound
