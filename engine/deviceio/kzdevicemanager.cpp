@@ -7,6 +7,8 @@
 #include "engine/messages/kzsettingspayloads.h"
 #include "host/window/window.h"
 
+#include <algorithm>
+
 using host::window::CursorImage;
 using host::window::CursorShape;
 
@@ -185,6 +187,29 @@ void KZDeviceManager::SetCursorParams(const KZCursorParams& params) {
     mClipDirty = true;
 }
 
+void KZDeviceManager::PushCursorParams(RuntimeHandle sender, const KZCursorParams& params) {
+    mCursorParamsStack.push_back({sender, GetCursorParams()});
+    SetCursorParams(params);
+    LogMessageEvent(MessageType::PushCursorParams, KZLogLevel::Verbose,
+                    "Pushing cursor params. New stack size = %zu.", mCursorParamsStack.size());
+}
+
+void KZDeviceManager::PopCursorParams(RuntimeHandle sender) {
+    if (!KZ_ASSERT(!mCursorParamsStack.empty(), "Popping cursor off of an empty stack."))
+        return;
+    const auto newest = std::ranges::find(mCursorParamsStack.rbegin(), mCursorParamsStack.rend(), sender,
+                                          &CursorParamsEntry::mSender);
+    if (!KZ_ASSERT(newest != mCursorParamsStack.rend(), "Popping cursor params that were never pushed."))
+        return;
+    if (newest == mCursorParamsStack.rbegin())
+        SetCursorParams(newest->mPrevious);
+    else
+        std::prev(newest)->mPrevious = newest->mPrevious;
+    mCursorParamsStack.erase(std::prev(newest.base()));
+    LogMessageEvent(MessageType::PopCursorParams, KZLogLevel::Verbose,
+                    "Popping cursor params. New stack size = %zu.", mCursorParamsStack.size());
+}
+
 void KZDeviceManager::HandleMessage(KZMessage* message) {
     switch (message->mType) {
         case MessageType::WindowActivated:
@@ -198,20 +223,11 @@ void KZDeviceManager::HandleMessage(KZMessage* message) {
                 mClipDirty = true;
             break;
         case MessageType::PushCursorParams:
-            if (const auto* data = KZRead<MessageType::PushCursorParams>(message)) {
-                mCursorParamsStack.push_back(GetCursorParams());
-                SetCursorParams(data->mCursorParams);
-                LogMessageEvent(message->mType, KZLogLevel::Verbose,
-                                "Pushing cursor params. New stack size = %zu.", mCursorParamsStack.size());
-            }
+            if (const auto* data = KZRead<MessageType::PushCursorParams>(message))
+                PushCursorParams(message->mSender, data->mCursorParams);
             break;
         case MessageType::PopCursorParams:
-            if (KZ_ASSERT(!mCursorParamsStack.empty(), "Popping cursor off of an empty stack.")) {
-                SetCursorParams(mCursorParamsStack.back());
-                mCursorParamsStack.pop_back();
-                LogMessageEvent(message->mType, KZLogLevel::Verbose,
-                                "Popping cursor params. New stack size = %zu.", mCursorParamsStack.size());
-            }
+            PopCursorParams(message->mSender);
             break;
         default:
             break;

@@ -3,8 +3,9 @@
 // The device manager polls the player's input devices once per frame for all other code to read, and applies
 // the mouse cursor's settings to the window.
 //
-// To change the cursor settings temporarily, post PushCursorParams and later PopCursorParams. Cameras may set
-// the public members, which take effect at once.
+// To change the cursor settings temporarily, post PushCursorParams and later PopCursorParams from the same sender.
+// The newest settings are in force, and a pop removes the newest ones of its sender, in whatever order screens
+// close. Cameras may set the public members, which take effect at once.
 
 #include "engine/core/kzmanager.h"
 #include "engine/messages/kzcursorparams.h"
@@ -66,6 +67,13 @@ public:
     f32 mMouseSensitivity = 1.0f;
 
 private:
+    struct CursorParamsEntry {
+        RuntimeHandle mSender = cNoHandle;
+        KZCursorParams mPrevious; // the settings that come back when this entry is removed
+    };
+
+    void PushCursorParams(RuntimeHandle sender, const KZCursorParams& params);
+    void PopCursorParams(RuntimeHandle sender);
     KZCursorParams GetCursorParams();
     void SetCursorParams(const KZCursorParams& params);
     std::shared_ptr<const host::window::CursorImage> GetOverrideCursor();
@@ -75,7 +83,7 @@ private:
     KZMouseHandler* mMouseHandler = nullptr;
     KZGamepadHandler* mGamepadHandler = nullptr;
 
-    KZArray<KZCursorParams> mCursorParamsStack; // the settings to restore
+    KZArray<CursorParamsEntry> mCursorParamsStack;
     std::atomic<host::window::CursorShape> mCursorShape = host::window::CursorShape::Starting;
     std::atomic<bool> mClipDirty = true;
 

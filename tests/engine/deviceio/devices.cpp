@@ -121,28 +121,35 @@ TEST_F(Devices, MeasureMotionAndSticks) {
 }
 
 TEST_F(Devices, StackCursorRules) {
-    const auto post = [](MessageType type, KZMessageDataBase* data = nullptr) {
-        gpMessageManager->PostMessageData(cNoHandle, cSubscribers, type, data);
-    };
-    const auto push = [&](bool capture, bool show) {
+    constexpr RuntimeHandle cMission = 101, cPanel = 102, cMenu = 103;
+    const auto push = [&](RuntimeHandle sender, bool capture, bool show) {
         KZMessageData_CursorParams payload;
         payload.mCursorParams.mCaptureMouse = capture;
         payload.mCursorParams.mShow = show;
-        KZPost<MessageType::PushCursorParams>(cNoHandle, cSubscribers, payload);
+        KZPost<MessageType::PushCursorParams>(sender, cSubscribers, payload);
     };
+    const auto pop = [](RuntimeHandle sender) { KZPost<MessageType::PopCursorParams>(sender, cSubscribers); };
     const auto rules = [] {
         return std::pair<bool, bool>(gpDeviceManager->mCaptureMouse, gpDeviceManager->mShow);
     };
-    push(true, false);
+    push(cMission, true, false);
     EXPECT_EQ(rules(), std::pair(true, false));
     gpDeviceManager->mShow = true; // as a camera does
-    push(false, false);
+    push(cPanel, false, false);
     EXPECT_EQ(rules(), std::pair(false, false));
-    post(MessageType::PopCursorParams);
+    pop(cPanel);
     EXPECT_EQ(rules(), std::pair(true, true));
-    post(MessageType::PopCursorParams);
+
+    // A screen may die after the next one has opened, and then removes only what it has pushed itself.
+    push(cPanel, true, true);
+    push(cMenu, false, false);
+    pop(cMission);
+    pop(cPanel);
+    EXPECT_EQ(rules(), std::pair(false, false));
+    EXPECT_THAT(ReportsOf([&] { pop(cPanel); }), HasSubstr("never pushed"));
+    pop(cMenu);
     EXPECT_EQ(rules(), std::pair(false, true));
-    EXPECT_THAT(ReportsOf([&] { post(MessageType::PopCursorParams); }), HasSubstr("empty stack"));
+    EXPECT_THAT(ReportsOf([&] { pop(cMenu); }), HasSubstr("empty stack"));
     EXPECT_EQ(rules(), std::pair(false, true));
 }
 
