@@ -3,6 +3,7 @@
 
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
+#include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/ui/kzuimanagerscaleform.h"
 #include "host/movies/movie.h"
@@ -33,13 +34,22 @@ void KZUIManagerScaleform::ProcessInput() {
     mKeyboardMessages.Drain(&messages);
     if (!mRootMovie)
         return;
+    // The key that has just opened a text field is not typed into it.
+    if (IsTyping() && !mWasTyping)
+        std::erase_if(messages,
+                      [](const KeyboardMessage& message) { return message.mMessage == host::window::cChar; });
     for (const KeyboardMessage& message : messages)
         HandleKeyboardMessage(message);
-    if (!gpDeviceManager)
-        return;
-    UpdateMouse();
-    if (gpDeviceManager->mLastInputDevice != mLastInputDevice)
-        OnActiveInputChanged();
+    if (gpDeviceManager) {
+        UpdateMouse();
+        if (gpDeviceManager->mLastInputDevice != mLastInputDevice)
+            OnActiveInputChanged();
+    }
+    mWasTyping = IsTyping();
+}
+
+bool KZUIManagerScaleform::IsTakingInput() const {
+    return gpInputLayerManager->AnyLayerIsBlocking() || IsTyping();
 }
 
 void KZUIManagerScaleform::HandleKeyboardMessage(const KeyboardMessage& message) {

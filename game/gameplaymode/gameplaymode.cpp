@@ -318,7 +318,7 @@ bool GameplayMode::OnGestureEvent(const KZGestureEvent& gesture) {
 }
 
 void GameplayMode::OnPointerEvent(u32 player) {
-    if (IsWorldReady())
+    if (IsWorldReady() && !gpUIManager->IsTyping())
         mReticles->ReadInput(player);
 }
 

@@ -8,6 +8,7 @@
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/paths/pathsystem.h"
@@ -218,7 +219,7 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
         return;
     const KZArray<KZSafePtr<SpecialWeapon>>& weapons = gTowerSystem->GetSpecialWeapons();
     const bool isHeld =
-        !weapons.empty() && !mView.IsFlying() &&
+        !weapons.empty() && !mView.IsFlying() && !gpUIManager->IsTyping() &&
         gpInputBindingTable->IsDown(KZBindingId::GameplayFireSpecialWeapon, reticle->GetInputDevices());
     const auto isReady = [](const SpecialWeapon* weapon) {
         return !weapon || weapon->GetState() == SpecialWeaponState::Ready;
