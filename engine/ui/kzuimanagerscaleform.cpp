@@ -183,6 +183,7 @@ void KZUIManagerScaleform::Update(f32 deltaTime) {
     }
     LoadPendingScenes();
     ProcessInput();
+    mIsDrawn = mIsRenderingEnabled || IsTakingInput();
 }
 
 void KZUIManagerScaleform::UpdateViewport() {
@@ -251,7 +252,7 @@ void KZUIManagerScaleform::PostTriggerObjectEvent(const KZString& eventName) {
 // Drawing.
 
 void KZUIManagerScaleform::Render(KZGraphicsDeviceContext* context) {
-    if (!mIsRootMovieReady || !mIsRenderingEnabled || !mRenderer)
+    if (!mIsRootMovieReady || !mIsDrawn || !mRenderer)
         return;
     if (const auto* effect = dynamic_cast<const KZEffectAsset*>(mEffectAsset))
         mRenderer->Render(context, effect->GetEffect());

@@ -91,7 +91,9 @@ public:
     void PrepareDeviceReset();
     void RestoreDeviceReset() {} // the next Render creates what it needs
     void ReleaseRenderer();
+    // False hides everything while no screen takes the player's input.
     std::atomic<bool> mIsRenderingEnabled = true;
+    bool IsDrawn() const { return mIsDrawn; }
 
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
@@ -136,6 +138,7 @@ private:
 
     // These are defined in kzuiinput.cpp.
     void ProcessInput();
+    bool IsTakingInput() const;
     void HandleKeyboardMessage(const KeyboardMessage& message);
     void UpdateMouse();
     void SendMouseEvent(u8 type, f32 wheelDelta = 0.0f);
@@ -158,7 +161,9 @@ private:
     KZArray<PendingSceneLoad> mPendingSceneLoads;
     u32 mReloadCountdown = 0; // in Updates
     i32 mLastInputDevice = -1;
+    bool mWasTyping = false; // when the last input was processed
 
+    std::atomic<bool> mIsDrawn = true;
     std::unique_ptr<KZUIRenderer> mRenderer; // the render thread may use it once the root movie is ready
 
     KZ_CLASS(KZUIManagerScaleform, KZManager)

@@ -159,8 +159,13 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
             co_await Press(Keyboard_END);
             EXPECT_FALSE(mode.GetWorld()->GetAnnotations()->IsEnabled());
             co_await Press(Keyboard_HOME);
-            EXPECT_FALSE(gpUIManager->mIsRenderingEnabled || GetReticle().IsVisible());
+            EXPECT_FALSE(gpUIManager->IsDrawn() || GetReticle().IsVisible());
+            co_await Press(Keyboard_ESC);
+            EXPECT_TRUE(gpUIManager->IsDrawn() && mode.IsPaused());
+            co_await Press(Keyboard_ESC);
+            co_await Within(2, "the hidden panels", [] { return !gpUIManager->IsDrawn(); });
             co_await Press(Keyboard_HOME);
+            EXPECT_TRUE(gpUIManager->IsDrawn() && GetReticle().IsVisible());
 
             Build("gun", 0);
             co_await Within(100, "two waves", [&] { return mode.GetCheckpoints().GetCount() == 3; });
@@ -215,6 +220,17 @@ TEST(Playing, HoldingTheKeyFiresTheSpecialWeapon) {
         const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
         Build("gun", 0);
         co_await Within(200, "the weapon", [=] { return weapon->GetState() == SpecialWeaponState::Ready; });
+        // What the player types into the chat does not aim it.
+        const KZUISceneScaleform* chat = gpUIManager->LoadScene("MultiplayerChat", "Overlay");
+        co_await Within(2, "the chat", [=] { return chat->IsOpen(); });
+        co_await Press(Keyboard_GRAVE);
+        EXPECT_TRUE(gpUIManager->IsTyping());
+        GetDevices().SetKey(Keyboard_L, true);
+        co_await Frames(3);
+        EXPECT_TRUE(GetReticle().IsVisible());
+        GetDevices().SetKey(Keyboard_L, false);
+        co_await Press(Keyboard_ESC);
+
         GetDevices().SetKey(Keyboard_L, true);
         co_await Frames(3);
         EXPECT_FALSE(GetReticle().IsVisible());
