@@ -98,7 +98,8 @@ KZArray<KZSafePtr<PowerCore>> PowerCoreSystem::GetCoresHeldBy(const KZGameObject
 
 u16 PowerCoreSystem::CountCoresInPlay(u32 playerMask) const {
     return static_cast<u16>(std::ranges::count_if(mCores, [&](const PowerCore* core) {
-        return core && core->IsInHousing() && (static_cast<u32>(core->mPlayerPermissions) & playerMask);
+        return core && (core->IsInHousing() || core->GetState() == PowerCoreState::Loose) &&
+               (static_cast<u32>(core->mPlayerPermissions) & playerMask);
     }));
 }
 

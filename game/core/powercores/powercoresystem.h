@@ -33,7 +33,7 @@ public:
         mPartition.QueryRing(centre, innerRadius, outerRadius, out);
     }
 
-    // The cores of the players in the mask that sit in a housing.
+    // The cores of the players in the mask that no mob carries: they sit in a housing or drift home.
     u16 CountCoresInPlay(u32 playerMask) const;
     // The cores created, halved on request for a level that two players share.
     u16 GetCoreCount(bool halve) const { return halve ? mNumCreated / 2 : mNumCreated; }

@@ -44,8 +44,8 @@ bool IsMountainClimber(const ScoreSystemSettings* settings) {
     return settings && settings->mScoreSettingsOverride != ScoreSettingsOverride::None;
 }
 
-// The cores that are being carried off or are drifting home.
-f32 GetLooseCores(u32 player) {
+// The cores that are being carried off.
+f32 GetCarriedCores(u32 player) {
     return GetStat(player, KZStat::NumPowerCoresStarting) - GetStat(player, KZStat::NumPowerCoresInHousing) -
            GetStat(player, KZStat::NumPowerCoresLost);
 }
@@ -100,7 +100,7 @@ void ScoreSystem::Tick(u32 playerId, const ScoreSystemSettings& settings) {
         score += GetStat(player, KZStat::NumPowerCoresInHousing) * settings.mHousingCoreValueConstant *
                      multiplier +
                  settings.mInterestRate * resources +
-                 GetLooseCores(player) * settings.mLooseCoreValueConstant * multiplier;
+                 GetCarriedCores(player) * settings.mLooseCoreValueConstant * multiplier;
     }
     gpStatsManager->SetStatValue(player, KZStat::Resources, resources);
     gpStatsManager->SetStatValue(player, KZStat::Score, score + pending.mBankedScore);
@@ -176,7 +176,7 @@ f32 ScoreSystem::GetMountainClimberScore(const KZMessageData_MobDied& died,
     const MountainClimber& climber = settings.mMountainClimber;
     const u32 player = died.mPlayerId;
     const f64 cores = GetStat(player, KZStat::NumPowerCoresInHousing) * climber.mHousingCoreValueConstant +
-                      GetLooseCores(player) * climber.mLooseCoreValueConstant;
+                      GetCarriedCores(player) * climber.mLooseCoreValueConstant;
     const f64 wealth = GetTowerCosts(player) * GetGameSettings().mGeneralGameSettings.mTowerResellMultiplier +
                        GetStat(player, KZStat::Resources);
     const DifficultyDescription* difficulty =

@@ -49,6 +49,7 @@ TEST_F(Cores, ADroppedCoreDriftsHome) {
     PowerCore* core = DropCore();
     RunFor(3);
     ASSERT_TRUE(core->IsLoose());
+    EXPECT_EQ(gPowerCoreSystem->CountCoresInPlay(1), 6);
     EXPECT_NEAR(GetPosition(core).z, core->GetDescription()->mPathVerticalOffset, 2.0f);
     const f32 expected = core->GetTimeToHousing();
     EXPECT_LT(expected, 60.0f);
