@@ -11,30 +11,14 @@
 #include "game/core/progress/gamestats.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/towersystem.h"
-#include "host/window/window.h"
 #include "game/launcher/launchermode.h"
 #include "game/networking/lobbyflow.h"
+#include "game/windowicon.h"
+#include "host/window/window.h"
 
 namespace {
 
 LobbyFlow* sLobbyFlow = nullptr;
-
-// Shows the beacon, enlarged so that the desktop can scale it down to any size.
-void SetWindowIcon(host::window::Window& window) {
-    constexpr const char* cRows[] = {
-        " .............. ", ".......tt.......", "......tttt......", "b....tttttt....b",
-        "bbbb..LLLL..bbbb", "bbbbbbLLLLbbbbbb", "bbbb..LLLL..bbbb", "b....mmmmmm....b",
-        "......ssss......", "......ssss......", "......tttt......", ".....tttttt.....",
-        ".....ssssss.....", ".....ssssss.....", "...mmmmmmmmmm...", " .............. ",
-    };
-    constexpr std::string_view cKeys = " .tLbms";
-    constexpr u32 cColors[] = {0, 0xFF10161C, 0xFF2FB5A6, 0xFF9BE8FF, 0xFF3B5F6E, 0xFF8E8778, 0xFFD9C8A5};
-    constexpr i32 cScale = 3, cSide = 16 * cScale;
-    u32 pixels[cSide * cSide];
-    for (i32 i = 0; i < cSide * cSide; ++i)
-        pixels[i] = cColors[cKeys.find(cRows[i / cSide / cScale][i % cSide / cScale])];
-    window.SetIcon(pixels, cSide);
-}
 
 template <class... Systems>
 void Delete(Systems*&... systems) {
@@ -67,7 +51,7 @@ void InitializeGameSystems() {
     sLobbyFlow = KZCreate<LobbyFlow>();
 
     if (host::window::Window* window = gpGameManager->GetWindow())
-        SetWindowIcon(*window);
+        window->SetIcon(MakeWindowIcon());
 }
 
 void ShutdownGameSystems() {

@@ -6,6 +6,7 @@
 #include "engine/utilities/kzbuild.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/launcher/launchersettings.h"
+#include "game/windowicon.h"
 #include "host/window/messagebox.h"
 #include "host/window/window.h"
 
@@ -72,6 +73,7 @@ void LauncherMode::OpenLauncherWindow() {
     SerializeLauncherSettings(cSettingsFile, &settings, false);
     host::browser::LauncherForm form;
     form.title = KZFormat("VU2 Launcher ver. %s %s", cVersion, cBuildNumber).GetUtf8Ptr();
+    form.icon = MakeWindowIcon();
     form.highestQuality = LauncherSettings::cHighestQuality;
     form.choices = {0, settings.mIsWindowed, settings.mHasVSync, settings.mQuality};
     for (const auto& [width, height] : mResolutions)

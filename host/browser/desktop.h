@@ -4,6 +4,7 @@
 // only on the main thread. Callbacks run only inside Desktop::Pump.
 
 #include "host/types.h"
+#include "host/window/icon.h"
 
 #include <functional>
 #include <memory>
@@ -31,6 +32,7 @@ struct LauncherChoices {
 
 struct LauncherForm {
     std::string title;
+    window::Icon icon;
     std::vector<std::string> resolutions;
     u32 highestQuality = 0;
     LauncherChoices choices;

@@ -164,13 +164,14 @@ void Window::Show() {
         SDL_ShowWindow(mpWindow);
 }
 
-void Window::SetIcon(const u32* pixels, i32 side) {
+void Window::SetIcon(const Icon& icon) {
     if (!mpWindow)
         return;
-    SDL_Surface* icon = SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u32*>(pixels), side, side, 32, side * 4,
-                                                           SDL_PIXELFORMAT_ARGB8888);
-    SDL_SetWindowIcon(mpWindow, icon);
-    SDL_FreeSurface(icon);
+    SDL_Surface* surface =
+        SDL_CreateRGBSurfaceWithFormatFrom(const_cast<u32*>(icon.pixels.data()), icon.side, icon.side, 32,
+                                           icon.side * 4, SDL_PIXELFORMAT_ARGB8888);
+    SDL_SetWindowIcon(mpWindow, surface);
+    SDL_FreeSurface(surface);
 }
 
 void Window::Hide() {

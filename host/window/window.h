@@ -6,6 +6,7 @@
 // Use everything here only on the main thread, unless a comment says otherwise.
 
 #include "host/window/cursor.h"
+#include "host/window/icon.h"
 #include "host/window/pads.h"
 
 #include <atomic>
@@ -85,8 +86,7 @@ public:
 
     void Show();
     void Hide();
-    // The icon is a square of 0xAARRGGBB pixels, with the top row first.
-    void SetIcon(const u32* pixels, i32 side);
+    void SetIcon(const Icon& icon);
     Size GetSize() const { return mSize; }          // the client area's size; thread-safe
     Point GetPosition() const { return mPosition; } // the client area's position; thread-safe
     Size GetDesktopSize() const;

@@ -93,10 +93,25 @@ GtkWidget* MakeCheckBox(const char* label, bool isChecked) {
     return box;
 }
 
+void SetIcon(GtkWidget* window, const window::Icon& icon) {
+    std::vector<guchar> bytes;
+    for (const u32 pixel : icon.pixels) {
+        for (const int shift : {16, 8, 0, 24}) // red, green, blue and alpha
+            bytes.push_back(static_cast<guchar>(pixel >> shift));
+    }
+    GBytes* data = g_bytes_new(bytes.data(), bytes.size());
+    GdkPixbuf* picture =
+        gdk_pixbuf_new_from_bytes(data, GDK_COLORSPACE_RGB, TRUE, 8, icon.side, icon.side, icon.side * 4);
+    gtk_window_set_icon(GTK_WINDOW(window), picture);
+    g_object_unref(picture);
+    g_bytes_unref(data);
+}
+
 class Launcher : public LauncherWindow {
 public:
     explicit Launcher(LauncherForm form) : mForm(std::move(form)) {
         gtk_window_set_title(GTK_WINDOW(mWindow), mForm.title.c_str());
+        SetIcon(mWindow, mForm.icon);
         gtk_window_set_resizable(GTK_WINDOW(mWindow), FALSE);
         gtk_window_set_position(GTK_WINDOW(mWindow), GTK_WIN_POS_CENTER);
         Connect<&Launcher::OnClose>(mWindow, "delete-event", this);
