@@ -9,6 +9,8 @@
 #include "host/movies/movie.h"
 #include "host/window/window.h"
 
+#include <algorithm>
+
 using host::movies::InputEvent;
 
 namespace {
@@ -34,10 +36,10 @@ void KZUIManagerScaleform::ProcessInput() {
     mKeyboardMessages.Drain(&messages);
     if (!mRootMovie)
         return;
-    // The key that has just opened a text field is not typed into it.
+    // A text field opens when a key is released. What was typed before that is not meant for it.
     if (IsTyping() && !mWasTyping)
-        std::erase_if(messages,
-                      [](const KeyboardMessage& message) { return message.mMessage == host::window::cChar; });
+        messages.erase(messages.begin(),
+                       std::ranges::find(messages, host::window::cKeyUp, &KeyboardMessage::mMessage));
     for (const KeyboardMessage& message : messages)
         HandleKeyboardMessage(message);
     if (gpDeviceManager) {

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <chrono>
+#include <cstdlib>
 #include <memory>
 
 namespace host::sound {
@@ -23,9 +24,12 @@ constexpr std::chrono::seconds cRetryTime{1};
 
 using Block = std::array<i16, 2 * cBlockFrames>;
 
+// On a machine without sound, OpenAL and ALSA would write to standard error at each attempt. OpenAL reads this variable
+// when it is first used, but the environment must not be changed once there are threads.
+[[maybe_unused]] const int sIsOpenALQuiet = setenv("ALSOFT_LOGLEVEL", "0", 0);
+
 void Ignore(const char*, int, const char*, int, const char*, ...) {}
 
-// On a machine without sound the library would write to standard error at each attempt.
 void QuietAlsa() {
     void* alsa = dlopen("libasound.so.2", RTLD_LAZY);
     if (void* setHandler = alsa ? dlsym(alsa, "snd_lib_error_set_handler") : nullptr)

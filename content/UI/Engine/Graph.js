@@ -47,11 +47,12 @@ define('Graph', {
     },
     SetLineOfInterestColor: function (color) { this.interestColor = color; },
     AddLineOfInterestX: function (x, isLine, side, label, image) {
-        // The axis reaches its last mark, although the line may still be shorter.
+        // Each axis reaches its outermost mark, although the line may be shorter.
         this.rangeX[1] = Math.max(this.rangeX[1], x);
         this.interests.push({x: x, isLine: isLine, label: label, image: image, color: this.interestColor});
     },
     AddLineOfInterestY: function (y, isLine, side, label, image) {
+        this.rangeY[0] = Math.min(this.rangeY[0], y);
         this.interests.push({y: y, isLine: isLine, isRight: side === 'right', label: label, image: image,
             color: this.interestColor});
     },

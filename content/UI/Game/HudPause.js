@@ -11,7 +11,11 @@ function addButton(callback, label, description) {
 this.callbacks('OnPressedWorkshop');
 this.defaultFocus = addButton('OnPressedResume', '$RESUME', {x: 24, y: 80, isPrimary: true});
 var restart = addButton('OnPressedRestart', '$RESTART', {x: 24, y: 128});
-this.DisableRestart = function () { restart.enabled = false; };
+// The game calls this in a match, which does not stop for a menu.
+this.DisableRestart = function () {
+    restart.enabled = false;
+    scene.Menu.title = '$MATCH_GOES_ON';
+};
 addButton('OnPressedExitToChapter', '$PAUSE_EXIT_TO_CHAPTER', {x: 24, y: 224});
 addButton('OnPressedExitToMainMenu', '$PAUSE_EXIT_TO_MAIN_MENU', {x: 24, y: 272});
 addButton('OnPressedExitToDesktop', '$MENU_LEAVE', {x: 24, y: 320});

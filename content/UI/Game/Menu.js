@@ -55,7 +55,9 @@ define('MiniLeaderboard', {
     OnLeaderboardEntriesReceived: function (result) {
         var difficulties = game.GetAllDifficulties();
         this.visible = result.entries.length > 0 || !this.hidesWhenEmpty;
-        this.board.text = [result.mapname, result.maptype].filter(Boolean).map(translate).join(' · ');
+        // There is room for one name. Another version of a mission has one of its own.
+        var mission = result.mapmode && result.mapmode !== '$STORY' ? result.mapmode : result.mapname;
+        this.board.text = [mission, result.maptype].filter(Boolean).map(translate).join(' · ');
         this.message.text = result.message;
         this.table.rows = result.entries.map(function (entry) {
             var difficulty = difficulties[indexOfId(difficulties, entry.diff)].name;

@@ -17,6 +17,13 @@ function describe(index) {
     scene.Details.Picture.source = textureSource(mission.image);
 }
 
+// The list shows only the first version of each mission. Another one belongs to the same line.
+function indexOfMission(id) {
+    return Math.max(missions.map(function (mission) {
+        return versionsOf(mission.id).some(function (version) { return version.id === id; });
+    }).indexOf(true), 0);
+}
+
 function showChapter(index) {
     var chapter = chapters[index] || {desc: ''};
     missions = chapter.id ? game.GetMissionsInChapter(chapter.id) : [];
@@ -25,7 +32,7 @@ function showChapter(index) {
         return {label: '<font color="' + style.quiet + '">' + (number + 1) + '</font>    ' + translate(mission.name),
             detail: mission.disabled ? '$MISSION_LOCKED' : ''};
     });
-    describe(indexOfId(missions, game.GetSelectedMissionId()));
+    describe(indexOfMission(game.GetSelectedMissionId()));
     if (chapter.id)
         scene.OnPressedChapterChange(chapter.id);
 }

@@ -44,12 +44,6 @@ field.input.onTyping = function () {
     field.visible = field.input.typing;
 };
 
-// The key that opens the chat also arrives as a character.
-field.onChange = function (text) {
-    if (text.charAt(0) === '`')
-        field.text = text.slice(1);
-};
-
 field.onEnter = function (text) {
     if (text)
         scene.SendChatText(text);

@@ -22,6 +22,8 @@
 
 namespace {
 
+constexpr u32 cSelect = 4; // among the directions of navigation
+
 // How a tower compares with the best one of a level, from 0 to 100.
 struct TowerBars {
     f32 mDamage = 0.0f;
@@ -104,6 +106,9 @@ void HudPurchasePanel::RegisterCallbacks(const KZSceneParams& params) {
 }
 
 bool HudPurchasePanel::HandleButton(u32 inputCode, bool isPressed) {
+    // The key that opens the panel also presses what has the focus.
+    if (IsActive() && gpInputBindingTable->IsButtonInBinding(inputCode, KZBindingId::GameplayTowerMenu))
+        return gpUIManager->SendNavigationToLayer(GetPlayer(), cSelect, "UI", isPressed);
     if (!IsActive() || !isPressed || !gpInputBindingTable->IsButtonInBinding(inputCode, KZBindingId::Cancel))
         return PlayerPanel::HandleButton(inputCode, isPressed);
     InvokeClose();

@@ -88,6 +88,13 @@ ScoreRange GetRangeOfAllScores() {
     return {range.mMin < range.mMax ? range.mMin : 0, range.mMax};
 }
 
+// The labels stand in even steps from 0, even if the scores begin higher.
+void AddScoreLabels(const TimelineGraph& graph, ScoreRange range) {
+    const i32 step = std::max((range.mMax - range.mMin) / 2, 1);
+    for (i32 i = 0; i <= range.mMax / step; ++i)
+        graph.AddLineOfInterestY(static_cast<f32>(i * step), false, "left", KZFormat("%d", i * step), "");
+}
+
 } // namespace
 
 void MissionSummary::RegisterMessages() {
@@ -158,8 +165,7 @@ void MissionSummary::ShowGraph() const {
     // edges of the graph, which must leave room for the scores.
     if (const MissionDescription* mission = GetMissionWithMedals())
         AddMedalLines(graph, *mission, {range.mMin + 1, range.mMax - 1});
-    for (const i32 score : {range.mMin, range.mMin + span / 2, range.mMax})
-        graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");
+    AddScoreLabels(graph, range);
     graph.DrawGraph();
 }
 

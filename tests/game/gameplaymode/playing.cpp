@@ -95,7 +95,11 @@ TEST(Playing, ThePlayerPointsBuildsAndOpensPanels) {
                 co_await PointAt(pad.GetBuildPosition());
                 EXPECT_EQ(GetReticle().GetState(), ReticleState::UsableOccupied);
                 co_await Press(Keyboard_SPACE);
-                EXPECT_TRUE(gpGameUI->GetTowerUpgradePanel(1));
+                co_await Within(2, "the upgrade panel", [] {
+                    return gpGameUI->GetTowerUpgradePanel(1) && gpGameUI->GetTowerUpgradePanel(1)->IsActive();
+                });
+                co_await Press(Keyboard_SPACE);
+                co_await Within(10, "the upgrade", [] { return GetStat(KZStat::TowersUpgraded) == 1.0f; });
             },
             options);
     }
