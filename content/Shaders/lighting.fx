@@ -63,6 +63,7 @@ cbuffer LightConstants : register(b3) {
     float4 gSSAOUVScaleAndBias;
     float gSpotLightCosInnerAngle;
     float gSpecularPower;
+    float gMaxLightResolution;
     float2 gCloudShadowsOffset;
     float2 gCloudShadowsMultiplier;
     float gCloudShadowsIntensity; // 0 without clouds

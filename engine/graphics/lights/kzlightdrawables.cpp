@@ -18,6 +18,14 @@ KZString GetTechniqueName(const char* name) {
                                                                                : name;
 }
 
+// Sets what the technique of any light may read.
+void SetSharedValues(KZGraphicsDeviceContext* context, KZEffect* effect) {
+    gpLightManager->SetScreenTextures(context, effect);
+    const KZEffectValues values(context, effect);
+    values.Set("gSpecularPower", gpGraphicsManager->GetSettings().mSpecularPower);
+    values.Set("gMaxLightResolution", gpGraphicsManager->GetSettings().mMaxLightResolution);
+}
+
 } // namespace
 
 bool KZLightDrawable::SubmitLight(u32 sortKey, const KZShaderParameterBundle* parameters) {
@@ -38,7 +46,7 @@ u32 KZLightDrawable::BeginLightTechnique(KZGraphicsDeviceContext* context, KZRen
                                          KZEffect* effect, const char* name, const char* shapeName) {
     if (pass->GetId() == KZPass::DebugPlayerScreen)
         return effect->BeginTechnique(context, effect->FindTechnique(shapeName, true));
-    gpLightManager->SetScreenTextures(context, effect);
+    SetSharedValues(context, effect);
     return effect->BeginTechnique(context, effect->FindTechnique(GetTechniqueName(name).GetUtf8Ptr(), true));
 }
 
@@ -110,7 +118,9 @@ void KZPointLightDrawable::LimitDepth(KZGraphicsDeviceContext* context, const KZ
     }
     nearest = std::max(nearest, gpGraphicsManager->GetSettings().mCameraNear);
     const KZMatrix44& projection = camera.mProjection;
-    context->SetDepthBounds(true, std::max(0.0f, projection.m[3][2] / nearest + projection.m[1][2]), 1);
+    // The lights may lie beyond the far plane, where the projection yields more than the deepest value.
+    const f32 depth = projection.m[3][2] / nearest + projection.m[1][2];
+    context->SetDepthBounds(true, std::clamp(depth, 0.0f, 1.0f), 1);
 }
 
 void KZPointLightDrawable::RenderOneByOne(KZGraphicsDeviceContext* context,
@@ -180,13 +190,12 @@ u32 KZDirectionalLightDrawable::BeginTechnique(KZGraphicsDeviceContext* context,
     KZEffect* effect = item->GetEffect();
     const KZRenderContext& renderContext = *context->GetCurrentRenderContext();
     const KZRenderPass* occlusion = renderContext.GetPass(KZPass::ScreenSpaceAmbientOcclusion);
-    gpLightManager->SetScreenTextures(context, effect);
+    SetSharedValues(context, effect);
     gpLightManager->SetLightingValues(context, effect);
     gpLightManager->SetReflectionMapValues(context, effect);
     const KZEffectValues values(context, effect);
     values.Set("gSamplerSSAO", occlusion ? occlusion->GetColorTexture() : nullptr);
     values.Set("gSSAOUVScaleAndBias", pass->GetScreenSegment().GetTile().GetUVScaleAndBias());
-    values.Set("gSpecularPower", gpGraphicsManager->GetSettings().mSpecularPower);
     const KZCloudShadows& clouds = gpLightManager->GetRenderedEnvironment().mCloudShadows;
     values.Set("gSamplerCloudShadows", clouds.mTexture);
     values.Set("gCloudShadowsIntensity", clouds.mTexture ? clouds.mIntensity : 0.0f);
