@@ -55,8 +55,7 @@ void GameGraphicsManager::CreateScreenRenderTargets(KZRenderContext* renderConte
         renderContext->mDepthNormalTexture =
             CreateDepthTexture(KZTextureType::Flat, width, height, "RenderTargetDepthNormalDS");
     if (renderContext->mRenderPasses.empty()) {
-        if (gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer) &&
-            GetRenderMode() == KZRenderMode::ForwardShading)
+        if (gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer))
             CreateSimpleRenderPasses(renderContext);
         else
             CreateRenderPasses(renderContext);
