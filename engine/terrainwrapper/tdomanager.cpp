@@ -92,6 +92,8 @@ KZArray<TDOInstance> GenerateObjects(const TDOLayerDescription& layer, const Mas
             }
         }
     }
+    // Without any probability, every object gets the first model.
+    KZ_ASSERT(layer.mTotalProbability > 0.0f || instances.empty(), "Logic in PickModelIndex failed.");
     KZLogPrintf(KZLogCategory::Terrain, KZLogLevel::Info, "Generated %i objects",
                 static_cast<int>(instances.size()));
     return instances;

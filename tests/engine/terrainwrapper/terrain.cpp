@@ -210,6 +210,14 @@ TEST(ScatteredObjects, FollowMaskWeightsAndGround) {
         EXPECT_EQ(GenerateObjects(layer, farLeft, ramp).back().mTransform, instances.back().mTransform);
     });
 
+    const f32 probability = std::exchange(layer.mTotalProbability, 0.0f);
+    for (TDODescription& object : layer.mObjectDescriptions)
+        object.mPlacementProbability = 0.0f;
+    EXPECT_THAT(ReportsOf([&] { instances = GenerateObjects(layer, farLeft, ramp); }),
+                HasSubstr("PickModelIndex failed"));
+    EXPECT_EQ(std::ranges::count(instances, 0u, &TDOInstance::mModelIndex), 256);
+    layer.mTotalProbability = probability;
+
     layer.mDensity = 1e30f;
     EXPECT_THAT(ReportsOf([&] { EXPECT_TRUE(GenerateObjects(layer, farLeft, ramp).empty()); }),
                 HasSubstr("too many"));
