@@ -199,8 +199,6 @@ void AssetViewMode::HandleMessage(KZMessage* message) {
             if (name.EndsWith(KZString(".") + extension, true))
                 (mNames.*list).push_back(name);
         }
-    } else if (message->mType == MessageType::SoundCompletion) {
-        KZLogPrintf(KZLogCategory::General, KZLogLevel::Info, "Boom boom is done now");
     } else if (message->mType == MessageType::TapGesture && gpDebugMenu && gpDebugMenu->IsOpen()) {
         KZLogPrintf(KZLogCategory::UI, KZLogLevel::Info, "AssetViewMode got TapGesture");
         message->SetHandled();

@@ -9,11 +9,9 @@
 #include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/graphics/lights/kzlightobjects.h"
 #include "engine/graphics/particleeffects/kzparticleeffectdata.h"
-#include "engine/messages/kzpost.h"
 #include "engine/networking/kznetworkgame.h"
 #include "engine/networking/kznetworkmanager.h"
 #include "engine/terrainwrapper/terrainobject.h"
-#include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/assetviewer/assetviewcameracomponent.h"
 #include "game/assetviewer/orbitcomponent.h"
@@ -37,7 +35,6 @@ T* GetRecord(KZAsset* asset) {
 // A mode first asks for its assets. OnLoadComplete follows in a later frame, when all of them have loaded.
 void ExampleMode::Activate() {
     KZApplicationMode::Activate();
-    gpCommandLineArgs->SetSpecified(KZOption::LowResTerrain, true);
     for (const char* name : {"Terrain/5input.ter", cBiomePath, gGlobalSettingsPath})
         mRequiredAssets.emplace_back(AddRequiredAsset(name));
     mEffectAsset = mRequiredAssets.emplace_back(AddRequiredAsset("FX/fx_ch_fire.kzx"));
@@ -116,13 +113,6 @@ void ExampleMode::FollowCameraTarget() {
     mActor->MoveTo(target, std::abs(way.z) > 10.0f || way.Length() > 100.0f);
     // Around the actor's feet, the camera would spend half of each swing below the ground.
     mOrbitComponent->mCenter = position + KZVector3::cUnitZ * (mOrbitComponent->mHeight + 1.0f);
-}
-
-void ExampleMode::HandleMessage(KZMessage* message) {
-    if (message->mType == MessageType::SoundCompletion)
-        KZLogPrintf(KZLogCategory::General, KZLogLevel::Info, "Boom boom is done now");
-    if (!message->IsHandled())
-        KZApplicationMode::HandleMessage(message);
 }
 
 void ExampleMode::Reset() {

@@ -20,7 +20,6 @@ public:
     void Activate() override;
     void OnLoadComplete() override;
     void Update(f32 deltaTime) override;
-    void HandleMessage(KZMessage* message) override;
     void Reset() override;
     void Deactivate() override;
 
