@@ -17,6 +17,7 @@ constexpr const char* cTypeNames[] = {
 #define KZ_MESSAGE(name, ...) "MessageType::" #name,
 #include "engine/messages/kzmessagetypes.inc"
 };
+static_assert(std::size(cTypeNames) == cNumMessageTypes, "A message type stands behind InvalidType.");
 
 // Counts the delay down by one Update. Returns true when the message is due.
 bool Age(f64* delay, f32 deltaTime) {
