@@ -18,6 +18,7 @@ Batch* Pop(Batch*& list) {
 
 } // namespace
 
+// The region begins with a table that has one byte for each page. Blocks start on the first page behind it.
 void KZAllocStreamflow::SetUp(void* region, std::size_t size) {
     mpPageClasses = static_cast<u8*>(region);
     mNextPage = (size / cPageSize + cPageSize - 1) / cPageSize;
@@ -67,6 +68,8 @@ KZAllocStreamflow::Batch* KZAllocStreamflow::TakeEmptyBatch(SizeClass& shared, u
     Batch* batch = static_cast<Batch*>(mpMalloc(sizeof(Batch)));
     if (batch) {
         batch->mCount = 0;
+        // A batch holds 16 KB of blocks, within these limits. A thread keeps at most two batches of each size from the
+        // other threads.
         batch->mLimit = std::clamp<u32>(16384 / (sizeClass * 16), 8, std::size(batch->mBlocks));
     }
     return batch;

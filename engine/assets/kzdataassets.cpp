@@ -26,7 +26,8 @@ void KZXmlAsset::Load(bool*) {
     parser.SetCallback(&mDomLoader);
     const u32 result = parser.Parse(mStream->GetBuffer(), static_cast<u32>(mStream->GetSize()));
     if (result != KZXmlParser::cSuccess) {
-        KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning, "Failed to parse Xml: %d!", result);
+        KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning, "%s: Failed to parse Xml: %d!",
+                    GetFileName().GetUtf8Ptr(), result);
         for (const KZString& error : mDomLoader.GetErrors())
             KZLogPrintf(KZLogCategory::General, KZLogLevel::Info, "Xml Parser Error: %s", error.GetUtf8Ptr());
     }

@@ -186,7 +186,7 @@ void KZAudioManagerMiles::Update(f32 deltaTime) {
          "delayed because its data is still being loaded. This sound needs to be cached."},
         // The limits keep a large fight from becoming too noisy, so reaching one is routine.
         {host::sound::cLimitReached, KZLogLevel::Verbose,
-         "stopped due to instance limit being hit. Increase the play count for this event in sound studio."},
+         "stopped due to instance limit being hit. Increase the event's \"limit\" in the bank's source."},
         {host::sound::cLoadFailed, KZLogLevel::Error, "failed to load - I/O operation error"},
     };
     mPlayer->BeginPass();

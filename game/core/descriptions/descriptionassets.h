@@ -39,6 +39,15 @@ inline const KZModelInstanceDescription* FindModelDescription(
     return *asset ? dynamic_cast<KZModelInstanceDescription*>(asset->Get()->GetObject()) : nullptr;
 }
 
+// Logs a model that is missing.
+inline const KZModelInstanceDescription* RequireModelDescription(
+    const KZString& name, KZAssetReference<KZSerializedDataAsset>* asset, KZLogCategory category) {
+    const KZModelInstanceDescription* model = FindModelDescription(name, asset);
+    if (!model)
+        KZLogPrintf(category, KZLogLevel::Error, "Failed to load MID asset %s", name.GetUtf8Ptr());
+    return model;
+}
+
 // Returns false, after a log line, for a null description and for an object that already has one. The object is
 // named in the log.
 inline bool CanTakeDescription(const KZSerializable* description, const KZSerializable* present,

@@ -65,12 +65,9 @@ bool Mob::Build(MobDescription* description, bool isRestoring) {
         return false;
     mDescription = description;
     const KZModelInstanceDescription* model =
-        FindModelDescription(description->mModelAssetName, &mModelAsset);
-    if (!model) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load MID asset %s",
-                    description->mMobName.GetUtf8Ptr());
+        RequireModelDescription(description->mModelAssetName, &mModelAsset, cLog);
+    if (!model)
         return false;
-    }
     mDrawable = KZCreate<KZGrannyDrawable>();
     mDrawable->SetModelInstanceDescription(model, this);
     AddComponent<KZSimpleVisualComponent>()->SetModel(mDrawable);

@@ -37,12 +37,9 @@ bool PowerCore::InitializePowerCore(PowerCoreDescription* description) {
         return false;
     mDescription = description;
     const KZModelInstanceDescription* model =
-        FindModelDescription(description->mModelAssetName, &mModelAsset);
-    if (!model) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load MID asset %s",
-                    description->mModelAssetName.GetUtf8Ptr());
+        RequireModelDescription(description->mModelAssetName, &mModelAsset, cLog);
+    if (!model)
         return false;
-    }
     AddModelComponent(model, false);
 
     GetAuraPropertyBag().mTargetMask = KZAuraFlags::PowerCores;

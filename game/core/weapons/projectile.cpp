@@ -41,7 +41,8 @@ bool Projectile::Initialize(ProjectileDescription* description) {
         const KZModelInstanceDescription* model =
             FindModelDescription(description->mModelAssetName, &mModelAsset);
         if (!model) {
-            KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load MID asset ( %s ).\n", name);
+            KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load MID asset ( %s ).\n",
+                        description->mModelAssetName.GetUtf8Ptr());
             return false;
         }
         mDrawable = KZCreate<KZGrannyDrawable>();
