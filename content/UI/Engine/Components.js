@@ -309,7 +309,7 @@ define('Slider', extend({
     },
     get value() { return this.current; },
     set value(value) {
-        var steps = Math.round((value - this.minimum) / this.step);
+        var steps = Math.round((value - this.minimum) / this.step) || 0; // also for a value that is no number
         this.current = Math.max(this.minimum, Math.min(this.minimum + steps * this.step, this.maximum));
         this.paint();
     },
