@@ -89,7 +89,7 @@ private:
 
     void OnEnginePause(bool isPaused, bool pauseAllSounds);
 
-    KZSafePtr<KZEngineSettings> mSettings;
+    KZSafePtr<KZEngineSettings> mSettings; // those that have taken over the user's volumes
     f32 mMasterVolume = 0.0f;
     f32 mMusicVolume = 0.0f;
     f32 mEffectsVolume = 0.0f;
