@@ -19,7 +19,8 @@ constexpr const char *cBaseBankName = "vorlune2_base", *cIncidentalBankName = "v
                      *cPatchBankName = "vorlune2_patch";
 constexpr std::string_view cReducedSuffix = "_min";
 constexpr f32 cStartVolume = 0.5f; // until the settings are known
-constexpr f32 cMixGain = 1.3f;     // makes a whole mission as loud as other games are, at about -23 LUFS
+// A whole mission measures about -24 LUFS with it, and a fight of forty towers still stays below the limiter.
+constexpr f32 cMixGain = 1.15f;
 constexpr f32 cSilentDecibels = -96.0f;
 constexpr const char* cSilenceCue = "misc_silence";
 
