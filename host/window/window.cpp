@@ -21,7 +21,8 @@ constexpr Size cHeadlessDesktop = {1920, 1080};
 constexpr long cLongestText = 1024;
 constexpr i32 cWheelNotch = 120;
 
-std::atomic<bool> sIsEndAsked = false; // set by a signal handler on any thread
+std::atomic<bool> sIsEndAsked = false; // set on any thread, also by a signal handler
+std::atomic<bool> sIsDisplayLost = false;
 
 bool HasDisplay() {
     for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
@@ -35,6 +36,22 @@ bool HasDisplay() {
 bool GetX11Window(SDL_Window* window, SDL_SysWMinfo* info) {
     SDL_VERSION(&info->version);
     return SDL_GetWindowWMInfo(window, info) && info->subsystem == SDL_SYSWM_X11;
+}
+
+// Xlib would end the program at once when the X server goes away, and the player's progress with it. After these handlers
+// it goes on, and all further calls for the display do nothing.
+void EndWithDisplay(SDL_Window* window) {
+    SDL_SysWMinfo info;
+    if (!GetX11Window(window, &info))
+        return;
+    XSetIOErrorHandler([](Display*) { return 0; });
+    XSetIOErrorExitHandler(
+        info.info.x11.display,
+        [](Display* display, void*) {
+            sIsEndAsked = sIsDisplayLost = true;
+            XUnlockDisplay(display); // Xlib has locked it for this thread.
+        },
+        nullptr);
 }
 
 // Makes the window a child that fills the other program's window.
@@ -120,6 +137,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         *error = "The window to live in (option hwnd) does not exist.";
         return nullptr;
     }
+    EndWithDisplay(window->mpWindow);
     SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     window->mPads.Open();
     window->mCursor.SetWindow(window->mpWindow);
@@ -128,7 +146,8 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
 }
 
 Window::~Window() {
-    if (!SDL_WasInit(SDL_INIT_VIDEO))
+    // SDL would wait for a lost display to confirm that the window is hidden.
+    if (sIsDisplayLost || !SDL_WasInit(SDL_INIT_VIDEO))
         return;
     if (mpWindow)
         SDL_DestroyWindow(mpWindow);
