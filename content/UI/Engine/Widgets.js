@@ -288,7 +288,11 @@ defineControl('ScrollText', {
     }
 });
 
-// {type: 'Dialog', onChoose}: a question in the middle of the stage, over a dimmed window.
+// The second press of a double press, or the second click, must not answer the question that the first has opened.
+var secondsBeforeAnswer = 0.5;
+
+// {type: 'Dialog', onChoose}: a question in the middle of the stage, over a dimmed window. It can be answered once its
+// buttons have faded in.
 define('Dialog', {
     create: function () {
         this.buttons = [];
@@ -304,14 +308,24 @@ define('Dialog', {
         this.message.text = text;
         this.row.y = 72 + Math.ceil(this.message.textHeight / 8) * 8 + 32;
         this.row.clear();
+        this.row.alpha = 0;
+        this.takesAnswers = false;
+        // The frame that opens the dialog may take long, and does not count.
+        this.row.tween({}, 0, function () {
+            this.row.tween({alpha: 1}, secondsBeforeAnswer, function () { this.takesAnswers = true; }.bind(this));
+        }.bind(this));
         this.buttons = labels.map(function (label, index) {
             return this.row.add({type: 'Button', x: 472 + 16 - (labels.length - index) * (width + 16), width: width,
-                label: label, isPrimary: index === 0, onClick: function () { this.onChoose(index); }.bind(this)});
+                label: label, isPrimary: index === 0, onClick: function () { this.choose(index); }.bind(this)});
         }, this);
         this.box.resize(520, this.row.y + 64);
         this.box.x = 380;
         this.box.y = Math.round((720 - this.box.height) / 2);
         this.cover.draw([{rect: [this.box.x, this.box.y, 520, this.box.height], radius: style.radius, fill: style.control}]);
+    },
+    choose: function (index) {
+        if (this.takesAnswers)
+            this.onChoose(index);
     },
     onChoose: function () {}
 });

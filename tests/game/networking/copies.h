@@ -56,9 +56,7 @@ protected:
     // Waits for the screen, and presses the control with the keys.
     static GameScript Pick(const char* sceneName, const char* label) {
         co_await Soon(sceneName, [=] {
-            return RunInMovie(KZFormat("var scene = findScene('%s'); return !!scene && scene.alpha === 1 && "
-                                       "!scene.isClosing && !!findControl('%s');",
-                                       sceneName, label)
+            return RunInMovie(KZFormat("return isShown('%s') && !!findControl('%s');", sceneName, label)
                                   .GetUtf8Ptr())
                 .GetBool();
         });

@@ -15,6 +15,13 @@ function findScene(name) {
     return findShown(function (object) { return object.sceneName === name; }).pop();
 }
 
+// The scene has faded in, and its question, if it is one, can be answered.
+function isShown(name) {
+    var scene = findScene(name);
+    return !!scene && scene.alpha === 1 && !scene.isClosing &&
+        !findShown(function (object) { return object.takesAnswers === false; }, scene).length;
+}
+
 // A text that is shown as it is counts as markup-free, whatever it holds.
 function readText(field) { return translate(field.text).replace(/<[^>]*>/g, ''); }
 

@@ -48,11 +48,8 @@ KZFlashValue RunInMovie(const std::string& code) {
 }
 
 Until UntilShown(const char* sceneName) {
-    return Eventually(sceneName, [=] {
-        return RunInMovie("var scene = " + Call("findScene", sceneName) +
-                          "; return !!scene && scene.alpha === 1 && !scene.isClosing;")
-            .GetBool();
-    });
+    return Eventually(sceneName,
+                      [=] { return RunInMovie("return " + Call("isShown", sceneName)).GetBool(); });
 }
 
 Until UntilGone(const char* sceneName) {

@@ -8,7 +8,7 @@
 // Runs the body of a function in the root movie. It may use the functions of inspect.js.
 KZFlashValue RunInMovie(const std::string& code);
 
-// Waits until the scene has faded in, or until it has gone.
+// Waits until the scene has faded in and can be used, or until it has gone.
 Until UntilShown(const char* sceneName);
 Until UntilGone(const char* sceneName);
 
