@@ -89,8 +89,11 @@ bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
     // The rival's view lasts as long as its key is held, so a release must count even during a flight.
     if (IsAsked(GameplayCameraViewOpponent) && IsOnline() && !IsKiosk() && !(pressed && isFlying))
         view->GetCameraComponent()->SetViewOpponent(pressed);
+    // The click that has closed the loading screen may be released during the flight, and must not end it.
+    const bool isWholeClick =
+        std::exchange(mPressedInFlight, pressed && isFlying ? inputCode : 0) == inputCode;
     if (isFlying) {
-        if (IsAsked(pressed ? GameplayTowerMenu : LeftMouseClick))
+        if (pressed ? IsAsked(GameplayTowerMenu) : IsAsked(LeftMouseClick) && isWholeClick)
             mMode.EndFollowCurve();
         return true;
     }
@@ -278,7 +281,6 @@ void GameplayInput::GoBackToCheckpoint() {
     gTimeScale = 0.0f;
     if (gpGameUI)
         gpGameUI->OpenCheckpointLoad(true);
-    // The delay lets the cover appear first.
     KZPostDelayed<MessageType::CheckpointBack>(-2.0f, mMode.GetHandle(), cSubscribers, isRepeated ? 2 : 1,
                                                false);
 }

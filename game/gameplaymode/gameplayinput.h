@@ -41,6 +41,7 @@ private:
 
     GameplayMode& mMode;
     u32 mInputCode = 0; // the code of the event that is being handled
+    u32 mPressedInFlight = 0;
     KZSafePtr<KZGameObject3D> mTarget;
     // A tower that was asked for while the boost tower below it was still rising.
     KZSafePtr<BoostTower> mRisingBoostTower;
