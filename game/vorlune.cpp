@@ -47,5 +47,8 @@ void Vorlune::InitializeSystems(const KZManagerInitParams* /*params*/) {
 }
 
 void Vorlune::ShutdownSystems() {
+    // A mission that is being played is saved, which needs the systems.
+    if (KZApplicationMode* mode = gpGameManager->GetMode(KZApplicationModeId::Gameplay))
+        mode->Reset();
     ShutdownGameSystems();
 }

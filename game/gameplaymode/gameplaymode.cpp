@@ -142,6 +142,8 @@ void GameplayMode::Deactivate() {
 void GameplayMode::Reset() {
     KZLogPrintf(KZLogCategory::GameplayMode, KZLogLevel::Verbose, "Executing Reset.");
     if (IsActive()) {
+        if (mHasUnsavedPlay)
+            SaveResume();
         FinishCheckpointLoad();
         ClearGameplayObjects();
         MissionSystem::StopAmbientSound();
@@ -165,6 +167,8 @@ void GameplayMode::ResetRun() {
     mOutcome = {};
     mCheckpoints.Clear();
     mPendingCheckpointBack = 0;
+    mResumeFileName = "";
+    mHasUnsavedPlay = false;
     mGameWorldReady = false;
     mMusicIntensity = 0.0f;
     gTimeScale = 0.0f;
@@ -249,6 +253,7 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     if (!IsWorldReady() || mLoadingCheckpoint)
         return;
 
+    mHasUnsavedPlay = mHasUnsavedPlay || step > 0.0f;
     mOutcome.CheckMissionEnd(*this, step, GetHandle());
     mTransformations.FixedUpdate(GetWorld()->mBlockTransformEditorData, step, GetHandle());
     mMusicIntensity = StepMusicIntensity(mMusicIntensity);
@@ -267,7 +272,8 @@ void GameplayMode::Update(f32 deltaTime) {
 
     if (mView->UpdateFlythrough(IsPaused() ? 0.0f : deltaTime))
         EndFollowCurve();
-    if (IsCheckpointBackPending() && mGameWorldReady && !mLoadingCheckpoint)
+    if (IsCheckpointBackPending() && mGameWorldReady && !mLoadingCheckpoint &&
+        !(gpGameUI && gpGameUI->IsCheckpointLoadOpening()))
         GoBackCheckpoints(std::exchange(mPendingCheckpointBack, 0), mPendingCheckpointBackPause);
     UpdatePowerCoreStats(*this);
     if (std::exchange(mBasePathGraphReady, false))

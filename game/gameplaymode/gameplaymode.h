@@ -56,6 +56,12 @@ public:
     bool IsCheckpointBackPending() const { return mPendingCheckpointBack != 0 && !mCheckpoints.IsEmpty(); }
     bool IsResuming() const { return mResumingFromSave; }
     void FinishCheckpointLoad() { mLoadingCheckpoint = mResumingFromSave = false; }
+
+    // The saved game, from which a later run resumes (gameplaymoderecord.cpp). Only a mission that is played alone has
+    // one. Whatever takes the player out of it passes through Reset, which saves it, and its end deletes the file.
+
+    // Decides the file's name. Call this whenever the mission is ready to be played.
+    void NameResumeFile();
     void SaveResume();
     // Returns false, and changes nothing, when the file is missing or damaged.
     bool LoadResume();
@@ -85,7 +91,7 @@ public:
     void Activate() override;
     void OnLoadComplete() override;
     void Deactivate() override;
-    // Throws the mission away. The mode stays active, and waits for the next one.
+    // Saves the mission and takes it down. The mode stays active, and waits for the next one.
     void Reset() override;
     void FixedUpdate(f32 deltaTime) override;
     void Update(f32 deltaTime) override;
@@ -118,6 +124,7 @@ private:
     void SubscribeToLoadRequests();
     void SetSubscribedToPlay(bool subscribe);
     void HandleLoadMessage(const KZMessage* message);
+    void RequestCheckpointBack(i32 count, bool pause);
     void HandleCheckpointMessage(const KZMessage* message);
     void HandleWorldMessage(const KZMessage* message, GameWorld* world);
     void OnMissionEnded(const KZMessageData_MissionEnded& result);
@@ -127,6 +134,7 @@ private:
     void LoadCheckpoint(i32 index, bool pause);
     bool SerializeCheckpoint(KZStream* stream, bool isWriting);
     bool SerializeMission(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
+    void DeleteResumeFile();
 
     MissionLoader mLoader{*this};
     GameplayInput mInput{*this};
@@ -153,6 +161,8 @@ private:
     bool mSavingCheckpoint = false;
     bool mLoadingCheckpoint = false;
     bool mResumingFromSave = false;
+    KZString mResumeFileName; // empty unless a mission is under way that can be saved
+    bool mHasUnsavedPlay = false;
     i32 mPendingCheckpointBack = 0; // It waits until the world is ready.
     bool mPendingCheckpointBackPause = false;
 

@@ -97,10 +97,7 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
     } else if (const i32* state = KZRead<GameplayModeSetState>(message)) {
         mLoader.RequestState(static_cast<GameplayModeState>(*state));
     } else if (const auto* back = KZRead<CheckpointBack>(message)) {
-        const auto [count, pause] = *back;
-        // One machine cannot take a match of two back in time.
-        mPendingCheckpointBack = count >= -1 && !IsOnline() ? count : 0;
-        mPendingCheckpointBackPause = pause;
+        RequestCheckpointBack(std::get<0>(*back), std::get<1>(*back));
     } else if (message->mType == TestBlockTransformations) {
         mTransformations.StartTest(); // The editor's request may come while a large level is still loading.
     } else if (message->mType == PowerCoreInitialSpawn) {
@@ -110,6 +107,19 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
     } else if (message->mType == MessageBoxButtonPressed && mLoader.HasFailed()) {
         ReturnToMenu();
     }
+}
+
+void GameplayMode::RequestCheckpointBack(i32 count, bool pause) {
+    // One machine cannot take a match of two back in time.
+    mPendingCheckpointBack = count >= -1 && !IsOnline() ? count : 0;
+    mPendingCheckpointBackPause = pause;
+    if (!IsCheckpointBackPending())
+        return;
+    // The player sees neither the emptied level nor what was still to be said in it.
+    gTimeScale = 0.0f;
+    gpAudioManager->ClearDialogueQueue();
+    if (gpGameUI)
+        gpGameUI->OpenCheckpointLoad(true);
 }
 
 void GameplayMode::HandleCheckpointMessage(const KZMessage* message) {
@@ -204,6 +214,7 @@ void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {
     if (hasWon)
         MissionOutcome::AwardMedal(*this, GetHandle());
     gGameStats->OnMissionEnded();
+    DeleteResumeFile();
     if (gpGameUI)
         gpGameUI->ShowMissionSummary(true, static_cast<i32>(GetLocalPlayerId()));
     gpGameManager->RequestEnginePause(true, false, false);

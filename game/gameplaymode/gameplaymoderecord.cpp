@@ -5,6 +5,7 @@
 #include "engine/core/kzstatsmanager.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzpost.h"
+#include "engine/networking/kzplayers.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/online/kzuserstorage.h"
 #include "engine/threads/kzframeclock.h"
@@ -39,14 +40,11 @@ KZString GetResumeFileName(const MissionDescription* mission) {
     return {};
 }
 
-const MissionDescription* FindInCatalogue(const KZFileName& assetName) {
-    if (!gpGameUI)
-        return nullptr;
-    for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
-        if (KZFileName(gpGameUI->GetMissionAssetFileName(mission->mName)) == assetName)
-            return mission;
-    }
-    return nullptr;
+// The player is told where it is, and the menus no longer offer it.
+void SetUnreadableFileAside(const KZString& fileName) {
+    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
+    storage->KeepUnreadableFile(fileName, "The saved game of this mission");
+    storage->DeleteFileRemote(fileName);
 }
 
 bool SerializeAuraContainers(KZSerializeContext* context, KZStream* stream, bool isWriting) {
@@ -179,8 +177,11 @@ void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
         mCheckpoints.DropAfter(index);
         mHud.RequestRefresh();
     } else {
-        // Play must not go on in a world that was read halfway.
+        // Play must not go on in a world that was read halfway, and must not be saved either.
         Log(KZLogLevel::Error, "Checkpoint load failed.");
+        if (mResumingFromSave)
+            SetUnreadableFileAside(mResumeFileName);
+        mHasUnsavedPlay = false;
         KZPost<MessageType::RequestLoadMissionAsset>(GetHandle(), GetHandle(), mLoader.GetMissionAssetName());
     }
     // The new objects have not heard of the pause yet.
@@ -190,26 +191,33 @@ void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
 
 // The resume file.
 
-void GameplayMode::SaveResume() {
-    if (!IsWorldReady() && mCheckpoints.IsEmpty()) // The mission is still loading.
-        return;
-    // There is no mission system while a checkpoint loads, and the player can pause and leave at that moment.
+void GameplayMode::NameResumeFile() {
     const MissionDescription* mission = GetMissionDescription();
-    const KZString fileName =
-        GetResumeFileName(mission ? mission : FindInCatalogue(mLoader.GetMissionAssetName()));
-    if (fileName.IsEmpty())
+    mResumeFileName = mission && !IsOnline() ? GetResumeFileName(mission) : KZString();
+}
+
+void GameplayMode::SaveResume() {
+    if (mResumeFileName.IsEmpty())
         return;
     SaveCheckpoint();
     KZStream stream;
     stream.OpenGrowingBuffer();
     KZUserStorage* storage = gpOnlineManager->GetUserStorage();
     if (storage && mCheckpoints.WriteResumeFile(&stream) &&
-        storage->StoreFileRemote(fileName, &stream, nullptr, false, MessageType::CloudUploadSuccess,
-                                 MessageType::CloudUploadFail))
+        storage->StoreFileRemote(mResumeFileName, &stream, nullptr, false, MessageType::CloudUploadSuccess,
+                                 MessageType::CloudUploadFail)) {
+        mHasUnsavedPlay = false;
         Log(KZLogLevel::Info, KZFormat("Saving .sav file to user storage. %s ( %d bytes )",
-                                       fileName.GetUtf8Ptr(), static_cast<int>(stream.GetSize())));
-    else
+                                       mResumeFileName.GetUtf8Ptr(), static_cast<int>(stream.GetSize())));
+    } else {
         Log(KZLogLevel::Warning, "Failed to save .sav file to user's storage.");
+    }
+}
+
+void GameplayMode::DeleteResumeFile() {
+    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
+    if (const KZString fileName = std::exchange(mResumeFileName, ""); storage && !fileName.IsEmpty())
+        storage->DeleteFileRemote(fileName);
 }
 
 bool GameplayMode::LoadResume() {
@@ -221,12 +229,16 @@ bool GameplayMode::LoadResume() {
     KZUserStorage* storage = gpOnlineManager->GetUserStorage();
     if (!storage || !storage->RetrieveFileRemote(fileName, &stream)) {
         Log(KZLogLevel::Warning, "Failed to load .sav file from user's storage.");
+        if (storage)
+            SetUnreadableFileAside(fileName);
         return false;
     }
     if (!mCheckpoints.ReadResumeFile(&stream)) {
         Log(KZLogLevel::Error, KZFormat("The saved game \"%s\" is damaged.", fileName.GetUtf8Ptr()));
+        SetUnreadableFileAside(fileName);
         return false;
     }
+    mResumeFileName = fileName;
     mResumingFromSave = true;
     GoBackCheckpoints(1, false);
     return true;

@@ -177,6 +177,7 @@ void MissionLoader::EnterState() {
         case Playing:
             gTimeScale = 1.0f;
             gGameStats->OnPlayingStarted();
+            WaitForVisitor();
             // The cover stays for a player who has already asked to go back further.
             if (!mMode.IsCheckpointBackPending())
                 KZPost<MessageType::GameWorldNowPlaying>(self, cSubscribers);
@@ -334,6 +335,8 @@ void MissionLoader::BecomeReady() {
     const RuntimeHandle self = mMode.GetHandle();
     const bool isRestored = mMode.IsLoadingCheckpoint();
     const bool isResumed = mMode.IsResuming();
+    // Nothing may run behind the loading screen, which asks for Playing when the player is ready.
+    const bool isCovered = gpGameUI && gpGameUI->GetMissionLoad();
     mMode.GetReticles()->SetUpLocalPlayers();
     // A restored block goes on with the animation that it was saved in.
     for (Block* block : mMode.GetWorld()->mBlocks) {
@@ -348,7 +351,7 @@ void MissionLoader::BecomeReady() {
     }
     if (mMode.GetCheckpoints().IsEmpty())
         KZPostDelayed<MessageType::CheckpointSave>(cFirstCheckpointDelay, self, cSubscribers);
-    if (!gpCommandLineArgs->GetParameter(KZOption::Mission).IsEmpty()) {
+    if (!isCovered && !gpCommandLineArgs->GetParameter(KZOption::Mission).IsEmpty()) {
         gpGameManager->RequestEnginePause(false, false, false);
         gTimeScale = 1.0f;
         if (gpGameUI)
@@ -356,12 +359,21 @@ void MissionLoader::BecomeReady() {
     }
     if (!isRestored || isResumed)
         BeginRun();
+    mMode.NameResumeFile();
 
     mMode.FinishCheckpointLoad();
     KZPost<MessageType::GameWorldReadyToPlay>(self, cSubscribers);
-    // A resumed game must not run behind the loading screen, which asks for Playing when the player is ready.
-    if (isRestored && !(isResumed && gpGameUI && gpGameUI->GetMissionLoad()))
+    if (isRestored && !(isResumed && isCovered))
         mRequestedState = Playing;
+}
+
+// On a show floor, the mission starts when the visitor presses a button and so closes this screen.
+void MissionLoader::WaitForVisitor() const {
+    const MissionSystem* mission = mMode.GetMissionSystem();
+    if (!gpCommandLineArgs->IsSpecified(KZOption::Zel) || IsOnline() || !mission || mission->IsPlaying())
+        return;
+    gpGameManager->RequestEnginePause(true, false, false);
+    gpUIManager->LoadScene("Intro", "FullScreen");
 }
 
 // What happens once when a mission is started or resumed, and not again at each checkpoint.

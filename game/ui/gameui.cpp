@@ -18,6 +18,7 @@
 #include "game/ui/hud/hudpanels.h"
 #include "game/ui/hud/hudtowerpanels.h"
 #include "game/ui/hud/mobinfopanel.h"
+#include "game/ui/loadscreens.h"
 #include "game/ui/uiparams.h"
 #include "game/ui/uitext.h"
 
@@ -233,6 +234,7 @@ void GameUI::OnSceneReopened(KZUISceneScaleform* scene) {
                                                                    {"MobInfoPanel", &panels.mMobInfo},
                                                                    {"HudPause", &mPause},
                                                                    {"MissionLoad", &mMissionLoad},
+                                                                   {"CheckpointLoad", &mCheckpointLoad},
                                                                    {"MissionLoadout", &mMissionLoadout},
                                                                    {"MissionSummary", &mMissionSummary},
                                                                    {"ShellBackground", &mShellBackground},
@@ -289,6 +291,11 @@ bool GameUI::OpenMissionMode(bool open) {
 
 bool GameUI::OpenMultiplayerJoinQueue(bool open, bool withFriend) {
     return ToggleOverBackground(open, "MultiplayerJoinQueue", withFriend ? 1 : 0);
+}
+
+bool GameUI::IsCheckpointLoadOpening() const {
+    const auto* cover = dynamic_cast<const CheckpointLoad*>(mCheckpointLoad.Get());
+    return IsHeld(cover) && !cover->HidesLevel();
 }
 
 bool GameUI::OpenMissionLoad(bool open) {

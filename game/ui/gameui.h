@@ -51,7 +51,6 @@ public:
     bool OpenMultiplayerJoinQueue(bool open, bool withFriend);
     bool OpenAchievements(bool open) { return Toggle(open, "Achievements"); }
     bool OpenAlienEncyclopedia(bool open) { return Toggle(open, "AlienEncyclopedia"); }
-    bool OpenCheckpointLoad(bool open) { return Toggle(open, "CheckpointLoad", "Game"); }
     bool OpenCredits(bool open) { return Toggle(open, "Credits"); }
     bool OpenHowToPlay(bool open) { return Toggle(open, "HowToPlay"); }
     bool OpenLeaderboard(bool open) { return Toggle(open, "Leaderboard"); }
@@ -60,6 +59,7 @@ public:
     bool OpenReportABug(bool open) { return Toggle(open, "ReportABug"); }
     bool OpenTowerEncyclopedia(bool open) { return Toggle(open, "TowerEncyclopedia"); }
     // These are open at most once.
+    bool OpenCheckpointLoad(bool open) { return Hold(&mCheckpointLoad, open, "CheckpointLoad", "Game"); }
     bool OpenMissionLoad(bool open);
     bool OpenMissionLoadout(bool open);
     bool OpenMultiplayerChat(bool open);
@@ -97,6 +97,8 @@ public:
     HudTowerUpgradePanel* GetTowerUpgradePanel(i32 player) const;
     VLUISceneScaleform* GetPause() const { return mPause; }
     VLUISceneScaleform* GetMissionLoad() const { return mMissionLoad; }
+    // Whether the cover is still fading in over the level.
+    bool IsCheckpointLoadOpening() const;
     VLUISceneScaleform* GetMissionSummary() const { return mMissionSummary; }
     VLUISceneScaleform* GetMultiplayerChat() const { return mMultiplayerChat; }
     VLUISceneScaleform* GetShellBackground() const { return mShellBackground; }
@@ -192,7 +194,7 @@ private:
     KZArray<const DifficultyDescription*> mDifficulties;
 
     HeldScene mStatusPanel, mReconPanel, mScorePanel, mSubtitlePanel, mMasterKeyPanel;
-    HeldScene mPause, mMissionLoad, mMissionLoadout, mMissionSummary, mShellBackground;
+    HeldScene mPause, mMissionLoad, mCheckpointLoad, mMissionLoadout, mMissionSummary, mShellBackground;
     HeldScene mMultiplayerChat, mReadyCheck;
     HeldScene mTextForPlayer;
     bool mIsPausedForText = false;

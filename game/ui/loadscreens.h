@@ -36,6 +36,11 @@ class CheckpointLoad : public VLUISceneScaleform {
 public:
     void RegisterMessages() override;
     void HandleMessage(KZMessage* message) override;
+    void OnOpenComplete() override { mHidesLevel = true; }
+    bool HidesLevel() const { return mHidesLevel; }
+
+private:
+    bool mHidesLevel = false;
 
     KZ_CLASS(CheckpointLoad, VLUISceneScaleform)
 };

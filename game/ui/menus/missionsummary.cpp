@@ -205,12 +205,16 @@ void MissionSummary::OnPressedPlayAgain() {
 
 void MissionSummary::OnPressedExit() {
     LeaveNetworkGame();
-    GameUI::SetOpenMainMenuOnMenuStart(true);
+    // The survey ends the program, so it takes the place of the main menu.
+    mTakesSurvey = gpCommandLineArgs->IsSpecified(KZOption::Zel);
+    GameUI::SetOpenMainMenuOnMenuStart(!mTakesSurvey);
     InvokeClose();
 }
 
 void MissionSummary::OnCloseComplete() {
     VLUISceneScaleform::OnCloseComplete();
+    if (mTakesSurvey)
+        KZPost<MessageType::BeginSurvey>(GetHandle(), gpGameManager->GetCurrentMode()->GetHandle());
     if (!mPlaysAgain)
         return RequestMode(KZApplicationModeId::Menu);
     gpGameUI->HideGameplayLayers(false);

@@ -35,6 +35,7 @@ private:
     KZSafePtr<TimelineGraph> mGraph;
     u32 mPlayerId = 0;
     bool mPlaysAgain = false;
+    bool mTakesSurvey = false;
 
     KZ_CLASS(MissionSummary, VLUISceneScaleform)
 };

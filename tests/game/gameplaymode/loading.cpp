@@ -6,6 +6,7 @@
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/projectile.h"
+#include "tests/game/gameplaymode/devices.h"
 #include "tests/game/gameplaymode/landfall.h"
 #include "tests/game/storedfiles.h"
 #include "tests/reports.h"
@@ -30,13 +31,19 @@ bool IsShotInFlight() {
     return Any(gTowerSystem->GetProjectiles(), [](const Projectile& shot) { return shot.IsInFlight(); });
 }
 
-TEST(Loading, TheScreensShowTheMissionOfTheCommandLine) {
+TEST(Loading, TheMissionOfTheCommandLineWaitsForThePlayer) {
     Play(
         []() -> GameScript {
             co_await Until([] { return gpGameUI && gpGameUI->GetMissionLoad(); });
             EXPECT_EQ(gpGameUI->GetSelectedMissionId(), "SaltGate");
             EXPECT_EQ(gpGameUI->GetSelectedChapterId(),
                       gpGameUI->FindMissionDescription("SaltGate")->mChapterId);
+            const GameplayMode& mode = GetGameplayMode();
+            co_await Until([&] { return mode.GetLoader().GetState() == GameplayModeState::ReadyToPlay; });
+            co_await Frames(100);
+            EXPECT_FALSE(GetSessionMissionSystem()->IsPlaying());
+            co_await Press(Keyboard_SPACE);
+            co_await Within(2, "play", [] { return GetSessionMissionSystem()->IsPlaying(); });
         },
         {"-mode", "GameplayMode", "-mission", "Beta/SaltGate.mission"});
 }
@@ -186,10 +193,13 @@ TEST(Checkpoints, CancelAnEndThatIsOnItsWay) {
     });
 }
 
+KZString GetResumeFileName() {
+    return GameUI::MakeResumeFileName("Landfall", gpGameUI->GetSelectedGameType(),
+                                      gpGameUI->GetSelectedDifficulty());
+}
+
 void StoreResumeFile(const std::string& bytes) {
-    EXPECT_TRUE(StorePlayersFile(GameUI::MakeResumeFileName("Landfall", gpGameUI->GetSelectedGameType(),
-                                                            gpGameUI->GetSelectedDifficulty()),
-                                 bytes));
+    EXPECT_TRUE(StorePlayersFile(GetResumeFileName(), bytes));
 }
 
 std::string MakeResumeFile(std::span<const u8> checkpoint) {
@@ -201,21 +211,48 @@ std::string MakeResumeFile(std::span<const u8> checkpoint) {
     return GetBytes(stream);
 }
 
-TEST(ResumeFile, IsWrittenWhileACheckpointLoads) {
-    Play([]() -> GameScript {
-        co_await StartMission(cLandfall);
-        Build("gun", 0);
-        co_await Frames(100);
-        GetGameplayMode().SaveCheckpoint();
-        GetGameplayMode().GoBackCheckpoints(1, false);
-        GetGameplayMode().SaveResume();
-        co_await LeaveMission();
+GameScript ExpectResumedTower(const char* wayOut) {
+    MissionChoice resumed = cLandfall;
+    resumed.mResume = true;
+    co_await StartMission(resumed);
+    EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f) << wayOut;
+}
 
-        MissionChoice resumed = cLandfall;
-        resumed.mResume = true;
-        co_await StartMission(resumed);
-        EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f);
-    });
+TEST(ResumeFile, IsWrittenHoweverTheMissionIsLeft) {
+    const TemporaryPlayerFolder folder;
+    const std::vector<std::string> options = {"-noflythrough"};
+    const auto play = []() -> GameScript {
+        const std::pair<const char*, std::function<void()>> waysOut[] = {
+            {"the menu", [] { gpGameManager->SetPendingMode(KZApplicationModeId::Menu); }},
+            {"another mission",
+             [] {
+                 KZPost<MessageType::RequestLoadMissionAsset>(cNoHandle, cSubscribers,
+                                                              KZString("Beta/SaltGate.mission"));
+             }},
+            {"another mode", [] { gpGameManager->SetPendingMode(KZApplicationModeId::Editor); }},
+            {"a checkpoint that loads",
+             [] {
+                 GetGameplayMode().SaveCheckpoint();
+                 GetGameplayMode().GoBackCheckpoints(1, false);
+                 gpGameManager->SetPendingMode(KZApplicationModeId::Menu);
+             }},
+        };
+        for (const auto& wayOut : waysOut) {
+            co_await StartMission(cLandfall);
+            Build("gun", 0);
+            co_await Frames(10);
+            wayOut.second();
+            co_await Frames(10);
+            co_await LeaveMission();
+            co_await ExpectResumedTower(wayOut.first);
+            // A resumed game that was not played on is still there.
+            co_await LeaveMission();
+            co_await ExpectResumedTower(wayOut.first);
+        }
+    };
+    EXPECT_EQ(RunGame({.mArguments = options}, play), 0);
+    EXPECT_EQ(RunGame({.mArguments = options}, [] { return ExpectResumedTower("the end of the program"); }),
+              0);
 }
 
 TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
@@ -241,6 +278,7 @@ TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
         MissionChoice resumed = cLandfall;
         resumed.mResume = true;
         LogLines log;
+        u32 numKept = 0;
         const ExpectedAssertions expected; // of the objects that cannot be read
         for (const auto& test : cases) {
             co_await LeaveMission();
@@ -248,6 +286,10 @@ TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
             co_await StartMission(resumed);
             EXPECT_THAT(log.Take(), HasSubstr(test.second));
             EXPECT_EQ(DescribeGameState(), fresh);
+            EXPECT_THAT(gpOnlineManager->GetToldTexts().back().GetView(), HasSubstr("saved game"));
+            EXPECT_EQ(
+                ReadPlayersFile(KZFormat("%s.unreadable%u", GetResumeFileName().GetUtf8Ptr(), ++numKept)),
+                test.first);
             EXPECT_FALSE(
                 std::ranges::any_of(gpObjectManager->GetGameObjects(),
                                     [](const KZGameObject* object) { return object->IsA(Tower::cTypeHash); }))
@@ -261,12 +303,19 @@ TEST(ResumeFile, FromBeforeAVictoryDoesNotTakeTheMedalAway) {
     f32 medal = 0.0f;
     const auto win = [&]() -> GameScript {
         co_await StartMission(cLandfall);
-        GetGameplayMode().SaveResume();
+        co_await Frames(10);
+        co_await LeaveMission();
+        const std::string saved = ReadPlayersFile(GetResumeFileName());
+        EXPECT_FALSE(saved.empty());
         const Plan plan = GetWinningPlan();
         PlayResult result;
         co_await PlayPlan(plan, {}, &result);
         EXPECT_NE(result.mMedal, "None");
         medal = gGameStats->GetMissionCompletionLevel("Landfall");
+
+        co_await LeaveMission();
+        EXPECT_EQ(ReadPlayersFile(GetResumeFileName()), "") << "The game that was won is still offered.";
+        StoreResumeFile(saved);
     };
     const auto resume = [&]() -> GameScript {
         MissionChoice resumed = cLandfall;
