@@ -18,6 +18,7 @@ constexpr KZStatInfo cStatInfos[] = {
 
 constexpr u32 cBlockVersion = 2;
 constexpr u32 cUnwrittenSaveOptions = 1;
+constexpr size_t cMostValuesInList = 65536; // one a second for 18 hours
 
 const KZStatInfo* FindInfo(KZStat stat) {
     const auto found = std::lower_bound(std::begin(cStatInfos), std::end(cStatInfos), stat,
@@ -45,6 +46,11 @@ void Increment(Players& players, u32 playerId, const Key& key, f32 amount, f32 m
         KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
                     "Trying to increment stat value before it exists - Inserting for you.");
     players[playerId][key] = amount;
+}
+
+void Append(KZArray<f32>* values, f32 value) {
+    if (values->size() < cMostValuesInList)
+        values->push_back(value);
 }
 
 template <class Players, class Change>
@@ -173,7 +179,7 @@ KZArray<f32> KZStatsManager::GetStatArray(u32 playerId, KZStat stat) const {
 
 void KZStatsManager::AppendStatArrayValue(u32 playerId, KZStat stat, f32 value) {
     if (mStatsEnabled)
-        mPlayerStatArrays[playerId][stat].push_back(value);
+        Append(&mPlayerStatArrays[playerId][stat], value);
 }
 
 void KZStatsManager::SetStatArray(u32 playerId, KZStat stat, const KZArray<f32>& values) {
@@ -201,7 +207,7 @@ KZArray<f32> KZStatsManager::GetNamedStatArray(u32 playerId, const KZString& nam
 
 void KZStatsManager::AppendNamedStatArrayValue(u32 playerId, const KZString& name, f32 value) {
     if (mStatsEnabled)
-        mPlayerNamedStatArrays[playerId][name].push_back(value);
+        Append(&mPlayerNamedStatArrays[playerId][name], value);
 }
 
 void KZStatsManager::SetNamedStatArray(u32 playerId, const KZString& name, const KZArray<f32>& values) {

@@ -8,6 +8,8 @@
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 namespace {
 
@@ -18,6 +20,9 @@ constexpr u32 cMaxPointerDepth = 16384;
 // The most memory that an array's elements may take for each byte that is left in the stream.
 constexpr u64 cMaxGrowth = 64;
 constexpr u64 cFreeGrowth = 64 * 1024;
+
+// No larger number is accepted from another player, so that distances between points remain finite.
+constexpr f64 cLargestUntrustedNumber = 1e15;
 
 constexpr u32 cMessageTarget = KZClassTable::cRows[KZClassTable::Find("KZMessageTarget")].mTypeHash;
 
@@ -47,6 +52,20 @@ template <u32 Size, u32 Count = 1>
     if (context->mSwapBytes)
         return SerializeSwapped(stream, isWriting, numbers, Size, Count);
     return isWriting ? stream->Write(numbers, Size * Count) : stream->Read(numbers, Size * Count);
+}
+
+template <class Number, u32 Count = 1>
+[[gnu::always_inline]] inline bool SerializeFloats(KZSerializeContext* context, KZStream* stream,
+                                                   bool isWriting, void* numbers) {
+    if (isWriting || !context->mIsUntrusted) [[likely]]
+        return SerializeNumbers<sizeof(Number), Count>(context, stream, isWriting, numbers);
+    std::array<Number, Count> values;
+    const auto isAcceptable = [](Number value) { return std::abs(value) <= cLargestUntrustedNumber; };
+    if (!SerializeNumbers<sizeof(Number), Count>(context, stream, false, values.data()) ||
+        !std::ranges::all_of(values, isAcceptable))
+        return false;
+    std::ranges::copy(values, static_cast<Number*>(numbers));
+    return true;
 }
 
 bool SerializeBool(KZStream* stream, bool isWriting, bool* member) {
@@ -298,18 +317,21 @@ bool SerializeMember(const KZStoredType& type, KZSerializeContext* context, KZSt
             return SerializeNumbers<2>(context, stream, isWriting, member);
         case KZStoredForm::U32:
         case KZStoredForm::I32:
-        case KZStoredForm::F32:
             return SerializeNumbers<4>(context, stream, isWriting, member);
+        case KZStoredForm::F32:
+            return SerializeFloats<f32>(context, stream, isWriting, member);
         case KZStoredForm::U64:
-        case KZStoredForm::F64:
             return SerializeNumbers<8>(context, stream, isWriting, member);
+        case KZStoredForm::F64:
+            return SerializeFloats<f64>(context, stream, isWriting, member);
         case KZStoredForm::Vector2:
-            return SerializeNumbers<4, 2>(context, stream, isWriting, member);
+            return SerializeFloats<f32, 2>(context, stream, isWriting, member);
         case KZStoredForm::Vector3:
+            return SerializeFloats<f32, 3>(context, stream, isWriting, member);
         case KZStoredForm::Vector3Int:
             return SerializeNumbers<4, 3>(context, stream, isWriting, member);
         case KZStoredForm::Color:
-            return SerializeNumbers<4, 4>(context, stream, isWriting, member);
+            return SerializeFloats<f32, 4>(context, stream, isWriting, member);
         case KZStoredForm::RectInt:
             return SerializeNumbers<8, 2>(context, stream, isWriting, member);
         case KZStoredForm::String:

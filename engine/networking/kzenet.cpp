@@ -13,6 +13,8 @@ namespace {
 
 constexpr u32 cCategory = static_cast<u32>(KZAllocationCategory::Networking);
 
+constexpr u32 cLongestGoodbye = 250; // in milliseconds
+
 // A connectionless datagram begins with these bytes, which no ENet packet does.
 constexpr u8 cDatagramMark[4] = {};
 
@@ -203,7 +205,11 @@ public:
         enet_host_bandwidth_limit(mHost, incoming, outgoing);
     }
     void NotifyPeersOfShutdown() override {
-        enet_host_flush(mHost);
+        // A peer drops what arrives together with the goodbye, and that may be the result of the match.
+        const auto isWaiting = [](const auto& connection) { return connection->GetNumWaitingPackets() > 0; };
+        const u32 start = enet_time_get();
+        while (std::ranges::any_of(mConnections, isWaiting) && enet_time_get() - start < cLongestGoodbye)
+            Service(10);
         for (const auto& connection : mConnections)
             connection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
     }

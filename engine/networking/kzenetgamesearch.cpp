@@ -67,7 +67,7 @@ void KZENetGameSearch::SendServerStatus() {
 void KZENetGameSearch::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::NetGameRequestHostStatus) {
         const KZNetworkGame* game = KZGetNetworkGame();
-        if (game->IsServer() && game->IsDirect() && game->GetNumConnections() == 0)
+        if (game->IsServer() && game->IsDirect() && game->HasRoom())
             SendServerStatus();
     } else if (const auto* data = KZRead<MessageType::NetGameHostStatus>(message)) {
         RecordAnswer(*data);

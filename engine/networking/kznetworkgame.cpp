@@ -17,6 +17,8 @@ constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr u32 cMostRawData = 16 * 1024 * 1024;
 constexpr f32 cSearchPeriod = 10.0f;
 constexpr i32 cNumPlayers = 2;
+// Places in which others can ask for that of an idle client.
+constexpr u32 cNumSparePlaces = 7;
 // By default, ENet times out after 5 seconds on a fast network, which loading may exceed, and after a minute
 // on a slow one.
 constexpr u32 cTimeoutMilliseconds = 14000;
@@ -54,6 +56,7 @@ void KZNetworkGame::Initialize() {
 void KZNetworkGame::RegisterMessages() {
     Subscribe(MessageType::NetGameSearchResultsUpdated);
     Subscribe(MessageType::CloudDownloadSuccess);
+    Subscribe(MessageType::CloudDownloadFail);
 }
 
 // The status.
@@ -177,8 +180,11 @@ void KZNetworkGame::StartServer(u16 port) {
     Stop(0);
     KZLogPrintf(cLog, KZLogLevel::Info, "Starting network server.");
     mIsDirect = !KZGetCurrentLobby();
-    gpNetworkManager->CreateServerHost(mIsDirect ? KZNetworkHostProvider::ENet : KZNetworkHostProvider::Steam,
-                                       this, port, cNumPlayers - 1, 0, 0);
+    if (mIsDirect)
+        gpNetworkManager->CreateServerHost(KZNetworkHostProvider::ENet, this, port,
+                                           cNumPlayers - 1 + cNumSparePlaces, 0, 0);
+    else
+        gpNetworkManager->CreateServerHost(KZNetworkHostProvider::Steam, this, port, cNumPlayers - 1, 0, 0);
     if (!GetHost())
         return NetworkConnectionError("Failed to start network server.");
     mIsServer = true;
@@ -271,6 +277,12 @@ void KZNetworkGame::Stop(u32 reason) {
 void KZNetworkGame::OnConnect(const KZNetworkEvent& event) {
     KZLogPrintf(cLog, KZLogLevel::Info, "Handling connect: %s", event.mConnection->GetName().GetUtf8Ptr());
     event.mConnection->SetTimeout(cTimeoutMilliseconds, cTimeoutMilliseconds);
+    if (mMachine && HasRoom() && mMachine->GetConnection() != event.mConnection) {
+        KZLogPrintf(cLog, KZLogLevel::Info, "The idle client %s makes room.", GetPeerName().GetUtf8Ptr());
+        if (KZNetworkConnection* idle = mMachine->GetConnection())
+            idle->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
+        mMachine.reset();
+    }
     if (mMachine && mMachine->GetConnection() == event.mConnection)
         KZLogPrintf(cLog, KZLogLevel::Error, "Duplicate connection");
     else if (mMachine || mStopRequested)
@@ -297,6 +309,12 @@ void KZNetworkGame::OnDisconnect(const KZNetworkEvent& event) {
 void KZNetworkGame::Update(f32 deltaTime) {
     if (mStopRequested)
         return Stop(mStopReason);
+    if (mMachine && mMachine->IsMissionMissing()) {
+        KZLogPrintf(cLog, KZLogLevel::Warning, "The mission \"%s\" cannot be played here.",
+                    mSettings.mMissionName.GetUtf8Ptr());
+        GetListener().OnMissionMissing();
+        Reset();
+    }
     if (mMachine) {
         mMachine->Update(deltaTime);
         UpdateReplication(deltaTime);
@@ -372,7 +390,8 @@ void KZNetworkGame::HandleMessage(KZMessage* message) {
                                source->GetName().GetUtf8Ptr(),
                                KZMessageManager::GetMessageTypeName(message->mType));
     }
-    if (mMachine && (payload || message->mType == MessageType::CloudDownloadSuccess))
+    if (mMachine && (payload || message->mType == MessageType::CloudDownloadSuccess ||
+                     message->mType == MessageType::CloudDownloadFail))
         mMachine->HandleMessage(message);
     if (mMachine && payload && !message->IsHandled()) {
         HandleReplicationMessage(message);

@@ -26,14 +26,18 @@ public:
     virtual void UpdateSession() {}
     // Returns the asset name of the mission that the server offers, or an empty string until it is chosen.
     virtual KZString GetMissionName() const { return {}; }
+    // Returns false for a mission that a client cannot play with its server.
+    virtual bool IsMissionPlayable(const KZString& /*name*/) const { return true; }
     // Returns true once the mission has loaded far enough to handle game messages.
     virtual bool IsWorldReady() const { return false; }
     virtual void OnStateEntered(KZStateMachineConnection::StateId /*id*/) {}
-    // Called on a client for each game message from the server. Returning true means that the listener
-    // delivers the message itself later.
+    // Called for each game message from the peer. Returning true means that the listener has refused the message, or
+    // delivers it itself later.
     virtual bool HoldBack(const KZMessage& /*message*/) { return false; }
     // The client of a direct game has asked for new settings after a match.
     virtual void OnPeerWantsAnotherMatch() {}
+    // The server has chosen a mission that is not playable. The session ends next.
+    virtual void OnMissionMissing() {}
     // The session has ended, or could not begin, although this machine did not ask for that.
     virtual void OnSessionLost() {}
 };
@@ -76,6 +80,8 @@ public:
     bool IsAuthority() const { return !mFollowsHostsWorld && (GetNumLobbyMembers() < 2 || IsServer()); }
     // Returns true if the session runs over ENet, without a lobby.
     bool IsDirect() const { return mIsDirect; }
+    // Returns true if another client may connect to this server.
+    bool HasRoom() const { return !mMachine || (mIsDirect && mMachine->IsIdle()); }
     // Returns a name to show to the player, or an empty string without a connection.
     KZString GetPeerName() const;
 
@@ -151,6 +157,7 @@ private:
     bool MaySendToPeer(const KZMessage& message, const KZMessageData_PropagatedMessage& payload) const;
     void UpdateReplication(f32 deltaTime);
     void HandleReplicationMessage(KZMessage* message);
+    void StartRefreshWhenDue();
     void HandleGameState(KZMessageData_NetworkGameState* state);
     u8 GetStateFlags() const { return mSessionCounter & 1 ? 2 : 0; }
 

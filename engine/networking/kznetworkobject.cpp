@@ -39,6 +39,7 @@ bool KZNetworkObject::SerializeMembers(KZSerializeContext* context, KZStream* st
 
 void KZNetworkObject::SerializeSnapshot(KZSnapshotKind kind, KZStream* stream, bool isWriting) {
     KZSerializeContext context;
+    context.mIsUntrusted = !isWriting; // Only another machine sends snapshots.
     RuntimeHandle handle = mOwner ? mOwner->GetHandle() : cNoHandle;
     bool ok = stream->SetPosition(0) && stream->SerializeBytes(&handle, sizeof handle, isWriting) &&
               stream->SerializeBytes(&kind, sizeof kind, isWriting);

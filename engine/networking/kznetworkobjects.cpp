@@ -14,6 +14,8 @@ namespace {
 constexpr u64 cSnapshotSize = 10240;
 // The highest handle that the authority may assign. This machine's next ones follow it, and must not wrap around.
 constexpr RuntimeNetworkHandle cHighestAssignedHandle = 0x7FFFFFFF;
+// The authority may not fill this machine's memory with objects. A match has some hundreds of them.
+constexpr u32 cMostObjectsFromAuthority = 4096;
 
 // Both sides post to their own object manager, and the network game decides which machine gets the message.
 template <MessageType Type, class Payload>
@@ -181,6 +183,9 @@ void KZObjectManager::HandleNetworkObjectCreate(const KZMessageData_NetworkObjec
     const KZClassType* type = KZClassTypes::FindByTypeHash(static_cast<u32>(payload.mObjectType));
     if (!KZ_ASSERT(type && IsReplicated(type), "Unknown class type: %d", payload.mObjectType))
         return;
+    if (GetNumNetworkObjects() >= cMostObjectsFromAuthority)
+        return KZLogPrintf(KZLogCategory::Network, KZLogLevel::Warning,
+                           "There are too many network objects for another one.");
     const bool isValid = IsNetworkHandle(payload.mHandle) && payload.mHandle <= cHighestAssignedHandle;
     if (!KZ_ASSERT(isValid, "Invalid network handle") ||
         !KZ_ASSERT(!GetObjectByHandle(payload.mHandle), "NetworkHandle collision"))

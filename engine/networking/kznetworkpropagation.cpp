@@ -10,6 +10,7 @@ namespace {
 
 constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr f32 cGameStatePeriod = 0.05f;
+constexpr f32 cRefreshPeriod = 5.0f; // at least; sending all network objects takes time and memory
 
 KZApplicationMode* GetCurrentMode() {
     return gpGameManager ? gpGameManager->GetCurrentMode() : nullptr;
@@ -50,8 +51,8 @@ void KZNetworkGame::Propagate(KZMessage* message) {
                         "STATE ERROR - Message (%s) received before we have finished loading and received "
                         "netgamestart",
                         typeName);
-        else if (!mIsServer)
-            isLocal = !GetListener().HoldBack(*message);
+        else
+            isLocal = mMachine->MayReceive(message->mType) && !GetListener().HoldBack(*message);
     } else if (mIsServer) {
         isRemote = flags & cNetMessageFlagMask_SendFromServer;
     } else if (mMachine) {
@@ -114,6 +115,7 @@ void KZNetworkGame::UpdateReplication(f32 deltaTime) {
         mAwaitingRefresh = false;
         PostToPeer<MessageType::NetworkObjectReadyForRefresh>(mMachine->GetConnection());
     }
+    StartRefreshWhenDue();
     KZApplicationMode* mode = GetCurrentMode();
     if (!mIsServer || !mode || !mode->QueryNetworkGame() || (mGameStateTimer += deltaTime) < cGameStatePeriod)
         return;
@@ -151,6 +153,15 @@ void KZNetworkGame::RequestRefresh() {
         PostToPeer<MessageType::NetworkObjectRefreshAll>(mMachine->GetConnection());
 }
 
+void KZNetworkGame::StartRefreshWhenDue() {
+    if (!mMachine->mWantsRefresh || mMachine->mSecondsUntilRefresh > 0.0f)
+        return;
+    mMachine->mWantsRefresh = false;
+    mMachine->mSecondsUntilRefresh = cRefreshPeriod;
+    mMachine->mRefreshingNetworkObjects = true;
+    PostToPeer<MessageType::NetworkObjectDeleteAll>(mMachine->GetConnection());
+}
+
 // The delivery flags ensure that each of these messages reaches only the side that it is meant for.
 void KZNetworkGame::HandleReplicationMessage(KZMessage* message) {
     KZNetworkConnection* connection = mMachine->GetConnection();
@@ -160,10 +171,11 @@ void KZNetworkGame::HandleReplicationMessage(KZMessage* message) {
     if (KZMessageData_NetworkGameState* state = KZRead<MessageType::NetGameState>(message)) {
         HandleGameState(state);
     } else if (message->mType == MessageType::NetworkObjectRefreshAll) {
-        if (std::exchange(mMachine->mRefreshingNetworkObjects, true))
+        if (mMachine->mWantsRefresh || mMachine->mRefreshingNetworkObjects)
             return log("Ignoring NetworkObjectRefreshAll because the client is already refreshing.");
         log("Client requesting NetworkObjectRefreshAll ");
-        PostToPeer<MessageType::NetworkObjectDeleteAll>(connection);
+        mMachine->mWantsRefresh = true;
+        StartRefreshWhenDue();
     } else if (message->mType == MessageType::NetworkObjectDeleteAll) {
         KZLogPrintf(cLog, KZLogLevel::Info, "Received NetworkObjectDeleteAll");
         mAwaitingRefresh = true;

@@ -16,6 +16,13 @@ using enum StateId;
 constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr f32 cSettingsRequestPeriod = 3.0f;
 
+// The most messages of one type that a peer may send in a second. A player cannot press keys as fast as this. A host
+// reports without limit what happens to the mobs, but each of the other effects creates something new.
+constexpr u32 cMostRequests = 100, cMostEffects = 200;
+constexpr MessageType cEffects[] = {MessageType::SpawnMobTeleportBeamAtPos,
+                                    MessageType::SpawnParticleEffectAtPos, MessageType::TriggerPositionEvent,
+                                    MessageType::FireSpecialWeapon};
+
 KZUserStorage* GetUserStorage() {
     return gpOnlineManager ? gpOnlineManager->GetUserStorage() : nullptr;
 }
@@ -46,8 +53,27 @@ Connection::Connection(KZNetworkGame& game, KZNetworkConnection* connection, boo
     GoTo(first);
 }
 
+void Connection::OnUpdate(f32 deltaTime) {
+    mSecondsUntilRefresh -= deltaTime;
+    if ((mSecond += deltaTime) < 1.0f)
+        return;
+    mSecond = 0.0f;
+    mReceived.clear();
+}
+
+bool Connection::MayReceive(MessageType type) {
+    const bool isFromServer = mConnection && mConnection->mIsToServer;
+    if (isFromServer && std::ranges::count(cEffects, type) == 0)
+        return true;
+    return ++mReceived[type] <= (isFromServer ? cMostEffects : cMostRequests);
+}
+
 void Connection::EnterState(StateId id) {
     if (id == ClientLoading) {
+        if (!mGame.GetListener().IsMissionPlayable(mGame.mSettings.mMissionName)) {
+            mIsMissionMissing = true;
+            return;
+        }
         gpObjectManager->DeleteAllNetworkObjects();
     } else if (id == ClientRunning) {
         mGame.SetStatus(KZNetworkGame::Status::Started);
@@ -90,6 +116,8 @@ void Connection::UpdateState(StateId id, f32 deltaTime) {
                         mConnection->GetName().GetUtf8Ptr());
         else if (!mGame.GetListener().GetMissionName().IsEmpty())
             GoTo(ServerExchangeSettings);
+    } else if (id == ServerExchangeSettings) {
+        mSecondsWithoutAnswer += deltaTime;
     } else if (id == ServerLoading && mGame.GetListener().IsWorldReady()) {
         GoTo(ServerWaitingToStart);
     }
@@ -116,6 +144,8 @@ void Connection::HandleMessageInState(StateId id, KZMessage* message) {
 }
 
 void Connection::HandleSettings(KZMessage* message) {
+    if (message->mType == MessageType::CloudDownloadFail && mHasSettings)
+        mIsMissionMissing = true;
     if (const auto* download = KZRead<MessageType::CloudDownloadSuccess>(message); download && mHasSettings) {
         message->SetHandled();
         if (std::get<u64>(*download) == 0)
@@ -139,9 +169,17 @@ void Connection::HandleSettings(KZMessage* message) {
     }
     auto* context = KZCreate<KZRemoteStorageContext>();
     *context = settings->mStorageContext;
-    if ((context = storage->RegisterContext(context, true, false)))
+    // Only this player may change this player's own files.
+    const u64 owner = context->mUserID;
+    if (owner == 0 || owner == gpOnlineManager->GetCurrentUser()->GetUserId()) {
+        gpObjectManager->AddToDeleteList(context);
+        context = nullptr;
+    }
+    if (context && (context = storage->RegisterContext(context, true, false)))
         storage->RetrieveRemoteFiles(context, false, MessageType::CloudDownloadSuccess,
                                      MessageType::CloudDownloadFail);
+    else
+        mIsMissionMissing = true;
 }
 
 } // namespace KZStateMachineConnection

@@ -33,7 +33,18 @@ public:
     KZNetworkConnection* GetConnection() const { return mConnection; }
     // Marks the message as handled if the current state consumes it.
     void HandleMessage(KZMessage* message) { UpdateSecondary(message); }
+    void OnUpdate(f32 deltaTime) override;
 
+    // Returns true if the server has chosen a mission that this machine cannot play.
+    bool IsMissionMissing() const { return mIsMissionMissing; }
+    // Returns true if the client has had the settings for so long that it could have loaded the mission.
+    bool IsIdle() const { return mSecondsWithoutAnswer > cSecondsToLoad; }
+    // Counts a game message from the peer. Returns false if it must be dropped, because the peer sends more of its type
+    // than it could need.
+    bool MayReceive(MessageType type);
+
+    bool mWantsRefresh = false;     // The client has asked for all network objects.
+    f32 mSecondsUntilRefresh = 0.0; // until the next refresh may begin
     bool mRefreshingNetworkObjects; // While set, the client is not told about network objects.
     bool mLoaded = false;           // Game messages are neither sent nor accepted until this is set.
     u16 mGameStateSequence = 0;
@@ -42,6 +53,8 @@ public:
 
 private:
     class ConnectionState;
+
+    static constexpr f32 cSecondsToLoad = 30.0f;
 
     void GoTo(StateId id) { SetPendingState(mStatesById[id]); }
     void EnterState(StateId id);
@@ -53,7 +66,11 @@ private:
     KZSafePtr<KZNetworkConnection> mConnection;
     KZMap<StateId, KZState*> mStatesById;
     f32 mSettingsRequestTimer = 0.0f;
+    f32 mSecondsWithoutAnswer = 0.0f;
+    KZMap<MessageType, u32> mReceived; // in the current second
+    f32 mSecond = 0.0f;
     bool mHasSettings = false;
+    bool mIsMissionMissing = false;
 };
 
 } // namespace KZStateMachineConnection

@@ -275,7 +275,8 @@ void GameplayMode::Update(f32 deltaTime) {
     if (IsCheckpointBackPending() && mGameWorldReady && !mLoadingCheckpoint &&
         !(gpGameUI && gpGameUI->IsCheckpointLoadOpening()))
         GoBackCheckpoints(std::exchange(mPendingCheckpointBack, 0), mPendingCheckpointBackPause);
-    UpdatePowerCoreStats(*this);
+    if (!mOutcome.mMissionEnded) // What happens after the decision must not contradict it.
+        UpdatePowerCoreStats(*this);
     if (std::exchange(mBasePathGraphReady, false))
         mPaths.FinishPathGraphs(GetWorld(), GetHandle());
 

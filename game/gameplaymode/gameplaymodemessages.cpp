@@ -105,6 +105,8 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
     } else if (message->mType == ActiveCommandersChanged) {
         ActivateSelectedCommander();
     } else if (message->mType == MessageBoxButtonPressed && mLoader.HasFailed()) {
+        if (IsOnline())
+            KZPost<MultiplayerLeaveLobby>(GetHandle(), cSubscribers, KZString(""), false);
         ReturnToMenu();
     }
 }
@@ -207,9 +209,12 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
 }
 
 void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {
+    if (mOutcome.mWinners) // A mission ends only once, whatever another machine says.
+        return;
     mOutcome.AwardPlaytime(GetMissionTime(), 0.0f, GetHandle());
     gpMessageManager->CancelMessages(MobSpawn, cNoHandle);
-    const bool hasWon = MissionOutcome::ReadResult(result);
+    const bool hasWon = mOutcome.ReadResult(result);
+    gGameStats->LimitWhatTheHostReported();
     mLeaderboards->OnMissionEnded(1, hasWon);
     if (hasWon)
         MissionOutcome::AwardMedal(*this, GetHandle());

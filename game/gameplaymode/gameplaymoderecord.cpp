@@ -94,6 +94,7 @@ bool GameplayMode::Serialize(KZSerializeContext* context, KZStream* stream, bool
         (version < 5 || gItemSystem->SerializeActiveItems(context, stream, isWriting));
     if (!isWriting)
         mOutcome.mMissionEnded = false; // An end that was saved is found, and announced, again.
+    mOutcome.mWinners.reset();
     return ok;
 }
 

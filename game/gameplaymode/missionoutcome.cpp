@@ -115,6 +115,7 @@ bool MissionOutcome::ReadResult(const KZMessageData_MissionEnded& result) {
         SetSentScore(1, result.mHostPlayerScore);
         SetSentScore(2, result.mClientPlayerScore);
     }
+    mWinners = result.mWinningPlayers;
     return result.mWinningPlayers & GetLocalPlayerId();
 }
 

@@ -5,6 +5,8 @@
 
 #include "engine/core/kzruntimehandle.h"
 
+#include <optional>
+
 class GameSession;
 struct KZMessageData_MissionEnded;
 struct MissionDescription;
@@ -15,14 +17,15 @@ const char* ChooseMedal(const MissionDescription& mission, f32 score);
 struct MissionOutcome {
     // Takes one fixed step, and posts MissionEnded once.
     void CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender);
-    // Takes over the authority's scores, and returns whether this machine's player has won.
-    static bool ReadResult(const KZMessageData_MissionEnded& result);
+    // Takes over the authority's scores and winners, and returns whether this machine's player has won.
+    bool ReadResult(const KZMessageData_MissionEnded& result);
     static void AwardMedal(const GameSession& session, RuntimeHandle sender);
     // Credits one threshold's worth of play time once more than that has accumulated. A threshold of 0 credits all of
     // it.
     void AwardPlaytime(f32 missionTime, f32 threshold, RuntimeHandle sender);
 
     bool mMissionEnded = false;
+    std::optional<u32> mWinners; // one bit for each, once the end has been announced
     f32 mMissionEndDelay = 5.0f; // seconds between the end and its announcement
     f32 mTimeSinceStart = -1.0f; // It counts from the message Start on.
     f32 mCreditedPlaytime = 0.0f;

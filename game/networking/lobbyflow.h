@@ -32,7 +32,9 @@ public:
     KZString GetMissionName() const override { return mMissionName; }
     bool IsWorldReady() const override;
     void OnStateEntered(KZStateMachineConnection::StateId id) override;
-    bool HoldBack(const KZMessage& message) override { return mTowerBacklog.Hold(message); }
+    bool IsMissionPlayable(const KZString& assetName) const override;
+    void OnMissionMissing() override;
+    bool HoldBack(const KZMessage& message) override;
     void OnPeerWantsAnotherMatch() override { mPeerWantsAnotherMatch = true; }
     void OnSessionLost() override;
 
@@ -61,6 +63,7 @@ private:
     KZString mPartnerName;
     bool mIsWorldReady = false;
     bool mIsWaitingShown = false;
-    bool mWantsAnotherMatch = false, mPeerWantsAnotherMatch = false; // in a direct game
+    bool mWantsAnotherMatch = false;
+    bool mPeerWantsAnotherMatch = false;          // in a direct game
     std::optional<GameSelections> mOwnSelections; // what the player had chosen for playing alone
 };

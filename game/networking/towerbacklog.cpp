@@ -12,6 +12,7 @@ namespace {
 using enum MessageType;
 
 constexpr f32 cLongestWait = 10.0f; // so that a decision that cannot be carried out does not block the others
+constexpr u32 cMostEntries = 1000;  // more than a player could cause in that time
 
 // Returns null if the message is not about a pad.
 const KZVector3* GetBuildPosition(const KZMessage& message) {
@@ -38,6 +39,8 @@ bool IsPadReady(const KZMessage& message) {
 bool TowerBacklog::Hold(const KZMessage& message) {
     if (!GetBuildPosition(message) || (mEntries.empty() && IsPadReady(message)))
         return false;
+    if (mEntries.size() >= cMostEntries)
+        return true;
     std::unique_ptr<KZMessageDataBase> copy(KZNewMessageData(message.mType));
     copy->CopyFrom(message.mData);
     static_cast<KZMessageData_PropagatedMessage*>(copy->GetNetworkData())->mPropagated = true;

@@ -8,7 +8,7 @@
 
 class TowerBacklog {
 public:
-    // Takes a message from the host. Returns true if it keeps a copy for later.
+    // Takes a message from the host. Returns true if it keeps a copy for later, or has no room for it.
     bool Hold(const KZMessage& message);
     // Delivers the messages that can be carried out by now.
     void Update();

@@ -20,6 +20,7 @@ namespace {
 
 constexpr u32 cInstancesPerSlice = 64;
 constexpr u32 cMostStepsPerFrame = 8;
+constexpr u32 cMostInstances = 10000; // that can be started with PlayEffect
 constexpr u32 cGustCells[] = {32, 32, 4};
 
 // During a rest, an effect and a camera together should come no closer than the margin. A camera that has moved or
@@ -152,6 +153,8 @@ bool KZParticleSystem::WouldGoUnseen(const KZParticleEffectData& effect, const K
 void KZParticleSystem::PlayEffect(KZParticleEffectData* effect, const KZVector3& position, f32 scale,
                                   const KZVector3& up) {
     if (!KZ_ASSERT(effect, "Can't play an effect with a null effect data pointer!"))
+        return;
+    if (GetInstanceCount() >= cMostInstances) // Nobody would notice one more.
         return;
     KZParticleEffectInstance* instance = CreateInstance(effect, false);
     if (!KZ_ASSERT(instance, "Failed to create a particle effect instance!"))

@@ -4,6 +4,7 @@
 #include "engine/fileio/xmlparser/kzxmlparser.h"
 #include "engine/messages/kzmessagetypes.h"
 #include "engine/utilities/debug/kzloglimit.h"
+#include "engine/utilities/debug/kzlogrepeats.h"
 
 #include <algorithm>
 #include <cstdarg>
@@ -76,6 +77,14 @@ const char* const cLevelNames[] = {"", "error", "warning", "info", "verbose"};
 
 thread_local bool tIsLogging = false;
 
+// The log's own listeners get only the first of many lines that are alike, and then their number.
+constexpr const char *cScreen = "Screen", *cDebugger = "Debugger", *cFile = "File";
+KZLogRepeats sRepeats; // guarded by the log's lock
+
+bool SkipsRepeats(const KZString& listenerName) {
+    return listenerName == cScreen || listenerName == cDebugger || listenerName == cFile;
+}
+
 void WriteToDebugger(const char* text) {
     std::fprintf(stderr, "%s\n", text);
 }
@@ -131,19 +140,23 @@ KZLog::KZLog()
     : mStart(std::chrono::steady_clock::now()), mMessageLevels(cNumMessageTypes, KZLogLevel::Info) {
     std::fill(std::begin(mCategoryLevels), std::end(mCategoryLevels), KZLogLevel::Info);
     ReadLevels();
-    AddListener("Screen", [this](KZLogCategory category, KZLogLevel level, const char* text) {
+    AddListener(cScreen, [this](KZLogCategory category, KZLogLevel level, const char* text) {
         KZScopedLock lock(mQueueLock);
         if (mQueue.size() == cMostQueuedLines)
             mQueue.pop_front();
         mQueue.push_back({text, category, level});
     });
-    AddListener("Debugger", [](KZLogCategory, KZLogLevel, const char* text) { WriteToDebugger(text); });
+    AddListener(cDebugger, [](KZLogCategory, KZLogLevel, const char* text) { WriteToDebugger(text); });
     OpenFile();
 }
 
 KZLog::~KZLog() {
-    if (mpFile)
-        std::fclose(mpFile);
+    const KZArray<KZLogLine> summaries = sRepeats.TakeSummaries(GetSeconds(), true);
+    if (!mpFile)
+        return;
+    for (const KZLogLine& line : summaries)
+        std::fprintf(mpFile, "%s\n", line.mText.GetUtf8Ptr());
+    std::fclose(mpFile);
 }
 
 void KZLog::ReadLevels() {
@@ -182,7 +195,7 @@ void KZLog::OpenFile() {
         mFileNumber = 0;
         return;
     }
-    AddListener("File", [this](KZLogCategory, KZLogLevel, const char* text) {
+    AddListener(cFile, [this](KZLogCategory, KZLogLevel, const char* text) {
         std::fprintf(mpFile, "%s\n", text);
         std::fflush(mpFile);
     });
@@ -199,11 +212,20 @@ bool KZLog::ShouldLogMessage(MessageType type, KZLogLevel level) const {
 void KZLog::Output(KZLogCategory category, KZLogLevel level, const char* text) {
     KZScopedLock lock(mLock);
     const bool wasLogging = std::exchange(tIsLogging, true);
+    const f64 now = GetSeconds();
+    const KZArray<KZLogLine> summaries = sRepeats.TakeSummaries(now);
+    const bool isRepeat = level < KZLogLevel::Verbose && !sRepeats.Pass(category, level, text, now);
     for (ListenerEntry& listener : mListeners) {
-        if (level > listener.mLevel || listener.mIsRunning)
+        if (listener.mIsRunning)
             continue;
         listener.mIsRunning = true;
-        listener.mFunction(category, level, text);
+        const bool skipsRepeats = SkipsRepeats(listener.mName);
+        for (const KZLogLine& line : summaries) {
+            if (skipsRepeats && line.mLevel <= listener.mLevel)
+                listener.mFunction(line.mCategory, line.mLevel, line.mText.GetUtf8Ptr());
+        }
+        if (level <= listener.mLevel && !(skipsRepeats && isRepeat))
+            listener.mFunction(category, level, text);
         listener.mIsRunning = false;
     }
     tIsLogging = wasLogging;

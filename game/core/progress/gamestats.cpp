@@ -78,6 +78,23 @@ constexpr Total cTotals[] = {
      KZStat::TotalMasterKeyEventActivatedCountMP},
 };
 
+// A host can report anything, but the client's totals and its place on the leaderboards last. For each second of a
+// match, these are about ten times what good players reach.
+constexpr std::pair<KZStat, f32> cMostPerSecond[] = {
+    {KZStat::Score, 1000.0f},
+    {KZStat::TowersDamageDone, 100000.0f},
+    {KZStat::MobsNumSpawned, 10.0f},
+    {KZStat::MobsNumDestroyed, 10.0f},
+    {KZStat::MobsNumDestroyedWithCores, 10.0f},
+    {KZStat::MobBossNumDestroyed, 1.0f},
+    {KZStat::TowersBuilt, 5.0f},
+    {KZStat::TowersUpgraded, 5.0f},
+    {KZStat::TowersSold, 5.0f},
+    {KZStat::TowerItemsApplied, 5.0f},
+    {KZStat::NumPowerCoreRecovered, 5.0f},
+    {KZStat::MaxCoreRecaptureFrenzyCount, 1.0f},
+};
+
 struct TowerKind {
     KZString mType;
     u32 mLevel;
@@ -240,6 +257,16 @@ void GameStats::OnMissionEnded() {
     if (gpGameSession) {
         DumpStats();
         gpStatsManager->DumpStats(gpGameSession->IsDuplicatedLevel() ? ~0u : 1);
+    }
+}
+
+void GameStats::LimitWhatTheHostReported() const {
+    if (IsAuthority())
+        return;
+    for (const auto& [stat, mostPerSecond] : cMostPerSecond) {
+        for (const u32 player : {1u, 2u})
+            gpStatsManager->SetStatValue(
+                player, stat, KZClamp(GetStat(player, stat), 0.0f, mostPerSecond * GetMissionTime()));
     }
 }
 

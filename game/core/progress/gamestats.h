@@ -15,6 +15,9 @@ public:
     void OnPlayingStarted();
     void FixedUpdate(f32 deltaTime);
     void OnMissionEnded();
+    // Reduces what a client has heard from its host to what a match of this length could bring. Call it before the
+    // statistics are used.
+    void LimitWhatTheHostReported() const;
 
     // The queries are about player 1, and return 0 for what was never recorded.
 

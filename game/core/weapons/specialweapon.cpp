@@ -161,6 +161,11 @@ void SpecialWeapon::SetState(SpecialWeaponState state) {
 
 // Aiming and firing.
 
+bool SpecialWeapon::CanFire() const {
+    return mState <= SpecialWeaponState::Charging || (mState == SpecialWeaponState::Firing && mDescription &&
+                                                      mDescription->mAllowRetargetingWhileFiring);
+}
+
 bool SpecialWeapon::CastGroundRay(const KZVector3& target) {
     GameWorld* world = mGameWorld ? mGameWorld.Get() : GetSessionWorld();
     if (!world || !mDescription)

@@ -36,6 +36,8 @@ public:
     bool CanFireAtTarget();
 
     SpecialWeaponState GetState() const { return mState; }
+    // Returns false while the weapon cools down, and while it fires unless it may change its target then.
+    bool CanFire() const;
     void SetState(SpecialWeaponState state);
     bool HasFired() const { return mHasFired; }
     // The flag is false only while the weapon fires. The fraction runs from 0 to 1.

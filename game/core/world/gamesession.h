@@ -11,6 +11,8 @@
 #include "engine/math/kzvector.h"
 #include "engine/utilities/kzstring.h"
 
+#include <optional>
+
 class GameWorld;
 class KZGameCamera;
 class KZGameObject3D;
@@ -46,6 +48,9 @@ public:
     MultiplayerMode GetMultiplayerMode() const;
     // Whether each of two players defends a copy of the level.
     bool IsDuplicatedLevel() const;
+
+    // The players who have won, with one bit for each. There is no value until the end has been announced.
+    virtual std::optional<u32> GetWinners() const { return std::nullopt; }
 
     // A client's score system arrives over the network and registers itself.
     virtual void SetScoreSystem(ScoreSystem* /*scoreSystem*/) {}

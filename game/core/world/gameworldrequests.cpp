@@ -13,6 +13,7 @@
 #include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
 #include "game/core/world/towerprices.h"
 
 namespace {
@@ -194,6 +195,9 @@ void GameWorld::HandleRequestFireSpecialWeapon(KZMessage* message) {
     const auto* request = KZRead<MessageType::RequestFireSpecialWeapon>(message);
     if (!HasPayload(request, "Failed to cast fire special request message") ||
         !IsFromPlayer(*message, request->mPlayerId))
+        return;
+    const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+    if (weapon && !weapon->CanFire())
         return;
     auto* broadcast = KZCreate<KZMessageData_FireSpecialWeapon>();
     broadcast->mPlayerId = request->mPlayerId;

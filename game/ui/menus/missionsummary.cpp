@@ -71,15 +71,23 @@ void AddLine(const TimelineGraph& graph, u32 playerId, i32 color) {
     }
 }
 
+// A match between rivals remains one when the other player has left.
+bool IsMatch() {
+    return gpGameSession && gpGameSession->IsDuplicatedLevel();
+}
+
+bool HasTwoPlayers() {
+    return IsTwoPlayerGame() || (IsMatch() && GetStat(2, KZStat::NumPowerCoresStarting) > 0);
+}
+
 // Null in a match between rivals, where nobody earns a medal.
 const MissionDescription* GetMissionWithMedals() {
-    return gpGameSession && !gpGameSession->IsDuplicatedLevel() ? gpGameSession->GetMissionDescription()
-                                                                : nullptr;
+    return gpGameSession && !IsMatch() ? gpGameSession->GetMissionDescription() : nullptr;
 }
 
 ScoreRange GetRangeOfAllScores() {
     ScoreRange range = {INT32_MAX, 100};
-    for (u32 playerId = 1; playerId <= (IsTwoPlayerGame() ? 2 : 1); ++playerId) {
+    for (u32 playerId = 1; playerId <= (HasTwoPlayers() ? 2 : 1); ++playerId) {
         if (const KZArray<f32> scores = GetScores(playerId); !scores.empty()) {
             const ScoreRange own = GetScoreRange(scores.front(), scores.back());
             range = {std::min(range.mMin, own.mMin), std::max(range.mMax, own.mMax)};
@@ -121,7 +129,7 @@ void MissionSummary::RegisterCallbacks(const KZSceneParams& params) {
     if (mPlayerId != 0) {
         ShowGraph();
         ShowStatistics(mPlayerId, "$YOU", "Local");
-        if (IsTwoPlayerGame())
+        if (HasTwoPlayers())
             ShowStatistics(GetOtherPlayerId(), "$THEM", "Remote");
     }
     PushCursor();
@@ -144,7 +152,7 @@ void MissionSummary::ShowGraph() const {
     const TimelineGraph& graph = *mGraph.Get();
     Invoke("SetPlayerColorLocal", cLocalPlayerColor);
     Invoke("SetPlayerColorRemote", cOtherPlayerColor);
-    if (IsTwoPlayerGame())
+    if (HasTwoPlayers())
         AddLine(graph, GetOtherPlayerId(), cOtherPlayerColor);
     AddLine(graph, mPlayerId, cLocalPlayerColor);
 
@@ -169,20 +177,17 @@ void MissionSummary::ShowGraph() const {
     graph.DrawGraph();
 }
 
-const char* MissionSummary::Judge(Result mine, Result theirs, bool isCooperative) {
-    if (isCooperative)
-        return mine.mCores > 0 || theirs.mCores > 0 ? "$VICTORY" : "$DEFEAT";
-    if (mine.mCores <= 0)
-        return "$DEFEAT";
-    const auto order = std::tie(mine.mScore, mine.mCores) <=> std::tie(theirs.mScore, theirs.mCores);
-    if (theirs.mCores <= 0 || order > 0)
-        return "$VICTORY";
-    return order < 0 ? "$DEFEAT" : "$TIE";
+const char* MissionSummary::Judge(u32 winners, u32 playerId, bool areRivals) {
+    constexpr u32 cBothRivals = 3;
+    if (areRivals && winners == cBothRivals)
+        return "$TIE";
+    return winners & playerId ? "$VICTORY" : "$DEFEAT";
 }
 
+// The other machine may be gone by now, and its figures say less than the announced end.
 KZString MissionSummary::GetVictoryStatus() const {
-    return Judge(GetResult(std::max(mPlayerId, 1u)),
-                 IsTwoPlayerGame() ? GetResult(GetOtherPlayerId()) : Result(), IsOfflineMultiplayerMission());
+    return Judge(gpGameSession ? gpGameSession->GetWinners().value_or(0) : 0, std::max(mPlayerId, 1u),
+                 IsMatch());
 }
 
 KZArray<f32> MissionSummary::GetMedalScores() const {
@@ -197,7 +202,7 @@ void MissionSummary::OnPressedPlayAgain() {
         return OnPressedExit();
     if (IsMultiplayerGame())
         return KZPost<MessageType::MultiplayerReadyToPlayAgain>(GetHandle(), cSubscribers);
-    if (gpGameSession && gpGameSession->IsDuplicatedLevel()) // The rival has left.
+    if (IsMatch()) // The rival has left.
         return OnPressedExit();
     mPlaysAgain = true;
     InvokeClose();

@@ -13,8 +13,8 @@ public:
         i32 mScore = -1;
         i32 mCores = -1;
     };
-    // Returns "$VICTORY", "$DEFEAT" or "$TIE". Without another player, their result is the default one.
-    static const char* Judge(Result mine, Result theirs, bool isCooperative);
+    // Returns "$VICTORY", "$DEFEAT" or "$TIE". Both rivals have won a tie.
+    static const char* Judge(u32 winners, u32 playerId, bool areRivals);
 
     void RegisterMessages() override;
     void HandleMessage(KZMessage* message) override;

@@ -12,7 +12,7 @@ class TestSession : public KZSessionListener {
 public:
     // Keeps the latest packet in place of sending it.
     struct Connection : KZNetworkConnection {
-        void Disconnect(DisconnectMode, u32) override {}
+        void Disconnect(DisconnectMode, u32) override { mIsClosed = true; }
         bool SendReliable(u8, const void* data, u32 size) override { return Keep(data, size, true); }
         bool SendUnreliable(u8, const void* data, u32 size) override { return Keep(data, size, false); }
         bool SendReliableString(u8, const KZString&) override { return true; }
@@ -22,11 +22,14 @@ public:
         bool Keep(const void* data, u32 size, bool isReliable) {
             mSent.assign(static_cast<const char*>(data), size);
             mWasReliable = isReliable;
+            ++mNumSent;
             return true;
         }
 
         std::string mSent;
         bool mWasReliable = false;
+        u32 mNumSent = 0;
+        bool mIsClosed = false;
     };
 
     TestSession() { KZNetworkGame::sListener = this; }
@@ -36,6 +39,8 @@ public:
     }
 
     KZString GetMissionName() const override { return "mission"; }
+    bool IsMissionPlayable(const KZString&) const override { return mIsMissionPlayable; }
+    void OnMissionMissing() override { ++mNumMissing; }
     bool IsWorldReady() const override { return true; }
 
     void Connect(bool isServer) {
@@ -93,6 +98,8 @@ public:
     }
 
     Connection mPeer;
+    bool mIsMissionPlayable = true;
+    u32 mNumMissing = 0;
 
 private:
     static void RunFrames() {

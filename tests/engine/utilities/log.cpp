@@ -74,14 +74,30 @@ TEST_F(Log, ListenersMayLogAndAssertWithoutHearingThemselves) {
     EXPECT_THAT(heard, ElementsAre("hello"));
 }
 
+TEST_F(Log, CountsLinesThatDifferOnlyInTheirNumbers) {
+    WriteFile("loglevels.xml", "<LogLevels><Listener name='Debugger' level='1'/></LogLevels>");
+    KZLog::InitializeGlobalLog();
+    int heard = 0;
+    gpLog->AddListener("Test", [&](KZLogCategory, KZLogLevel, const char*) { ++heard; });
+    for (int i = 0; i < 5000; ++i)
+        KZLogPrintf(KZLogCategory::Network, KZLogLevel::Warning, "%d bytes from port %d", i, i % 7);
+    KZLogPrintf(KZLogCategory::Network, KZLogLevel::Warning, "something else");
+    KZLog::ShutdownGlobalLog();
+    const std::string file = ReadFile("logs/log0001.txt");
+    EXPECT_EQ(heard, 5001);
+    EXPECT_EQ(std::ranges::count(file, '\n'), 102);
+    EXPECT_THAT(file, HasSubstr("]: Network: something else\n4900 lines like this were left out: "));
+}
+
 TEST_F(Log, KeepsLinesWholeFromManyThreads) {
     WriteFile("loglevels.xml", "<LogLevels><Listener name='Debugger' level='1'/></LogLevels>");
     KZLog::InitializeGlobalLog();
     std::vector<std::thread> threads;
     for (int thread = 0; thread < 4; ++thread) {
         threads.emplace_back([] {
-            for (int i = 0; i < 500; ++i)
-                KZLogPrintf(KZLogCategory::Thread, KZLogLevel::Info, "%s", "abcdefghijklmnopqrstuvwxyz");
+            for (int i = 0; i < 500; ++i) // in different categories, because repeated lines are left out
+                KZLogPrintf(static_cast<KZLogCategory>(i % 25), KZLogLevel::Info, "%s",
+                            "abcdefghijklmnopqrstuvwxyz");
         });
     }
     for (std::thread& thread : threads)
@@ -89,7 +105,7 @@ TEST_F(Log, KeepsLinesWholeFromManyThreads) {
     std::istringstream file(ReadFile("logs/log0001.txt"));
     int count = 0;
     for (std::string line; std::getline(file, line); ++count)
-        ASSERT_TRUE(line.ends_with("]: Thread: abcdefghijklmnopqrstuvwxyz")) << line;
+        ASSERT_THAT(line, MatchesRegex("[0-9.]+\\[[0-9]+\\]: [A-Za-z]+: abcdefghijklmnopqrstuvwxyz"));
     EXPECT_EQ(count, 2000);
     KZArray<KZLogLine> lines;
     gpLog->TakeQueuedLines(&lines);

@@ -2,6 +2,7 @@
 
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/towers/towersystem.h"
@@ -32,12 +33,16 @@ KZMessageData_TowerSpawn* MakeTower(u32 playerId) {
     return tower;
 }
 
+GameScript FindConnection(KZNetworkConnection** connection) {
+    const MessageListener listener({MessageType::PlayerState}, [&](const KZMessage* message) {
+        *connection = *connection ? *connection : message->mData->GetNetworkData()->mConnection;
+    });
+    co_await Until([&] { return *connection != nullptr; });
+}
+
 GameScript ForgeTheHostsMessages() {
     KZNetworkConnection* connection = nullptr;
-    const MessageListener listener({MessageType::PlayerState}, [&](const KZMessage* message) {
-        connection = connection ? connection : message->mData->GetNetworkData()->mConnection;
-    });
-    co_await Until([&] { return connection != nullptr; });
+    co_await FindConnection(&connection);
     Forge<MessageType::TowerSpawn>(MakeTower(2), connection);
     Forge<MessageType::RequestTowerSpawn>(MakeTower(1), connection);
     Forge<MessageType::RequestTowerSpawn>(MakeTower(2), connection);
@@ -104,6 +109,101 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
         mMachines.SetReport("outside");
     });
     for (const u32 index : {0, 1, 2})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
+// Says what never happened, many times over.
+GameScript LieToTheClient() {
+    KZNetworkConnection* connection = nullptr;
+    co_await FindConnection(&connection);
+    SpawnMob("drifter", 40.0f);
+    const RuntimeHandle mob = gMobSystem->GetMobs().back()->GetHandle();
+    co_await Frames(60);
+    Forge<MessageType::MultiplayerStartToPlayAgain>(KZCreate<KZMessageData_PropagatedMessage>(), connection);
+    for (u32 i = 0; i < 2000; ++i) {
+        auto* hit = KZCreate<KZMessageData_MobDamaged>();
+        hit->mDamage = 1e14f;
+        hit->mPlayerId = 2;
+        Forge<MessageType::ApplyDamage>(hit, connection, mob);
+        auto* died = KZCreate<KZMessageData_MobDied>();
+        died->mHandle = mob;
+        died->mPlayerId = 2;
+        Forge<MessageType::MobDied>(died, connection);
+    }
+    for (u32 i = 0; i < 50; ++i) {
+        auto* end = KZCreate<KZMessageData_MissionEnded>();
+        end->mWinningPlayers = 2;
+        end->mClientPlayerScore = 1.9e9f;
+        Forge<MessageType::MissionEnded>(end, connection);
+    }
+}
+
+TEST_F(DirectGame, LetsNoHostSpoilTheClientsProfile) {
+    const u16 port = Machines::FindFreePort();
+    for (const u32 index : {0, 1}) {
+        const auto script = [&]() -> GameScript {
+            co_await BuildAndCompare();
+            if (index == 0) {
+                co_await LieToTheClient();
+            } else {
+                co_await UntilText("Victory");
+                EXPECT_EQ(GetStat(KZStat::TotalGamesPlayedMP), 1.0f);
+                EXPECT_EQ(GetStat(KZStat::TotalMobsNumDestroyedMP), 1.0f);
+                EXPECT_LT(GetStat(KZStat::TotalTowersDamageDoneMP), 1e8f);
+                EXPECT_LT(GetStat(KZStat::Score), 1e6f);
+            }
+            co_await mMachines.Meet();
+        };
+        Start(index, script, GetDirectOptions({}, index, port));
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
+// The client loses all its cores first, and the host then loses its own too.
+GameScript LoseAllCores() {
+    SpawnMob("drifter", 40.0f);
+    const Mob* thief = gMobSystem->GetMobs().back();
+    const KZArray<KZSafePtr<PowerCore>> cores = gPowerCoreSystem->GetCores();
+    for (PowerCore* core : cores) {
+        core->ReleaseHousingSlot();
+        core->SetHeldBy(thief);
+    }
+    co_await Frames(30);
+    for (const i32 player : {2, 1}) {
+        for (PowerCore* core : cores) {
+            if (core && core->mPlayerPermissions == player)
+                core->ReachedExit();
+        }
+        co_await Frames(10);
+    }
+}
+
+// The parameter is the machine that quits in the moment in which the match ends.
+class DirectGameWithQuitter : public Copies, public testing::WithParamInterface<u32> {};
+INSTANTIATE_TEST_SUITE_P(HostOrClient, DirectGameWithQuitter, testing::Values(0u, 1u));
+
+TEST_P(DirectGameWithQuitter, TellsTheOtherWhoHasWon) {
+    const u16 port = Machines::FindFreePort();
+    for (const u32 index : {0, 1}) {
+        const auto script = [&]() -> GameScript {
+            co_await BuildAndCompare();
+            bool hasEnded = false;
+            const MessageListener listener({MessageType::MissionEnded},
+                                           [&](const KZMessage*) { hasEnded = true; });
+            if (index == 0)
+                co_await LoseAllCores();
+            co_await Soon("the end", [&] { return hasEnded; });
+            if (index == GetParam())
+                co_return;
+            co_await UntilText(index == 0 ? "Victory" : "Defeat");
+            co_await UntilText("Connection lost");
+            EXPECT_EQ(GetShownTexts().find(index == 0 ? "Defeat" : "Victory"), std::string::npos);
+            EXPECT_NE(GetShownTexts().find("Other keeper"), std::string::npos);
+        };
+        Start(index, script, GetDirectOptions({}, index, port));
+    }
+    for (const u32 index : {0, 1})
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 

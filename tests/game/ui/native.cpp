@@ -107,19 +107,18 @@ TEST(Texts, OfTheJournalAppearInWholeLettersAndTags) {
     }
 }
 
-TEST(Summary, JudgesByCoresAndThenByScore) {
+TEST(Summary, AgreesWithTheAnnouncedWinners) {
     const struct {
-        MissionSummary::Result mMine, mTheirs;
-        bool mIsCooperative;
+        u32 mWinners, mPlayerId;
+        bool mAreRivals;
         const char* mVerdict;
     } cases[] = {
-        {{0, 1}, {}, false, "$VICTORY"},       {{900, 0}, {}, false, "$DEFEAT"},
-        {{5, 1}, {900, 0}, false, "$VICTORY"}, {{5, 9}, {6, 1}, false, "$DEFEAT"},
-        {{5, 2}, {5, 1}, false, "$VICTORY"},   {{5, 2}, {5, 2}, false, "$TIE"},
-        {{0, 0}, {900, 3}, true, "$VICTORY"},  {{900, 0}, {900, 0}, true, "$DEFEAT"},
+        {1, 1, true, "$VICTORY"}, {1, 2, true, "$DEFEAT"},     {2, 2, true, "$VICTORY"},
+        {3, 1, true, "$TIE"},     {3, 2, true, "$TIE"},        {0, 1, true, "$DEFEAT"},
+        {0, 1, false, "$DEFEAT"}, {~0u, 1, false, "$VICTORY"},
     };
     for (const auto& each : cases)
-        EXPECT_STREQ(MissionSummary::Judge(each.mMine, each.mTheirs, each.mIsCooperative), each.mVerdict);
+        EXPECT_STREQ(MissionSummary::Judge(each.mWinners, each.mPlayerId, each.mAreRivals), each.mVerdict);
 }
 
 } // namespace
