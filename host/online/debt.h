@@ -12,23 +12,26 @@ namespace host::online {
 
 class Debt {
 public:
-    void Add(f64 amount, f64 paidPerSecond) {
-        mAmount = GetAmount(paidPerSecond) + amount;
+    explicit Debt(f64 paidPerSecond) : mPaidPerSecond(paidPerSecond) {}
+
+    void Add(f64 amount) {
+        mAmount = GetAmount() + amount;
         mTime = Clock::now();
     }
-    f64 GetAmount(f64 paidPerSecond) const {
+    f64 GetAmount() const {
         const std::chrono::duration<f64> passed = Clock::now() - mTime;
-        return std::max(mAmount - passed.count() * paidPerSecond, 0.0);
+        return std::max(mAmount - passed.count() * mPaidPerSecond, 0.0);
     }
     // Returns true if paying it off would take longer than a burst may last.
-    bool IsTooHigh(f64 paidPerSecond) const {
+    bool IsTooHigh() const {
         constexpr f64 cBurstSeconds = 4.0;
-        return GetAmount(paidPerSecond) > cBurstSeconds * paidPerSecond;
+        return GetAmount() > cBurstSeconds * mPaidPerSecond;
     }
 
 private:
     using Clock = std::chrono::steady_clock;
 
+    f64 mPaidPerSecond;
     f64 mAmount = 0.0;
     Clock::time_point mTime;
 };

@@ -94,7 +94,7 @@ void LobbyHub::Update() {
     }
 }
 
-LobbyHub::Standing LobbyHub::GetStanding(ENetPeer* peer) const {
+LobbyHub::Standing LobbyHub::GetStanding(const ENetPeer* peer) const {
     const auto player = mPlayers.find(peer);
     if (player == mPlayers.end() || !player->second.user.id)
         return Standing::Stranger;

@@ -25,7 +25,7 @@ public:
     void Update();
     // How much the owner of a connection would miss it.
     enum class Standing { Stranger, Waiting, Playing };
-    Standing GetStanding(ENetPeer* peer) const;
+    Standing GetStanding(const ENetPeer* peer) const;
     // Ends the connection, if it is one of the hub's.
     void Drop(ENetPeer* peer);
     // Returns the public lobbies that have room and match these values.
@@ -73,7 +73,7 @@ private:
 
     const Identity* mIdentity;
     UserId mOnlyCreator;
-    std::map<ENetPeer*, Player> mPlayers;
+    std::map<const ENetPeer*, Player> mPlayers;
     std::map<UserId, Searcher> mSearchers;
     std::map<LobbyId, Room> mRooms;
     Clock::time_point mNextSweep;

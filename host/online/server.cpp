@@ -23,6 +23,7 @@ constexpr auto cSweepInterval = 100ms;
 constexpr size_t cReserve = 16;
 constexpr f64 cLongestSilence = 60.0; // in seconds, for an address with one connection
 constexpr f64 cStrangerWeight = 20.0;
+constexpr f64 cPlayersShare = 0.125; // of the traffic that an address may cause
 
 std::optional<std::set<UserId>> ReadPublishers(const std::filesystem::path& path, const Reporter& reporter) {
     std::set<UserId> publishers;
@@ -105,14 +106,32 @@ void Server::Serve(std::chrono::milliseconds wait) {
     mReports.Update();
 }
 
-// The packets of an address that sends too much are lost, which makes its senders slow down.
+// The packets of an address that sends too much are lost, which makes its senders slow down. Each player in a lobby has a
+// small allowance of their own, so that a match goes on while others behind the same router upload files.
 int Server::FilterDatagram(ENetHost* host, ENetEvent* /*event*/) {
-    const f64 bytesPerSecond = sServing->mOptions.bytesPerSecond;
-    Debt& debt = sServing->mTraffic[host->receivedAddress.host];
-    const bool isTooMuch = debt.IsTooHigh(bytesPerSecond);
+    const ENetAddress& sender = host->receivedAddress;
+    const ENetPeer* peer = sServing->FindSender();
+    const bool isPlayer = peer && sServing->mHub->GetStanding(peer) != LobbyHub::Standing::Stranger;
+    const f64 bytesPerSecond = sServing->mOptions.bytesPerSecond * (isPlayer ? cPlayersShare : 1.0);
+    const std::pair key(sender.host, isPlayer ? sender.port : u16{0});
+    Debt& debt = sServing->mTraffic.try_emplace(key, bytesPerSecond).first->second;
+    const bool isTooMuch = debt.IsTooHigh();
     if (!isTooMuch)
-        debt.Add(static_cast<f64>(host->receivedDataLength), bytesPerSecond);
+        debt.Add(static_cast<f64>(host->receivedDataLength));
     return isTooMuch ? 1 : 0;
+}
+
+// Returns the connection that the received datagram names, if it comes from there.
+const ENetPeer* Server::FindSender() const {
+    constexpr u32 cPeerMask = 0xFFF; // in the first two bytes
+    if (mHost->receivedDataLength < 2)
+        return nullptr;
+    const u32 index = (u32{mHost->receivedData[0]} << 8 | mHost->receivedData[1]) & cPeerMask;
+    const ENetPeer* peer = index < mHost->peerCount ? &mHost->peers[index] : nullptr;
+    return peer && peer->address.host == mHost->receivedAddress.host &&
+                   peer->address.port == mHost->receivedAddress.port
+               ? peer
+               : nullptr;
 }
 
 void Server::HandleEvent(const ENetEvent& event) {
@@ -171,9 +190,7 @@ void Server::Sweep() {
     if (now < mNextSweep)
         return;
     mNextSweep = now + cSweepInterval;
-    std::erase_if(mTraffic, [this](const auto& entry) {
-        return entry.second.GetAmount(mOptions.bytesPerSecond) <= 0.0;
-    });
+    std::erase_if(mTraffic, [](const auto& entry) { return entry.second.GetAmount() <= 0.0; });
 
     size_t numFree = 0;
     for (size_t i = 0; i < mPlaces.size(); ++i) {

@@ -57,6 +57,7 @@ private:
     void MakeRoom(size_t count);
     f64 RateSilence(ENetPeer* peer) const;
     static int FilterDatagram(ENetHost* host, ENetEvent* event);
+    const ENetPeer* FindSender() const;
     Place& GetPlace(const ENetPeer* peer) { return mPlaces[static_cast<size_t>(peer - mHost->peers)]; }
 
     static inline thread_local Server* sServing = nullptr; // ENet passes no context to its callbacks.
@@ -70,7 +71,8 @@ private:
     std::vector<Place> mPlaces;
     std::map<ConnectionId, ENetPeer*> mStorePeers;
     ConnectionId mLastConnection = 0;
-    std::map<u32, Debt> mTraffic; // in bytes, for each address
+    std::map<std::pair<u32, u16>, Debt>
+        mTraffic; // in bytes, for each address, and for each player in a lobby
     Clock::time_point mNextSweep;
 };
 

@@ -131,17 +131,15 @@ StoreThread::Reply StoreThread::Handle(const Task& task, Client* client) {
 // Returns the encoded response.
 std::string StoreThread::Answer(const Task& task, UserId user, const Request& request) {
     if (mDebts.size() > cMaxDebts)
-        std::erase_if(
-            mDebts, [this](const auto& entry) { return entry.second.GetAmount(mRequestsPerSecond) <= 0.0; });
-    Debt& debt = mDebts[task.address];
-    if (debt.IsTooHigh(mRequestsPerSecond))
+        std::erase_if(mDebts, [](const auto& entry) { return entry.second.GetAmount() <= 0.0; });
+    Debt& debt = mDebts.try_emplace(task.address, mRequestsPerSecond).first->second;
+    if (debt.IsTooHigh())
         return Encode(Response(Status::Busy));
     const Response response = mLimits.Answer(task.address, user, request);
     if (response.status == Status::Refused && response.handle == cNoRoom)
         mReporter("There is no room for an upload within the limits of the server's storage.");
     std::string bytes = Encode(response);
-    debt.Add(1.0 + static_cast<f64>(task.packet->dataLength + bytes.size()) / cBytesPerRequest,
-             mRequestsPerSecond);
+    debt.Add(1.0 + static_cast<f64>(task.packet->dataLength + bytes.size()) / cBytesPerRequest);
     return bytes;
 }
 

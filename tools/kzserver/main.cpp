@@ -32,7 +32,8 @@ come, and is shared by all who play behind one router. Behind it, each player ne
   --connections-per-address NUMBER   (default 64)
   --requests-per-address NUMBER      for scores and files, in a second (default 100). Large ones count as several. Whoever
                                      sends more is asked to wait.
-  --traffic-per-address KB           that the server takes in a second (default 2048). The rest is lost.
+  --traffic-per-address KB           that the server takes in a second (default 2048). The rest is lost, but each
+                                     player in a lobby may send an eighth of this besides.
   --storage MB                       for everything in server.db (default 8192). 256 MB of the disk always stay free.
   --storage-per-address MB           (default 512). What a player stores counts for the address from which it came last.
 
