@@ -83,7 +83,11 @@ void GameUI::OnLoadComplete() {
     Sort(&mChapters);
     Sort(&mMissions);
     Sort(&mDifficulties);
-    mHasCatalogue = true;
+    if (!std::exchange(mHasCatalogue, true))
+        return;
+    // These list missions, and one of them may have been open when a mod brought new ones.
+    for (const char* screen : {"UI/Game/MainMenu.gfx", "UI/Game/MissionSelect.gfx"})
+        gpAssetManager->RequestReload(screen);
 }
 
 void GameUI::ClearCatalogue() {
