@@ -67,6 +67,20 @@ void KZUserManager::OnAssetLoaded(KZAsset* asset, bool /*success*/) {
 void KZUserManager::OnLoadComplete() {
     if (mUsers.empty())
         CreateUser();
+    LoadProfile();
+}
+
+void KZUserManager::Update(f32 /*deltaTime*/) {
+    LoadProfile();
+}
+
+// Another program may hold the online store for a while.
+void KZUserManager::LoadProfile() {
+    if (mHasLoadedProfile || mUsers.empty() || (gpOnlineManager && !gpOnlineManager->IsReady()))
+        return;
+    mHasLoadedProfile = true;
+    if (mUsers[0])
+        mUsers[0]->SerializeProfile(false, false);
 }
 
 KZUser* KZUserManager::CreateUser() {
@@ -80,7 +94,6 @@ KZUser* KZUserManager::CreateUser() {
     if (mUsers.size() == 1) {
         KZTypedClass* profile = gpObjectManager->CreateObject(KZClassTypes::FindByName(cProfileClass));
         user->mProfile = static_cast<KZUserProfile*>(profile);
-        user->SerializeProfile(false, false);
     }
     return user;
 }

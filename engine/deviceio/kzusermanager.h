@@ -1,7 +1,8 @@
 #pragma once
 
 // The one or two users at this machine, each with their own devices. The first user is created once the
-// bindings file has loaded, and has the profile in which the game stores its progress.
+// bindings file has loaded, and has the profile in which the game stores its progress. That is loaded as soon as
+// the online store is open.
 
 #include "engine/core/kzmanager.h"
 #include "engine/core/kzobjectmanager.h"
@@ -43,12 +44,17 @@ public:
 
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
+    bool IsLoaded() override { return KZManager::IsLoaded() && mHasLoadedProfile; }
     void OnAssetLoaded(KZAsset* asset, bool success) override;
     void OnLoadComplete() override;
+    void Update(f32 deltaTime) override;
     void Reset() override;
     void Shutdown() override;
 
 private:
+    void LoadProfile();
+
+    bool mHasLoadedProfile = false;
     KZArray<KZUser*> mUsers; // null for users who have left
 
     KZ_CLASS(KZUserManager, KZManager)

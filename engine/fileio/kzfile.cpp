@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include <dirent.h>
+#include <pwd.h>
 #include <strings.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -32,6 +33,17 @@ std::string FindEntry(const std::string& folder, const std::string& name) {
     }
     closedir(entries);
     return found;
+}
+
+fs::path GetHomeFolder() {
+    const char* home = std::getenv("HOME");
+    if (home && *home == '/')
+        return home;
+    passwd entry = {};
+    passwd* found = nullptr;
+    char buffer[4096];
+    getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found);
+    return found ? found->pw_dir : ".";
 }
 
 } // namespace
@@ -140,9 +152,9 @@ bool KZFile::GetFullPath(char* buffer, u32 size, const KZFileName& name) {
 }
 
 KZFileName KZFile::GetDocumentsFolder() {
+    // A relative path in this variable is to be ignored, as every program does.
     const char* data = std::getenv("XDG_DATA_HOME");
-    const char* home = std::getenv("HOME");
-    const fs::path base = data && *data ? fs::path(data) : fs::path(home ? home : ".") / ".local/share";
+    const fs::path base = data && *data == '/' ? fs::path(data) : GetHomeFolder() / ".local/share";
     return FromNative(base / "vorlune2");
 }
 

@@ -113,12 +113,14 @@ void KZSteamAchievements::HandleMessage(KZMessage* message) {
 
     const KZString* id = KZRead<MessageType::AchievementAccomplished>(message);
     host::online::Client* client = KZGetOnlineClient();
-    if (id && client && client->GetProfile().SetAchievement(*id))
+    if (id && client) {
+        client->GetProfile().SetAchievement(id->GetUtf8Ptr());
         KZLogPrintf(
             KZLogCategory::Online, KZLogLevel::Verbose,
             "KZSteamAchievements::OnAchievementStored(): Achievement set (%s); update progress = %d set "
             "out of %d.",
             id->GetUtf8Ptr(), 1, 1);
+    }
 
     if (!message->IsHandled())
         KZAchievements::HandleMessage(message);

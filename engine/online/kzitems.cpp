@@ -142,10 +142,7 @@ bool KZItems::Serialize(KZSerializeContext* context, KZStream* stream, bool isWr
     return ok;
 }
 
-void KZSteamItems::Initialize() {
-    host::online::Client* client = KZGetOnlineClient();
-    if (!client)
-        return;
+void KZSteamItems::OnStoreOpened(host::online::Client* client) {
     mRequestTimer = cFirstRequestDelay;
     mIsWaitingForItems = true;
     mWatch = client->WatchItemList([this] {

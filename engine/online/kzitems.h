@@ -56,7 +56,7 @@ private:
 class KZSteamItems : public KZItems {
 public:
     bool IsWaitingForItems() const override { return mIsWaitingForItems; }
-    void Initialize() override;
+    void OnStoreOpened(host::online::Client* client) override;
     void Update(f32 deltaTime) override;
 
 private:

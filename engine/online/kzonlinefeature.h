@@ -15,13 +15,15 @@ struct Response;
 // Keeps the callback of a request to the online client alive. Replacing or destroying it cancels the callback.
 using KZOnlineCall = std::shared_ptr<void>;
 
-// Returns null if the online store could not be opened. The features then do nothing.
+// Returns null while the online store is not open. The features then do nothing.
 host::online::Client* KZGetOnlineClient();
 
 class KZOnlineFeature : public KZAssetLoader {
 public:
     virtual void Update(f32 deltaTime) = 0;
     virtual void Shutdown() {}
+    // Called before the first update, with an open store.
+    virtual void OnStoreOpened(host::online::Client* /*client*/) {}
 
     bool mIsEnabled = true;
 

@@ -40,9 +40,6 @@ Feature* KZOnlineManager::AddFeature() {
 
 u32 KZOnlineManager::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);
-    OpenClient();
-    mUser.Initialize();
-
     mItems = AddFeature<KZSteamItems>();
     mLeaderboards = AddFeature<KZSteamLeaderboards>();
     mLobbies = AddFeature<KZSteamLobbies>();
@@ -51,25 +48,56 @@ u32 KZOnlineManager::Initialize(const KZManagerInitParams* params) {
     mAchievements = AddFeature<KZSteamAchievements>();
     mUserStorage = AddFeature<KZSteamUserStorage>();
     mDownloadableContent = AddFeature<SteamDownloadableContent>();
+    mOpening = std::async(std::launch::async, [this] { return OpenClient(); });
     StartLoad();
     return result;
 }
 
-void KZOnlineManager::OpenClient() {
+// Runs on a thread of its own.
+std::unique_ptr<host::online::Client> KZOnlineManager::OpenClient() {
     const auto report = [this](const std::string& problem) { TellPlayer(KZString(problem)); };
-    mClient = host::online::Client::Open(KZFile::GetNativeName(KZFile::GetDocumentsFolder()), report);
-    if (!mClient)
+    const auto keepWaiting = [this](const std::string& reason, std::chrono::steady_clock::duration) {
+        const KZScopedLock lock(mLock);
+        mReasonForWaiting = KZString(reason);
+        return mMayWait.load();
+    };
+    auto client =
+        host::online::Client::Open(KZFile::GetNativeName(KZFile::GetDocumentsFolder()), report, keepWaiting);
+    if (!client && mMayWait)
         TellPlayer("Your progress can be neither loaded nor saved until the game is started again.");
+    return client;
+}
+
+void KZOnlineManager::OnClientOpened() {
+    mClient = mOpening.get();
+    mIsReady = true;
+    if (!mClient)
+        return;
+    mUser.Initialize();
+    for (KZOnlineFeature* feature : mFeatures)
+        feature->OnStoreOpened(mClient.get());
+}
+
+KZString KZOnlineManager::GetReasonForWaiting() const {
+    const KZScopedLock lock(mLock);
+    return mIsReady ? KZString() : mReasonForWaiting;
 }
 
 void KZOnlineManager::TellPlayer(const KZString& text) {
+    const KZScopedLock lock(mLock);
     if (std::ranges::count(mToldTexts, text))
         return;
     KZLogPrintf(KZLogCategory::Online, KZLogLevel::Warning, "%s", text.GetUtf8Ptr());
     mToldTexts.push_back(text);
 }
 
+KZArray<KZString> KZOnlineManager::GetToldTexts() const {
+    const KZScopedLock lock(mLock);
+    return mToldTexts;
+}
+
 bool KZOnlineManager::TakeTextToShow(KZString* text) {
+    const KZScopedLock lock(mLock);
     if (mNumShownTexts == mToldTexts.size())
         return false;
     *text = mToldTexts[mNumShownTexts++];
@@ -77,6 +105,11 @@ bool KZOnlineManager::TakeTextToShow(KZString* text) {
 }
 
 void KZOnlineManager::Update(f32 deltaTime) {
+    if (!mIsReady) {
+        if (mOpening.wait_for(std::chrono::seconds(0)) == std::future_status::ready)
+            OnClientOpened();
+        return; // The user manager loads the profile before anything else uses the store.
+    }
     mUser.Update(deltaTime);
     for (KZOnlineFeature* feature : mFeatures) {
         if (feature->mIsEnabled)
@@ -87,7 +120,12 @@ void KZOnlineManager::Update(f32 deltaTime) {
 }
 
 void KZOnlineManager::Shutdown() {
-    mNumShownTexts = mToldTexts.size(); // These no longer matter, and the log has them.
+    StopOpening();
+    if (mOpening.valid())
+        mOpening.get();
+    for (KZString text; TakeTextToShow(&text);) {
+        // These no longer matter, and the log has them.
+    }
     KZManager::Shutdown();
     for (KZOnlineFeature* feature : mFeatures)
         feature->Shutdown();

@@ -12,7 +12,6 @@ namespace {
 constexpr u32 cLocalPlayer = 1;
 constexpr f32 cStatVersion = 1.0f;
 constexpr const char* cStatVersionName = "Dev_OnlineStatVersion";
-constexpr auto cStoreFailed = static_cast<int>(host::online::Status::Failed);
 
 bool IsOnlineStat(const KZString& name) {
     return gpStatsManager->GetNamedStatSaveOptions(name) & cStatSaveOption_Online;
@@ -20,16 +19,10 @@ bool IsOnlineStat(const KZString& name) {
 
 } // namespace
 
-void KZSteamStatsManager::Initialize() {
-    host::online::Client* client = KZGetOnlineClient();
-    if (!client) {
-        KZLogPrintf(KZLogCategory::Online, KZLogLevel::Warning,
-                    "KZSteamStatsManager::Initialize() failed because SteamStats is null.");
-        return;
-    }
+void KZSteamStatsManager::OnStoreOpened(host::online::Client* client) {
     // Without the version, the next run would take this run's progress for an older version's and reset it.
     host::online::Profile& profile = client->GetProfile();
-    if (const auto stats = profile.GetStats(); stats && !stats->contains(cStatVersionName))
+    if (!profile.GetStats().contains(cStatVersionName))
         profile.SetStats({{cStatVersionName, cStatVersion}});
     if (gpCommandLineArgs->IsSpecified(KZOption::ResetAchievements))
         profile.ClearAchievements();
@@ -54,14 +47,12 @@ void KZSteamStatsManager::RequestStats() {
 }
 
 void KZSteamStatsManager::ReceiveStats() {
-    const auto stats = KZGetOnlineClient()->GetProfile().GetStats();
-    if (!stats || !gpStatsManager) {
-        KZLogPrintf(KZLogCategory::Online, KZLogLevel::Error, "Stat download failed: %d", cStoreFailed);
+    if (!gpStatsManager)
         return;
-    }
+    const std::map<std::string, f32>& stats = KZGetOnlineClient()->GetProfile().GetStats();
     KZLogPrintf(KZLogCategory::Online, KZLogLevel::Verbose,
                 "KZSteamStatsManager::OnUserStatsReceived(): Stat download success. Result:");
-    for (const auto& [key, value] : *stats) {
+    for (const auto& [key, value] : stats) {
         const KZString name(key);
         KZStat stat{};
         if (KZStatsManager::GetStatIdByName(key.c_str(), &stat))
@@ -75,8 +66,8 @@ void KZSteamStatsManager::ReceiveStats() {
     }
     gpStatsManager->DumpStats(~0u);
 
-    if (const auto version = stats->find(cStatVersionName);
-        version != stats->end() && std::abs(version->second - cStatVersion) > 0.5f) {
+    if (const auto version = stats.find(cStatVersionName);
+        version != stats.end() && std::abs(version->second - cStatVersion) > 0.5f) {
         KZLogPrintf(KZLogCategory::Online, KZLogLevel::Verbose,
                     "KZSteamStatsManager detected online stat version difference; resetting stats and "
                     "achievements.");
@@ -105,11 +96,7 @@ void KZSteamStatsManager::UploadStats() {
                 stats[name.GetUtf8Ptr()] = value;
         }
     }
-    if (client->GetProfile().SetStats(stats))
-        KZLogPrintf(KZLogCategory::Online, KZLogLevel::Verbose,
-                    "KZSteamStatsManager::OnUserStatsStored(): Stat upload success. Result:");
-    else
-        KZLogPrintf(KZLogCategory::Online, KZLogLevel::Error, "Stat upload failed: %d", cStoreFailed);
+    client->GetProfile().SetStats(stats);
 }
 
 void KZSteamStatsManager::ResetStats(bool resetAchievements) {

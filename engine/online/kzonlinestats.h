@@ -25,7 +25,7 @@ public:
     void UploadStats() override;
     void ResetStats(bool resetAchievements) override;
 
-    void Initialize() override;
+    void OnStoreOpened(host::online::Client* client) override;
     void Update(f32 deltaTime) override;
     void Shutdown() override;
 

@@ -101,13 +101,12 @@ bool KZSteamUserStorage::StoreFileRemote(const KZString& name, const KZStream* d
     KZLogPrintf(cLog, KZLogLevel::Info, "Storing file in the cloud - name: %s", name.GetUtf8Ptr());
     Transfer* transfer = share ? AddTransfer(name, context, success, failure) : nullptr;
     online::Client* client = KZGetOnlineClient();
-    if (!client || !client->GetProfile().WriteFile(
-                       name, {reinterpret_cast<const char*>(data->GetBuffer()), data->GetSize()})) {
+    if (!client) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Remote file write failed: %s", name.GetUtf8Ptr());
         return false;
     }
+    client->GetProfile().WriteFile(name, {reinterpret_cast<const char*>(data->GetBuffer()), data->GetSize()});
     const auto size = static_cast<i32>(data->GetSize());
-    KZLogPrintf(cLog, KZLogLevel::Verbose, "FileWrite success - size: %d", size);
     if (transfer)
         Start(transfer, [=, this] {
             return client->Share(name.GetUtf8Ptr(), [=, this](const Response& response) {
@@ -150,9 +149,12 @@ bool KZSteamUserStorage::RetrieveFileRemote(const KZString& name, KZStream* stre
 }
 
 void KZSteamUserStorage::DeleteFileRemote(const KZFileName& name) {
-    if (online::Client* client = KZGetOnlineClient())
-        KZLogPrintf(cLog, KZLogLevel::Info, "DeleteFileRemote (%s) result %d", name.GetUtf8Ptr(),
-                    client->GetProfile().DeleteFile(name));
+    online::Client* client = KZGetOnlineClient();
+    if (!client)
+        return;
+    KZLogPrintf(cLog, KZLogLevel::Info, "DeleteFileRemote (%s) result %d", name.GetUtf8Ptr(),
+                client->GetProfile().GetFileSize(name).has_value());
+    client->GetProfile().DeleteFile(name);
 }
 
 bool KZSteamUserStorage::RemoteFileExists(const KZString& name) const {

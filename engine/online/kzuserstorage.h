@@ -23,8 +23,9 @@ public:
     virtual bool IsRemoteStorageEnabled() const { return false; }
     virtual void SetRemoteStorageEnabled(bool /*enable*/) {}
 
-    // Stores the stream's whole buffer (GetSize), and returns true once it is safely on the disk. The old file
-    // stays if that fails. Messages are only posted for a file that is shared. The context may be null.
+    // Stores the stream's whole buffer (GetSize). The file can be read at once, and another thread takes it to the
+    // disk. If that fails, the old file stays there and the player is told. Returns false if there is no store.
+    // Messages are only posted for a file that is shared. The context may be null.
     virtual bool StoreFileRemote(const KZString& /*name*/, const KZStream* /*data*/,
                                  KZRemoteStorageContext* /*context*/, bool /*share*/, MessageType /*success*/,
                                  MessageType /*failure*/) {

@@ -1,6 +1,7 @@
 #include "game/gameplaymode/menumode.h"
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/kzcommandlineargs.h"
@@ -25,7 +26,7 @@ void MenuMode::Deactivate() {
 
 void MenuMode::Update(f32 deltaTime) {
     KZApplicationMode::Update(deltaTime);
-    if (mOpenMenuPending && gpGameUI && gpGameUI->IsLoaded())
+    if (mOpenMenuPending && gpGameManager->IsLoaded() && gpGameUI && gpGameUI->IsLoaded())
         mOpenMenuPending = !StartKioskMission() && !gpGameUI->OpenMainMenu(true);
 }
 

@@ -177,7 +177,15 @@ void GameUI::Update(f32 deltaTime) {
 
 // Shows what the online manager has to tell, one text at a time.
 void GameUI::ShowTextsForPlayer() {
-    if (IsHeld(mTextForPlayer) || IsHeld(mMissionLoad) || !IsLoaded() || !gpOnlineManager)
+    const KZString reason =
+        gpOnlineManager && IsLoaded() ? gpOnlineManager->GetReasonForWaiting() : KZString();
+    if (reason.IsEmpty())
+        CloseAndForget(&mReasonForWaiting);
+    else if (gpUIManager->HasRootMovie() && !IsHeld(mReasonForWaiting))
+        mReasonForWaiting = LoadMessageBox("$PLEASE_WAIT", EscapeMarkup(reason), {}, -1, cNoHandle);
+
+    if (IsHeld(mReasonForWaiting) || IsHeld(mTextForPlayer) || IsHeld(mMissionLoad) || !IsLoaded() ||
+        !gpOnlineManager)
         return;
     if (std::exchange(mIsPausedForText, false))
         gpGameManager->RequestEnginePause(false, false, false);

@@ -196,7 +196,7 @@ private:
     HeldScene mStatusPanel, mReconPanel, mScorePanel, mSubtitlePanel, mMasterKeyPanel;
     HeldScene mPause, mMissionLoad, mCheckpointLoad, mMissionLoadout, mMissionSummary, mShellBackground;
     HeldScene mMultiplayerChat, mReadyCheck;
-    HeldScene mTextForPlayer;
+    HeldScene mTextForPlayer, mReasonForWaiting;
     bool mIsPausedForText = false;
     PlayerPanels mPlayerPanels[2];
     Subtitle mSubtitle;

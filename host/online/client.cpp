@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 
 constexpr auto cLocalItemListInterval = 1s;
 constexpr auto cServerItemListInterval = 30s;
+constexpr auto cPatience = 5s;
 
 std::string MakeUserName(u32 slot) {
     passwd entry = {};
@@ -41,43 +42,89 @@ std::optional<KnownServer> FindKnownServer(Database* database, const std::string
 
 } // namespace
 
-std::unique_ptr<Client> Client::Open(const std::filesystem::path& folder, Reporter reporter) {
+std::unique_ptr<Client> Client::Open(const std::filesystem::path& folder, Reporter reporter,
+                                     const KeepWaiting& keepWaiting) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
     std::unique_ptr<Client> client(new Client);
-    client->mReporter = reporter;
-    client->mIdentity = Identity::Acquire(folder, "profile", reporter);
-    if (!client->mIdentity)
+    client->mReporter = std::move(reporter);
+    client->mIdentity = Identity::Acquire(folder, "profile", client->mReporter, 64, keepWaiting);
+    if (!client->mIdentity || !client->OpenStore(folder, keepWaiting))
         return nullptr;
-    const Identity* identity = client->mIdentity.get();
-    client->mUser = {identity->GetUserId(), MakeUserName(identity->GetSlot())};
-
-    client->mDatabase = Database::Open(folder / "online.db", reporter);
-    if (!client->mDatabase || !client->mDatabase->CheckIntegrity())
-        return nullptr;
-    client->mProfile.emplace(client->mDatabase.get(), identity->GetSlot());
-
-    const Reporter reportLater = [self = client.get()](const std::string& problem) {
-        self->Deliver([self, problem] { self->mReporter(problem); });
-    };
-    std::unique_ptr<Database> serviceDatabase = Database::Open(folder / "online.db", reportLater);
-    if (!serviceDatabase) {
-        for (const auto& report : client->mDeliveries)
-            report();
-        return nullptr;
-    }
-    std::string server;
-    std::ifstream(folder / "server.txt") >> server;
-    client->mItemListInterval = server.empty() ? cLocalItemListInterval : cServerItemListInterval;
-    client->mService = std::make_unique<Service>(std::move(serviceDatabase), folder, identity,
-                                                 client->mUser.name, server, reportLater);
-    client->mLobbies = std::make_unique<Lobbies>(
-        identity, client->mUser,
-        [database = client->mDatabase.get(), server] { return FindKnownServer(database, server); });
+    client->Report();
     return client;
 }
 
-Client::~Client() = default;
+bool Client::OpenStore(const std::filesystem::path& folder, const KeepWaiting& keepWaiting) {
+    const Identity* identity = mIdentity.get();
+    mUser = {identity->GetUserId(), MakeUserName(identity->GetSlot())};
+    const std::filesystem::path path = folder / "online.db";
+    mDatabase = Database::Open(path, mReporter, keepWaiting);
+    if (!mDatabase || !mDatabase->CheckIntegrity())
+        return false;
+
+    // Nobody waits for the service's thread, so it can wait for another program as long as the game runs.
+    const auto waitForOthers = [this](const std::string& reason, std::chrono::steady_clock::duration waited) {
+        if (waited > cPatience && !std::exchange(mHasReportedWaiting, true))
+            ReportLater(reason + " Your progress will be saved when that program has finished.");
+        return !mIsClosing || waited < cPatience;
+    };
+    std::unique_ptr<Database> serviceDatabase = Database::Open(
+        path, [this](const std::string& problem) { ReportLater(problem); }, waitForOthers);
+    if (!serviceDatabase) {
+        Report();
+        return false;
+    }
+
+    std::string server;
+    std::ifstream(folder / "server.txt") >> server;
+    if (identity->IsTemporary()) {
+        server.clear();
+        mReporter(
+            identity->GetPath().string() +
+            " is damaged, so the game cannot tell who you are. Your progress is safe, but new scores are not "
+            "yours and no server is used until you restore that file from a backup, or move it away to get a "
+            "new identity.");
+    }
+    if (identity->GetSlot() > 1)
+        mReporter(
+            "Another copy of the game is running and uses your progress. This copy uses the separate "
+            "progress "
+            "of profile " +
+            std::to_string(identity->GetSlot()) +
+            ". To go on with your own, close both and start the game again.");
+    mItemListInterval = server.empty() ? cLocalItemListInterval : cServerItemListInterval;
+    mService = std::make_unique<Service>(std::move(serviceDatabase), folder, identity, mUser.name, server,
+                                         [this](const std::string& problem) { ReportLater(problem); });
+    mProfile.emplace(mDatabase.get(), identity->GetSlot(),
+                     [service = mService.get()](Profile::Change change) {
+                         service->Post([database = service->GetDatabase(), change = std::move(change)] {
+                             database->Write([&] { return change(database); });
+                         });
+                     });
+    mLobbies = std::make_unique<Lobbies>(
+        identity, mUser, [database = mDatabase.get(), server] { return FindKnownServer(database, server); });
+    return mDatabase->GetNumErrors() == 0;
+}
+
+Client::~Client() {
+    mIsClosing = true;
+    mService.reset();
+    Report();
+}
+
+void Client::ReportLater(const std::string& problem) {
+    const std::lock_guard lock(mMutex);
+    mProblems.push_back(problem);
+}
+
+void Client::Report() {
+    std::unique_lock lock(mMutex);
+    const auto problems = std::exchange(mProblems, {});
+    lock.unlock();
+    for (const std::string& problem : problems)
+        mReporter(problem);
+}
 
 void Client::Deliver(std::function<void()> function) {
     const std::lock_guard lock(mMutex);
@@ -89,6 +136,7 @@ void Client::RunCallbacks() {
     if (!std::exchange(mHasRunCallbacks, true))
         mService->Post([service = mService.get()] { service->StartConnecting(); });
     CheckItemList();
+    Report();
 
     std::unique_lock lock(mMutex);
     const auto deliveries = std::exchange(mDeliveries, {});

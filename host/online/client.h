@@ -10,6 +10,7 @@
 
 #include "host/online/profile.h"
 
+#include <atomic>
 #include <chrono>
 #include <mutex>
 
@@ -26,8 +27,10 @@ class Client {
 public:
     using Callback = std::function<void(const Response& response)>;
 
-    // Returns null after reporting the reason. The reporter is only called on the client's own thread.
-    static std::unique_ptr<Client> Open(const std::filesystem::path& folder, Reporter reporter);
+    // Returns null after reporting the reason. Later problems are reported by RunCallbacks and the destructor. This
+    // can take long if another program holds the files, and may run on a thread of its own.
+    static std::unique_ptr<Client> Open(const std::filesystem::path& folder, Reporter reporter,
+                                        const KeepWaiting& keepWaiting = {});
     // Waits until every write is in the local store.
     ~Client();
 
@@ -64,6 +67,9 @@ private:
     using Reply = std::function<void(Response response)>; // runs on the service's thread
 
     Client() = default;
+    bool OpenStore(const std::filesystem::path& folder, const KeepWaiting& keepWaiting);
+    void ReportLater(const std::string& problem);
+    void Report();
     // Posts the task, and routes its reply to the callback.
     Call Start(Callback callback, std::function<void(const Reply& reply)> task);
     void Deliver(std::function<void()> function);
@@ -78,6 +84,7 @@ private:
     std::optional<Profile> mProfile;
     std::unique_ptr<Lobbies> mLobbies;
     bool mHasRunCallbacks = false;
+    bool mHasReportedWaiting = false; // used by the service's thread
 
     std::weak_ptr<std::function<void()>> mItemListWatcher;
     std::optional<std::string> mItemList;
@@ -85,7 +92,9 @@ private:
     std::chrono::steady_clock::time_point mNextItemListCheck;
     Call mItemListCall;
 
-    mutable std::mutex mMutex; // guards the next two members
+    std::atomic<bool> mIsClosing = false;
+    mutable std::mutex mMutex; // guards the next three members
+    std::vector<std::string> mProblems;
     std::vector<std::function<void()>> mDeliveries;
     std::map<FileHandle, std::pair<u32, u32>> mDownloadProgress;
 

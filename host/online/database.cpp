@@ -6,7 +6,7 @@ namespace host::online {
 
 namespace {
 
-constexpr int cBusyTimeoutMilliseconds = 5000;
+constexpr auto cPatience = std::chrono::seconds(5);
 constexpr i64 cSchemaVersion = 1;
 
 // A score's sort key orders its leaderboard. The rank blocks count the scores from one sort key up to the next
@@ -72,8 +72,8 @@ std::string Database::Rows::GetString(int column) const {
     return bytes ? std::string(bytes, static_cast<size_t>(sqlite3_column_bytes(mStatement, column))) : "";
 }
 
-Database::Database(std::filesystem::path path, Reporter reporter)
-    : mPath(std::move(path)), mReporter(std::move(reporter)) {}
+Database::Database(std::filesystem::path path, Reporter reporter, KeepWaiting keepWaiting)
+    : mPath(std::move(path)), mReporter(std::move(reporter)), mKeepWaiting(std::move(keepWaiting)) {}
 
 Database::~Database() {
     for (const auto& [sql, statement] : mStatements)
@@ -81,19 +81,19 @@ Database::~Database() {
     sqlite3_close(mConnection);
 }
 
-std::unique_ptr<Database> Database::Open(const std::filesystem::path& path, Reporter reporter) {
-    std::unique_ptr<Database> database(new Database(path, std::move(reporter)));
+std::unique_ptr<Database> Database::Open(const std::filesystem::path& path, Reporter reporter,
+                                         KeepWaiting keepWaiting) {
+    std::unique_ptr<Database> database(new Database(path, std::move(reporter), std::move(keepWaiting)));
     return database->SetUp() ? std::move(database) : nullptr;
 }
 
 bool Database::SetUp() {
     const auto execute = [this](const char* sql) {
-        // Switching to the write-ahead log ignores the busy timeout when two programs create the file at once.
+        // Switching to the write-ahead log ignores the busy handler when two programs create the file at once.
+        const auto start = Clock::now();
         int result = sqlite3_exec(mConnection, sql, nullptr, nullptr, nullptr);
-        for (int waited = 0; result == SQLITE_BUSY && waited < 50; ++waited) {
-            sqlite3_sleep(20);
+        while (result == SQLITE_BUSY && WaitForOthers(start))
             result = sqlite3_exec(mConnection, sql, nullptr, nullptr, nullptr);
-        }
         if (result != SQLITE_OK)
             Fail(result);
         return result == SQLITE_OK;
@@ -103,7 +103,13 @@ bool Database::SetUp() {
         Fail(result);
         return false;
     }
-    sqlite3_busy_timeout(mConnection, cBusyTimeoutMilliseconds);
+    const auto onBusy = [](void* self, int count) -> int {
+        auto* database = static_cast<Database*>(self);
+        if (count == 0)
+            database->mStartOfWaiting = Clock::now();
+        return database->WaitForOthers(database->mStartOfWaiting);
+    };
+    sqlite3_busy_handler(mConnection, onBusy, this);
     if (!execute("PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL"))
         return false;
 
@@ -113,6 +119,13 @@ bool Database::SetUp() {
     if (version != cSchemaVersion)
         mReporter(mPath.string() + " was written by another version of the game and cannot be used.");
     return version == cSchemaVersion;
+}
+
+bool Database::WaitForOthers(Clock::time_point start) const {
+    sqlite3_sleep(20);
+    const auto waited = Clock::now() - start;
+    return mKeepWaiting ? mKeepWaiting(mPath.string() + " is in use by another program.", waited)
+                        : waited < cPatience;
 }
 
 bool Database::CheckIntegrity() {

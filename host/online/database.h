@@ -8,6 +8,7 @@
 
 #include "host/types.h"
 
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -22,6 +23,11 @@ namespace host::online {
 
 // Receives a whole sentence about something that went wrong.
 using Reporter = std::function<void(const std::string& problem)>;
+
+// Called again and again while another program holds a file. Receives a sentence about it and how long that has
+// lasted, and returns whether to go on waiting.
+using KeepWaiting =
+    std::function<bool(const std::string& reason, std::chrono::steady_clock::duration waited)>;
 
 // Marks a parameter as bytes rather than text.
 struct Blob {
@@ -50,8 +56,10 @@ public:
     };
 
     // Creates the file and its tables if necessary. Returns null after reporting the reason. A damaged file is
-    // left as it is. Later errors go to the same reporter.
-    static std::unique_ptr<Database> Open(const std::filesystem::path& path, Reporter reporter);
+    // left as it is. Later errors go to the same reporter. Unless told otherwise, each call waits up to five seconds
+    // for other programs.
+    static std::unique_ptr<Database> Open(const std::filesystem::path& path, Reporter reporter,
+                                          KeepWaiting keepWaiting = {});
     ~Database();
 
     // Reads the whole file, and reports and returns false if it is damaged.
@@ -91,10 +99,13 @@ public:
     u64 GetNumErrors() const { return mNumErrors; }
 
 private:
-    Database(std::filesystem::path path, Reporter reporter);
+    using Clock = std::chrono::steady_clock;
+
+    Database(std::filesystem::path path, Reporter reporter, KeepWaiting keepWaiting);
 
     bool SetUp();
     bool Transact(bool isWriting, const std::function<bool()>& body);
+    bool WaitForOthers(Clock::time_point start) const;
     sqlite3_stmt* Prepare(const char* sql);
     void Fail(int code);
 
@@ -110,6 +121,8 @@ private:
 
     std::filesystem::path mPath;
     Reporter mReporter;
+    KeepWaiting mKeepWaiting;
+    Clock::time_point mStartOfWaiting;
     sqlite3* mConnection = nullptr;
     std::unordered_map<const char*, sqlite3_stmt*> mStatements;
     u64 mNumErrors = 0;

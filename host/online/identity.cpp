@@ -8,9 +8,17 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <cstdio>
 #include <cstring>
+#include <thread>
 
 namespace host::online {
+
+using namespace std::chrono_literals;
+
+constexpr ssize_t cFileSize = 64;
+constexpr auto cPatience = 5s;
 
 static_assert(sizeof(PublicKey) == crypto_kx_PUBLICKEYBYTES && crypto_kx_SECRETKEYBYTES == 32);
 
@@ -31,42 +39,83 @@ Identity::~Identity() {
 }
 
 std::unique_ptr<Identity> Identity::Acquire(const std::filesystem::path& folder, const std::string& prefix,
-                                            const Reporter& reporter, u32 maxSlots) {
+                                            const Reporter& reporter, u32 maxSlots,
+                                            const KeepWaiting& keepWaiting) {
+    const auto mayWait = [&, start = std::chrono::steady_clock::now()] {
+        const auto waited = std::chrono::steady_clock::now() - start;
+        return waited < cPatience &&
+               (!keepWaiting || keepWaiting("Another copy of the game is still running.", waited));
+    };
     for (u32 slot = 1; slot <= maxSlots; ++slot) {
-        const std::filesystem::path path = folder / (prefix + std::to_string(slot) + ".key");
         auto identity = std::make_unique<Identity>();
         identity->mSlot = slot;
-        identity->mFile = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-        if (identity->mFile < 0) {
-            reporter(path.string() + " cannot be opened: " + std::strerror(errno) + ".");
-            return nullptr;
+        identity->mPath = folder / (prefix + std::to_string(slot) + ".key");
+        int error = identity->LockFile();
+        while (error == EWOULDBLOCK && slot == 1 && mayWait()) {
+            std::this_thread::sleep_for(20ms);
+            error = identity->LockFile();
         }
-        if (flock(identity->mFile, LOCK_EX | LOCK_NB) != 0)
+        if (error == EWOULDBLOCK)
             continue;
-        if (identity->ReadOrCreateKey())
+        if (error == 0) {
+            identity->mIsTemporary = !identity->ReadKey();
             return identity;
-        reporter(path.string() +
-                 " is damaged or cannot be written. Restore it from a backup, or move it away to "
-                 "get a new identity.");
+        }
+        reporter(identity->mPath.string() + " cannot be opened: " + std::strerror(error) + ".");
         return nullptr;
     }
     reporter("Every key file in " + folder.string() + " is in use by another running program.");
     return nullptr;
 }
 
-// The file holds the secret key, then the public key, which also shows whether the file is intact.
-bool Identity::ReadOrCreateKey() {
-    struct stat status = {};
-    if (fstat(mFile, &status) != 0)
-        return false;
-    const iovec parts[] = {{mSecretKey.data(), mSecretKey.size()}, {mPublicKey.data(), mPublicKey.size()}};
-    constexpr ssize_t cSize = sizeof mSecretKey + sizeof mPublicKey;
-    if (status.st_size == 0)
-        return writev(mFile, parts, 2) == cSize && fsync(mFile) == 0;
+// Returns 0 or the error.
+int Identity::LockFile() {
+    if (mFile < 0)
+        mFile = open(mPath.c_str(), O_RDWR | O_CLOEXEC);
+    if (mFile < 0 && errno == ENOENT && CreateFile())
+        mFile = open(mPath.c_str(), O_RDWR | O_CLOEXEC);
+    return mFile >= 0 && flock(mFile, LOCK_EX | LOCK_NB) == 0 ? 0 : errno;
+}
 
-    PublicKey derived;
-    return readv(mFile, parts, 2) == cSize &&
-           crypto_scalarmult_base(derived.data(), mSecretKey.data()) == 0 && derived == mPublicKey;
+// The file holds the secret key, then the public key, which also shows whether the file is intact. It gets its name
+// only once it is on the disk, so a crash never leaves half a key, and it never replaces one that another program has
+// made meanwhile.
+bool Identity::CreateFile() const {
+    std::string temporary = mPath.string() + ".XXXXXX";
+    const int file = mkostemp(temporary.data(), O_CLOEXEC);
+    if (file < 0)
+        return false;
+    std::string bytes(mSecretKey.begin(), mSecretKey.end());
+    bytes.append(mPublicKey.begin(), mPublicKey.end());
+    const bool isWritten = write(file, bytes.data(), bytes.size()) == cFileSize && fsync(file) == 0;
+    sodium_memzero(bytes.data(), bytes.size());
+    // Some file systems know no links.
+    const bool isNamed =
+        isWritten && (link(temporary.c_str(), mPath.c_str()) == 0 || errno == EEXIST ||
+                      renameat2(AT_FDCWD, temporary.c_str(), AT_FDCWD, mPath.c_str(), RENAME_NOREPLACE) == 0);
+    const int error = errno;
+    close(file);
+    unlink(temporary.c_str());
+    if (const int folder = open(mPath.parent_path().c_str(), O_RDONLY | O_CLOEXEC); folder >= 0) {
+        fsync(folder);
+        close(folder);
+    }
+    errno = error;
+    return isNamed;
+}
+
+bool Identity::ReadKey() {
+    PublicKey stored, derived;
+    std::array<u8, 32> secret;
+    u8 excess = 0;
+    const iovec parts[] = {{secret.data(), secret.size()}, {stored.data(), stored.size()}, {&excess, 1}};
+    if (readv(mFile, parts, 3) != cFileSize || crypto_scalarmult_base(derived.data(), secret.data()) != 0 ||
+        derived != stored)
+        return false;
+    mSecretKey = secret;
+    mPublicKey = stored;
+    sodium_memzero(secret.data(), secret.size());
+    return true;
 }
 
 } // namespace host::online

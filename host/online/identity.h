@@ -17,10 +17,12 @@ UserId GetUserIdOfKey(const PublicKey& key);
 class Identity {
 public:
     // Takes the first key file of the folder that no running program holds ("profile1.key", "profile2.key" and
-    // so on), creating it if necessary. Two copies of the game on one machine are therefore two users. Returns
-    // null after reporting the reason.
+    // so on), creating it if necessary. Two copies of the game on one machine are therefore two users. The first
+    // file is worth waiting for, because an earlier copy may still be ending. Returns null after reporting the
+    // reason. A damaged file is left as it is, and the identity is then a temporary one, which the caller reports.
     static std::unique_ptr<Identity> Acquire(const std::filesystem::path& folder, const std::string& prefix,
-                                             const Reporter& reporter, u32 maxSlots = 64);
+                                             const Reporter& reporter, u32 maxSlots = 64,
+                                             const KeepWaiting& keepWaiting = {});
     // Creates a new identity that is not stored.
     Identity();
     Identity(const Identity&) = delete;
@@ -28,17 +30,23 @@ public:
 
     // Returns the number in the key file's name.
     u32 GetSlot() const { return mSlot; }
+    const std::filesystem::path& GetPath() const { return mPath; }
     UserId GetUserId() const { return GetUserIdOfKey(mPublicKey); }
+    bool IsTemporary() const { return mIsTemporary; }
 
 private:
     friend class Session;
 
-    bool ReadOrCreateKey();
+    bool CreateFile() const;
+    int LockFile();
+    bool ReadKey();
 
     PublicKey mPublicKey{};
     std::array<u8, 32> mSecretKey{};
     u32 mSlot = 0;
+    std::filesystem::path mPath;
     int mFile = -1; // locked for as long as the identity lives
+    bool mIsTemporary = true;
 };
 
 } // namespace host::online

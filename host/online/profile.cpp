@@ -15,103 +15,119 @@ std::string MakeKey(std::string_view name) {
 
 } // namespace
 
-bool Profile::WriteFile(std::string_view name, std::string_view bytes) {
-    const std::string key = MakeKey(name);
-    return mDatabase->Write([&] {
-        return MoveKeptFile(key) &&
-               mDatabase->Run("REPLACE INTO files VALUES (?, ?, ?)", mSlot, key, Blob{bytes});
+Profile::Profile(Database* database, u32 slot, Writer write)
+    : mDatabase(database), mSlot(slot), mWrite(std::move(write)) {
+    for (auto rows = mDatabase->Query("SELECT name, value FROM stats WHERE profile = ?", mSlot); rows.Next();)
+        mStats[rows.GetString(0)] = static_cast<f32>(rows.GetReal(1));
+    for (auto rows = mDatabase->Query("SELECT name FROM achievements WHERE profile = ?", mSlot); rows.Next();)
+        mAchievements.insert(rows.GetString(0));
+    for (auto rows =
+             mDatabase->Query("SELECT user, name FROM friends WHERE profile = ? ORDER BY rowid DESC", mSlot);
+         rows.Next();)
+        mFriends.push_back({rows.GetId(0), rows.GetString(1)});
+    mIsFileUploadEnabled =
+        !mDatabase->QueryInt("SELECT value FROM settings WHERE profile = ? AND name = 'no upload'", mSlot);
+}
+
+// Files.
+
+void Profile::WriteFile(std::string_view name, std::string_view bytes) {
+    ChangeFile(MakeKey(name), std::make_shared<const std::string>(bytes));
+}
+
+void Profile::DeleteFile(std::string_view name) {
+    if (GetFileSize(name))
+        ChangeFile(MakeKey(name), nullptr);
+}
+
+void Profile::ChangeFile(const std::string& key, File file) {
+    const auto kept = mKeptNames.find(key);
+    const std::string keptName = kept != mKeptNames.end() ? kept->second : "";
+    if (!keptName.empty() && !GetFileSize(keptName))
+        mChangedFiles[keptName] = std::make_shared<const std::string>(ReadFile(key).value_or(""));
+    mChangedFiles[key] = file;
+    mWrite([=, slot = mSlot](Database* database) {
+        // Every later change does this again, and finds the name taken, unless the first could not be written.
+        if (!keptName.empty() &&
+            !database->Run("UPDATE OR IGNORE files SET name = ? WHERE profile = ? AND name = ?", keptName,
+                           slot, key))
+            return false;
+        return file ? database->Run("REPLACE INTO files VALUES (?, ?, ?)", slot, key, Blob{*file})
+                    : database->Run("DELETE FROM files WHERE profile = ? AND name = ?", slot, key);
     });
 }
 
 std::optional<std::string> Profile::ReadFile(std::string_view name) const {
-    auto row =
-        mDatabase->Query("SELECT bytes FROM files WHERE profile = ? AND name = ?", mSlot, MakeKey(name));
+    const std::string key = MakeKey(name);
+    if (const auto changed = mChangedFiles.find(key); changed != mChangedFiles.end())
+        return changed->second ? std::optional(*changed->second) : std::nullopt;
+    auto row = mDatabase->Query("SELECT bytes FROM files WHERE profile = ? AND name = ?", mSlot, key);
     return row.Next() ? std::optional(row.GetString(0)) : std::nullopt;
 }
 
 std::optional<size_t> Profile::GetFileSize(std::string_view name) const {
-    auto row = mDatabase->Query("SELECT length(bytes) FROM files WHERE profile = ? AND name = ?", mSlot,
-                                MakeKey(name));
+    const std::string key = MakeKey(name);
+    if (const auto changed = mChangedFiles.find(key); changed != mChangedFiles.end())
+        return changed->second ? std::optional(changed->second->size()) : std::nullopt;
+    auto row = mDatabase->Query("SELECT length(bytes) FROM files WHERE profile = ? AND name = ?", mSlot, key);
     return row.Next() ? std::optional<size_t>(row.GetId(0)) : std::nullopt;
 }
 
-bool Profile::DeleteFile(std::string_view name) {
-    const std::string key = MakeKey(name);
-    return GetFileSize(name) && mDatabase->Write([&] {
-        return MoveKeptFile(key) &&
-               mDatabase->Run("DELETE FROM files WHERE profile = ? AND name = ?", mSlot, key);
-    });
-}
-
 std::string Profile::KeepFile(std::string_view name) {
-    std::string& keptName = mKeptNames[MakeKey(name)];
+    const std::string key = MakeKey(name);
+    std::string& keptName = mKeptNames[key];
     for (u32 number = 1; keptName.empty() || GetFileSize(keptName); ++number)
-        keptName = MakeKey(name) + ".unreadable" + std::to_string(number);
+        keptName = key + ".unreadable" + std::to_string(number);
     return keptName;
 }
 
-// A later call finds the name taken and moves nothing.
-bool Profile::MoveKeptFile(const std::string& key) {
-    const auto kept = mKeptNames.find(key);
-    return kept == mKeptNames.end() ||
-           mDatabase->Run("UPDATE OR IGNORE files SET name = ? WHERE profile = ? AND name = ?", kept->second,
-                          mSlot, key);
-}
+// Everything else.
 
-std::optional<std::map<std::string, f32>> Profile::GetStats() const {
-    std::map<std::string, f32> stats;
-    const bool ok = mDatabase->Read([&] {
-        for (auto rows = mDatabase->Query("SELECT name, value FROM stats WHERE profile = ?", mSlot);
-             rows.Next();)
-            stats[rows.GetString(0)] = static_cast<f32>(rows.GetReal(1));
-        return true;
-    });
-    return ok ? std::optional(stats) : std::nullopt;
-}
-
-bool Profile::SetStats(const std::map<std::string, f32>& stats) {
-    return mDatabase->Write([&] {
+void Profile::SetStats(const std::map<std::string, f32>& stats) {
+    for (const auto& [name, value] : stats)
+        mStats[name] = value;
+    mWrite([stats, slot = mSlot](Database* database) {
         return std::ranges::all_of(stats, [&](const auto& stat) {
-            return mDatabase->Run("REPLACE INTO stats VALUES (?, ?, ?)", mSlot, stat.first, f64{stat.second});
+            return database->Run("REPLACE INTO stats VALUES (?, ?, ?)", slot, stat.first, f64{stat.second});
         });
     });
 }
 
-bool Profile::ClearStats() {
-    return mDatabase->Run("DELETE FROM stats WHERE profile = ?", mSlot);
+void Profile::ClearStats() {
+    mStats.clear();
+    mWrite([slot = mSlot](Database* database) {
+        return database->Run("DELETE FROM stats WHERE profile = ?", slot);
+    });
 }
 
-bool Profile::HasAchievement(std::string_view name) const {
-    return mDatabase->QueryInt("SELECT 1 FROM achievements WHERE profile = ? AND name = ?", mSlot, name);
+void Profile::SetAchievement(std::string_view name) {
+    if (!mAchievements.insert(std::string(name)).second)
+        return;
+    mWrite([id = std::string(name), slot = mSlot](Database* database) {
+        return database->Run("INSERT OR IGNORE INTO achievements VALUES (?, ?)", slot, id);
+    });
 }
 
-bool Profile::SetAchievement(std::string_view name) {
-    return mDatabase->Run("INSERT OR IGNORE INTO achievements VALUES (?, ?)", mSlot, name);
+void Profile::ClearAchievements() {
+    mAchievements.clear();
+    mWrite([slot = mSlot](Database* database) {
+        return database->Run("DELETE FROM achievements WHERE profile = ?", slot);
+    });
 }
 
-bool Profile::ClearAchievements() {
-    return mDatabase->Run("DELETE FROM achievements WHERE profile = ?", mSlot);
+void Profile::AddFriend(const User& user) {
+    std::erase_if(mFriends, [&](const User& other) { return other.id == user.id; });
+    mFriends.insert(mFriends.begin(), user);
+    mWrite([user, slot = mSlot](Database* database) {
+        return database->Run("REPLACE INTO friends VALUES (?, ?, ?)", slot, user.id, user.name);
+    });
 }
 
-std::vector<User> Profile::GetFriends() const {
-    std::vector<User> friends;
-    auto rows =
-        mDatabase->Query("SELECT user, name FROM friends WHERE profile = ? ORDER BY rowid DESC", mSlot);
-    while (rows.Next())
-        friends.push_back({rows.GetId(0), rows.GetString(1)});
-    return friends;
-}
-
-bool Profile::AddFriend(const User& user) {
-    return mDatabase->Run("REPLACE INTO friends VALUES (?, ?, ?)", mSlot, user.id, user.name);
-}
-
-bool Profile::IsFileUploadEnabled() const {
-    return !mDatabase->QueryInt("SELECT value FROM settings WHERE profile = ? AND name = 'no upload'", mSlot);
-}
-
-bool Profile::SetFileUploadEnabled(bool enabled) {
-    return mDatabase->Run("REPLACE INTO settings VALUES (?, 'no upload', ?)", mSlot, !enabled);
+void Profile::SetFileUploadEnabled(bool enabled) {
+    mIsFileUploadEnabled = enabled;
+    mWrite([=, slot = mSlot](Database* database) {
+        return database->Run("REPLACE INTO settings VALUES (?, 'no upload', ?)", slot, !enabled);
+    });
 }
 
 } // namespace host::online

@@ -55,6 +55,13 @@ bool Server::Open() {
     mIdentity = Identity::Acquire(folder, "server", reporter, 1);
     if (!mIdentity)
         return false;
+    if (mIdentity->IsTemporary()) {
+        reporter(mIdentity->GetPath().string() +
+                 " is damaged. Restore it from a backup. If there is none, move the file away to get a new "
+                 "identity, "
+                 "which the players' games will not trust until they forget the old one.");
+        return false;
+    }
 
     StoreRules rules;
     rules.publishers = ReadPublishers(folder / "publishers.txt", reporter);

@@ -29,6 +29,7 @@ public:
     // Only tasks may call the remaining functions.
 
     void StartConnecting() { mMayConnect = true; }
+    Database* GetDatabase() { return mDatabase.get(); }
     Response AskLocalStore(const Request& request) { return mStore.Answer(mUser, request); }
     // A response of Ok means that the change is on the disk.
     Response Write(const Request& request);

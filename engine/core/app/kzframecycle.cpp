@@ -14,6 +14,7 @@
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kznetworkmanager.h"
+#include "engine/online/kzonlinemanager.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/debug/kzinputrecorder.h"
@@ -81,6 +82,8 @@ void KZGameManager::StepFrame() {
         FixedUpdate(cFixedStep);
     }
     Update(gFrameDeltaTime);
+    if (mIsQuitRequested)
+        gpOnlineManager->StopOpening();
     mMayQuit = IsLoaded();
 }
 

@@ -154,10 +154,11 @@ void KZGameManager::CreateManagers() {
     gpOnlineManager = new KZOnlineManager;
     gpControlMappingManager = new KZControlMappingManager;
     gpUserManager = new KZUserManager;
+    // The user manager loads the profile in the same frame in which the online manager has opened the store.
     mManagers = {gpMessageManager,        gpAssetManager,     gpDLCManager,    gpObjectManager,
                  gpAudioManager,          gpCollisionManager, gpDeviceManager, gpInputLayerManager,
                  gpScriptManager,         gpCheatManager,     gpUIManager,     gpLightManager,
-                 gpControlMappingManager, gpUserManager,      gpOnlineManager, gpGraphicsManager};
+                 gpControlMappingManager, gpOnlineManager,    gpUserManager,   gpGraphicsManager};
 
     gpJobProfiler = new KZJobProfiler;
     gpJobProfiler->RegisterJob(&UpdateJob, "Update");

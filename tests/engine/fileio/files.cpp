@@ -7,7 +7,9 @@
 
 #include <csignal>
 
+#include <pwd.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 using testing::ElementsAre;
 
@@ -40,6 +42,31 @@ TEST_F(Files, NamesComeApart) {
         name.RemoveExtension();
         EXPECT_EQ(ToStd(name), c.stem);
     }
+}
+
+TEST_F(Files, ThePlayersFolderNeverDependsOnTheWorkingFolder) {
+    const std::string usual = getpwuid(getuid())->pw_dir;
+    const struct {
+        const char *data, *home;
+        std::string expected;
+    } cases[] = {
+        {"/data", "/home/ada", "/data/vorlune2"},
+        {"data", "/home/ada", "/home/ada/.local/share/vorlune2"},
+        {"", "/home/ada", "/home/ada/.local/share/vorlune2"},
+        {nullptr, nullptr, usual + "/.local/share/vorlune2"},
+        {nullptr, "ada", usual + "/.local/share/vorlune2"},
+    };
+    const std::string oldData = std::getenv("XDG_DATA_HOME"), oldHome = std::getenv("HOME");
+    const auto set = [](const char* name, const char* value) {
+        value ? setenv(name, value, 1) : unsetenv(name);
+    };
+    for (const auto& [data, home, expected] : cases) {
+        set("XDG_DATA_HOME", data);
+        set("HOME", home);
+        EXPECT_EQ(KZFile::GetNativeName(KZFile::GetDocumentsFolder()), expected);
+    }
+    set("XDG_DATA_HOME", oldData.c_str());
+    set("HOME", oldHome.c_str());
 }
 
 TEST_F(Files, RelativeNames) {

@@ -79,8 +79,8 @@ TEST_F(OnlineFeatures, ItemsComeFromPlayTimeAndFromTheItemList) {
 TEST_F(OnlineFeatures, LeaderboardRequestsAreAnsweredInOrderWithRanksFriendsAndDetails) {
     Start();
     // Two more copies of the game on this machine share the store. Only the second one is a friend.
-    const auto stranger = host::online::Client::Open(GetPlayerFolder(), nullptr);
-    const auto ally = host::online::Client::Open(GetPlayerFolder(), nullptr);
+    const auto stranger = OpenAnotherCopy();
+    const auto ally = OpenAnotherCopy();
     int uploaded = 0;
     const auto count = [&](const auto&) { ++uploaded; };
     const host::online::Call calls[] = {

@@ -10,6 +10,7 @@
 #include "engine/online/kzleaderboarddescription.h"
 #include "engine/online/kzleaderboards.h"
 #include "engine/online/kzonlinemanager.h"
+#include "host/online/client.h"
 #include "tests/engine/assets/assetworld.h"
 #include "tests/engine/plainworld.h"
 #include "tests/playerfolder.h"
@@ -60,7 +61,7 @@ protected:
             const KZManagerInitParams params;
             gpOnlineManager->Initialize(&params);
         });
-        Await([] { return gpOnlineManager->GetLeaderboards()->IsLoaded(); });
+        Await([] { return gpOnlineManager->IsReady() && gpOnlineManager->GetLeaderboards()->IsLoaded(); });
     }
 
     void Stop() {
@@ -112,6 +113,15 @@ protected:
 
     static std::filesystem::path GetPlayerFolder() {
         return std::filesystem::path(std::getenv("XDG_DATA_HOME")) / "vorlune2";
+    }
+
+    // Another user at this machine, who does not wait for the game to end.
+    static std::unique_ptr<host::online::Client> OpenAnotherCopy() {
+        const auto keepWaiting = [](const std::string& reason, auto) {
+            return !reason.starts_with("Another copy");
+        };
+        return host::online::Client::Open(
+            GetPlayerFolder(), [](const std::string&) {}, keepWaiting);
     }
 
     TemporaryPlayerFolder mPlayerFolder;

@@ -115,7 +115,7 @@ TEST_F(OnlineStorage, AContextsFilesAreSharedAndComeBackWithOneMessage) {
 
 TEST_F(OnlineStorage, APeersFilesStayInItsOwnFolder) {
     Start();
-    const auto peer = online::Client::Open(GetPlayerFolder(), nullptr);
+    const auto peer = OpenAnotherCopy();
     const std::string own = "remote/" + std::to_string(peer->GetUser().id) + "/";
     const std::string outside = GetPlayerFolder() / "outside";
     for (const std::string& name : {own + "../../escape", own.substr(0, own.size() - 1) + "0/other", outside,

@@ -81,7 +81,7 @@ TEST_F(OnlineClient, ASinglePlayerNeedsNoSocketAndKeepsEverything) {
     const int sockets = CountSockets();
     auto client = Open("home");
     const UserId id = client->GetUser().id;
-    ASSERT_TRUE(client->GetProfile().WriteFile("Save/Game.sav", "bytes"));
+    client->GetProfile().WriteFile("Save/Game.sav", "bytes");
     const FileHandle file = Ask(*client, &Client::Share, "Save/Game.sav").handle;
     EXPECT_EQ(Ask(*client, &Client::Share, "missing").status, Status::NotFound);
 
@@ -97,14 +97,73 @@ TEST_F(OnlineClient, ASinglePlayerNeedsNoSocketAndKeepsEverything) {
     EXPECT_EQ(client->GetProfile().ReadFile("save\\game.SAV"), "bytes");
     EXPECT_EQ(Ask(*client, &Client::Read, ReadRanks{"board", 0, 0, true}).entries.at(0).attachment, file);
 
-    // A second copy of the game on this machine is another user, with other files.
+    // A second copy of the game on this machine is another user, with other files, and says so.
+    EXPECT_THAT(mProblems, testing::IsEmpty());
     const auto second = Open("home");
+    EXPECT_THAT(mProblems, testing::ElementsAre(HasSubstr("separate progress of profile 2")));
     EXPECT_NE(second->GetUser().id, id);
     EXPECT_FALSE(second->GetProfile().ReadFile("Save/Game.sav"));
     struct stat key = {};
     stat((mFolder / "home/profile1.key").c_str(), &key);
     EXPECT_EQ(key.st_mode & 0777, 0600u);
+}
+
+TEST_F(OnlineClient, WaitsForAnEarlierCopyAndForWhoeverHoldsTheStore) {
+    auto earlier = Open("home");
+    earlier->GetProfile().WriteFile("save", "earned");
+    std::vector<std::string> reasons;
+    std::unique_ptr<Database> holder;
+    const auto client = Client::Open(
+        mFolder / "home", [&](const std::string& problem) { mProblems.push_back(problem); },
+        [&](const std::string& reason, auto) {
+            if (reasons.empty() || reasons.back() != reason)
+                reasons.push_back(reason);
+            if (earlier) {
+                earlier.reset();
+                holder = Database::Open(mFolder / "home/online.db", [](const std::string&) {});
+                EXPECT_TRUE(holder->Run("PRAGMA locking_mode = EXCLUSIVE") && holder->Run("BEGIN EXCLUSIVE"));
+            } else {
+                holder.reset();
+            }
+            return true;
+        });
+    ASSERT_TRUE(client);
+    EXPECT_THAT(reasons, testing::ElementsAre(HasSubstr("Another copy"), HasSubstr("online.db is in use")));
+    EXPECT_EQ(client->GetProfile().ReadFile("save"), "earned");
     EXPECT_THAT(mProblems, testing::IsEmpty());
+}
+
+TEST_F(OnlineClient, NoChangeOfTheProfileWaitsForTheDisk) {
+    auto client = Open("home");
+    Profile& profile = client->GetProfile();
+    profile.WriteFile("old", "old");
+    const auto other = Database::Open(mFolder / "home/online.db", [](const std::string&) {});
+    ASSERT_TRUE(other->Run("BEGIN IMMEDIATE")); // Until this ends, nothing else can be written.
+
+    EXPECT_EQ(profile.KeepFile("old"), "old.unreadable1");
+    profile.WriteFile("old", "new");
+    profile.WriteFile("deleted", "");
+    profile.DeleteFile("deleted");
+    profile.SetStats({{"kills", 170.0f}});
+    profile.SetAchievement("first");
+    profile.AddFriend({7, "Ada"});
+    profile.AddFriend({8, "Bob"});
+    profile.AddFriend({7, "Ada"});
+    const auto check = [](const Profile& shown) {
+        EXPECT_EQ(shown.ReadFile("OLD"), "new");
+        EXPECT_EQ(shown.ReadFile("old.unreadable1"), "old");
+        EXPECT_FALSE(shown.ReadFile("deleted"));
+        EXPECT_EQ(shown.GetStats().at("kills"), 170.0f);
+        EXPECT_TRUE(shown.HasAchievement("first"));
+        ASSERT_EQ(shown.GetFriends().size(), 2u);
+        EXPECT_EQ(shown.GetFriends()[0].name, "Ada");
+    };
+    check(profile);
+    EXPECT_EQ(other->QueryInt("SELECT count(*) FROM stats"), 0);
+    EXPECT_TRUE(other->Run("COMMIT"));
+    client.reset(); // This waits.
+    client = Open("home");
+    check(client->GetProfile());
 }
 
 TEST_F(OnlineClient, KillsLoseNothingThatWasAcknowledged) {
@@ -117,8 +176,8 @@ TEST_F(OnlineClient, KillsLoseNothingThatWasAcknowledged) {
         if (child == 0) {
             const auto client = Open("home");
             for (i32 number = acknowledged + 1; client; ++number) {
-                if (!client->GetProfile().WriteFile("save", MakeSave(number)) ||
-                    !Ask(*client, &Client::Write, UploadScore{"board", number, true, ""}).IsOk() ||
+                client->GetProfile().WriteFile("save", MakeSave(number));
+                if (!Ask(*client, &Client::Write, UploadScore{"board", number, true, ""}).IsOk() ||
                     write(ends[1], &number, sizeof number) < 0)
                     break;
             }
@@ -152,30 +211,71 @@ TEST_F(OnlineClient, KillsLoseNothingThatWasAcknowledged) {
 TEST_F(OnlineClient, AFullDiskIsReportedAndKeepsTheOldFile) {
     const auto database =
         Database::Open(mFolder / "full.db", [&](const auto& text) { mProblems.push_back(text); });
-    Profile profile(database.get(), 1);
-    ASSERT_TRUE(profile.WriteFile("save", "old"));
+    const auto write = [&](const Profile::Change& change) {
+        database->Write([&] { return change(database.get()); });
+    };
+    Profile profile(database.get(), 1, write);
+    profile.WriteFile("save", "old");
     database->Run("PRAGMA max_page_count = 1"); // The file can no longer grow.
-    EXPECT_FALSE(profile.WriteFile("save", MakeSave(1)));
-    EXPECT_FALSE(profile.SetStats({{"a", 1.0f}, {"b" + MakeSave(1), 2.0f}, {"c", 3.0f}}));
+    profile.KeepFile("save");
+    profile.WriteFile("save", MakeSave(1));
     EXPECT_THAT(mProblems, Contains(HasSubstr("the disk is full")));
-    EXPECT_EQ(profile.ReadFile("save"), "old");
-    EXPECT_TRUE(profile.GetStats()->empty());
+    profile.SetStats({{"a", 1.0f}, {"b" + MakeSave(1), 2.0f}, {"c", 3.0f}});
+    EXPECT_EQ(Profile(database.get(), 1, write).ReadFile("save"), "old");
+    EXPECT_TRUE(Profile(database.get(), 1, write).GetStats().empty());
+
+    // The file that was to be kept is still kept when there is room again.
+    database->Run("PRAGMA max_page_count = 1000000");
+    profile.WriteFile("save", MakeSave(2));
+    EXPECT_EQ(Profile(database.get(), 1, write).ReadFile("save"), MakeSave(2));
+    EXPECT_EQ(Profile(database.get(), 1, write).ReadFile("save.unreadable1"), "old");
 }
 
 TEST_F(OnlineClient, DamagedFilesAreReportedAndLeftAlone) {
-    ASSERT_TRUE(Open("home")->GetProfile().WriteFile("save", MakeSave(1)));
-    for (const auto& [name, offset] : {std::pair("online.db", 0), {"online.db", 8192}, {"profile1.key", 9}}) {
+    Open("home")->GetProfile().WriteFile("save", MakeSave(1));
+    const UserId user = Open("home")->GetUser().id;
+    const auto overwrite = [](size_t offset) {
+        return [offset](std::string bytes) { return bytes.replace(offset, 16, 16, '\x77'); };
+    };
+    const auto cut = [](size_t size) {
+        return [size](const std::string& bytes) { return bytes.substr(0, size); };
+    };
+    const struct {
+        const char* name;
+        std::function<std::string(std::string)> damage;
+        bool opens;
+    } cases[] = {
+        {"online.db", overwrite(0), false},
+        {"online.db", overwrite(8192), false},
+        {"profile1.key", overwrite(9), true},
+        {"profile1.key", cut(0), true},
+        {"profile1.key", cut(63), true},
+        {"profile1.key", [](const auto& bytes) { return bytes + "x"; }, true},
+    };
+    for (const auto& [name, damage, opens] : cases) {
         const std::filesystem::path path = mFolder / "home" / name;
-        const std::string intact = ReadFile(path);
-        const std::string damaged = std::string(intact).replace(offset, 16, 16, '\x77');
+        const std::string intact = ReadFile(path), damaged = damage(intact);
         WriteFile(path, damaged);
         mProblems.clear();
-        EXPECT_FALSE(Open("home"));
+        if (const auto client = Open("home"); opens) {
+            // Progress does not depend on the key.
+            ASSERT_TRUE(client);
+            EXPECT_EQ(client->GetProfile().ReadFile("save"), MakeSave(1));
+        } else {
+            EXPECT_FALSE(client);
+        }
         EXPECT_THAT(mProblems, Contains(HasSubstr(name + std::string(" is damaged"))));
         EXPECT_TRUE(ReadFile(path) == damaged);
         WriteFile(path, intact);
     }
     EXPECT_EQ(Open("home")->GetProfile().ReadFile("save"), MakeSave(1));
+    EXPECT_EQ(Open("home")->GetUser().id, user);
+
+    WriteFile(mFolder / "server/server1.key", "");
+    mProblems.clear();
+    EXPECT_FALSE(Server::Start({.folder = mFolder / "server", .address = "127.0.0.1", .port = 0},
+                               [&](const std::string& problem) { mProblems.push_back(problem); }));
+    EXPECT_THAT(mProblems, testing::ElementsAre(HasSubstr("server1.key is damaged")));
 }
 
 TEST_F(OnlineClient, PlayersShareScoresFilesAndItemsThroughAServer) {
