@@ -42,7 +42,11 @@ constexpr f64 cMostNativeSeconds = 1.0;
 constexpr int cCleanUpTime = 20;
 constexpr f64 cCleanUpSeconds = 0.2;
 
-constexpr size_t cMostBytes = 128 << 20; // that a movie may take, with its display objects
+// What a movie may take, with its display objects. A script that exceeds this is stopped. Scripts that run later, perhaps to
+// close the screen that takes so much, may still take a little more.
+constexpr size_t cMostBytes = 64 << 20, cFreshBytes = 4 << 20;
+// Beyond this, memory is refused. That is slow, because the interpreter then searches for garbage again and again.
+constexpr size_t cHardLimit = 96 << 20;
 
 thread_local Machine* tRunning = nullptr;
 
@@ -138,7 +142,12 @@ void* Machine::Reallocate(void* block, size_t size) {
         mAllocatedBytes = others;
         return nullptr;
     }
-    void* moved = others + size <= cMostBytes ? std::realloc(block, size) : nullptr;
+    if (others + size > mMostBytes) {
+        mWasTooLarge = true;
+        mTimeLeft = -1;
+        mNumSteps = 0;
+    }
+    void* moved = others + size <= cHardLimit ? std::realloc(block, size) : nullptr;
     if (moved)
         mAllocatedBytes = others + malloc_usable_size(moved);
     return moved;
@@ -163,15 +172,20 @@ Machine* Machine::GetRunning() {
 }
 
 void Machine::CountMemory(size_t before, size_t now) {
-    if (now > before && mAllocatedBytes + now - before > cMostBytes)
+    if (now > before && mAllocatedBytes + now - before > mMostBytes) {
+        mWasTooLarge = true;
         duk_range_error(mContext, "the movie takes too much memory");
+    }
     mAllocatedBytes += now - before;
 }
 
 bool Machine::IsNativeCodeOverdue() {
-    constexpr u32 cLooks =
-        64; // Looking at the clock takes about as long as so many steps of the interpreter.
-    if (mTimeLeft >= 0 && ++mNumLooks % cLooks == 0 && GetWorkTime() > mDeadline)
+    // Looking at the clock takes about as long as so many steps. Collecting garbage takes steps too, and would be very
+    // slow if each of them failed.
+    constexpr u32 cStepsPerLook = 64;
+    if (mNumSteps++ % cStepsPerLook != 0)
+        return false;
+    if (mTimeLeft >= 0 && GetWorkTime() > mDeadline)
         mTimeLeft = -1;
     return mTimeLeft < 0 && Stop();
 }
@@ -180,6 +194,7 @@ bool Machine::IsNativeCodeOverdue() {
 // and again until it has ended.
 bool Machine::Stop() {
     if (!std::exchange(mWasOverdue, true)) {
+        mMostBytes = std::max(mMostBytes, mAllocatedBytes + cFreshBytes);
         mTimeLeft = cCleanUpTime;
         mDeadline = GetWorkTime() + cCleanUpSeconds;
     }
@@ -190,7 +205,8 @@ bool Machine::RunProtected(duk_safe_call_function code, void* data) {
     if (mDepth == 0) {
         mTimeLeft = cMaxTime;
         mDeadline = GetWorkTime() + cMostNativeSeconds;
-        mWasOverdue = false;
+        mWasOverdue = mWasTooLarge = false;
+        mMostBytes = std::max(cMostBytes, mAllocatedBytes + cFreshBytes);
         if (!mReleased.empty())
             ClearReleased();
     }
@@ -219,7 +235,8 @@ void Machine::ReportError() {
     const char* trace = duk_get_string(mContext, -1);
     std::string text = trace ? KeepScriptLines(trace) : "unknown error";
     if (mWasOverdue && text.starts_with("RangeError")) // which says where the interpreter noticed it
-        text.replace(0, text.find('\n'), "the script has run for too long");
+        text.replace(0, text.find('\n'),
+                     mWasTooLarge ? "the movie takes too much memory" : "the script has run for too long");
     mLog->LogMessage(LogScript | LogError, "%s", text.c_str());
     duk_pop(mContext);
 }

@@ -45,8 +45,8 @@ public:
     bool Call(void* object, const char* name, std::span<const Value> arguments, Value* result,
               bool* hasFunction);
 
-    // Returns true if the last script ran for too long.
-    bool WasOverdue() const { return mWasOverdue; }
+    // Returns true if the last script ran for too long or took too much memory.
+    bool WasExcessive() const { return mWasOverdue || mWasTooLarge; }
 
     // Frees the objects that scripts can no longer reach. Reference counting frees most of them anyway, but
     // not cycles.
@@ -98,8 +98,10 @@ private:
     int mDepth = 0;
     int mTimeLeft = 0;   // in time-out checks
     f64 mDeadline = 0.0; // in seconds of this thread's work
-    u32 mNumLooks = 0;   // that native code could have had at the clock
+    u32 mNumSteps = 0;   // of native code since it looked at the clock
     bool mWasOverdue = false;
+    bool mWasTooLarge = false;
+    size_t mMostBytes = 0; // that the running script may leave allocated
 };
 
 // Keeps an object of the interpreter alive for a Value.

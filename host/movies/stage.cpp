@@ -291,8 +291,8 @@ void Stage::RunFrame() {
         if (!object)
             continue;
         Send(*object, "onFrame");
-        // Remove a handler that timed out, because it would stall every later frame.
-        if (mMachine->WasOverdue() && mFrameHandlers[i] == object)
+        // Remove a handler that took too much time or memory, because it would stall every later frame.
+        if (mMachine->WasExcessive() && mFrameHandlers[i] == object)
             SetFrameHandler(*object, false);
     }
     std::erase(mFrameHandlers, nullptr);

@@ -291,6 +291,30 @@ TEST_F(MovieTest, EndlessWorkOfBuiltInFunctionsIsStopped) {
     EXPECT_LT(GetBytesInUse(), size_t{300} << 20);
 }
 
+TEST_F(MovieTest, AScreenThatKeepsAllMemoryCanBeClosed) {
+    Play(R"({"name": "greedy"})", R"(
+        var root = this, greedy = this.greedy;
+        greedy.onFrame = function () {
+            this.all = this.all || [];
+            for (var size = 1000; size > 1; size /= 2)
+                try { for (;;) this.all.push(new ArrayBuffer(size)); } catch (e) {}
+            for (;;) this.all = [this.all];
+        };
+        this.close = function () {
+            greedy.remove();
+            greedy = null;
+            root.add({type: 'text', name: 'notice', text: 'closed'});
+        };
+        this.work = function () { var all = []; while (all.length < 50) all.push(new ArrayBuffer(1e6)); };
+    )");
+    Advance(3);
+    EXPECT_NE(std::exchange(log->errors, ""), "");
+    EXPECT_TRUE(root.Invoke("close"));
+    Advance();
+    EXPECT_TRUE(root.Invoke("work"));
+    EXPECT_EQ(log->errors, "");
+}
+
 TEST_F(MovieTest, ClosedScreensLeaveNoMemoryBehind) {
     files->texts["screen.gfx"] =
         R"({"libraries": ["UI/Engine/Components.js"], "script": "screen.js", "children": [
