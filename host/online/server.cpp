@@ -24,6 +24,10 @@ constexpr size_t cReserve = 16;
 constexpr f64 cLongestSilence = 60.0; // in seconds, for an address with one connection
 constexpr f64 cStrangerWeight = 20.0;
 constexpr f64 cPlayersShare = 0.125; // of the traffic that an address may cause
+// The memory for packets that have arrived in part.
+constexpr size_t cLeastPartialBytes = 64 << 10;
+constexpr size_t cMaxPartialBytes = 64 * cMaxPacketSize;
+constexpr size_t cMaxPartialBytesOfAddress = 4 * cMaxPacketSize;
 
 std::optional<std::set<UserId>> ReadPublishers(const std::filesystem::path& path, const Reporter& reporter) {
     std::set<UserId> publishers;
@@ -199,20 +203,42 @@ void Server::Sweep() {
     mNextSweep = now + cSweepInterval;
     std::erase_if(mTraffic, [](const auto& entry) { return entry.second.GetAmount() <= 0.0; });
 
+    LimitPartialPackets();
+
     size_t numFree = 0;
     for (size_t i = 0; i < mPlaces.size(); ++i) {
         Place& place = mPlaces[i];
-        if (mHost->peers[i].state == ENET_PEER_STATE_DISCONNECTED) {
+        ENetPeer& peer = mHost->peers[i];
+        if (peer.state == ENET_PEER_STATE_DISCONNECTED) {
             ++numFree;
             place.start = {};
         } else if (place.start == Clock::time_point()) {
             place.start = place.lastMessage = now; // ENet has not finished connecting it.
         } else if (place.connection && !place.isAuthenticated && now - place.start > cAuthenticationTimeout) {
-            Drop(&mHost->peers[i]);
+            Drop(&peer);
         }
     }
     if (const size_t reserve = mPlaces.size() / cReserve + 1; numFree < reserve)
         MakeRoom(reserve - numFree);
+}
+
+// Only large packets arrive in part.
+void Server::LimitPartialPackets() {
+    size_t total = 0;
+    std::unordered_map<u32, size_t> totalOfAddress;
+    for (ENetPeer& peer : std::span(mHost->peers, mHost->peerCount)) {
+        const size_t bytes = peer.totalWaitingData;
+        if (bytes < cLeastPartialBytes)
+            continue;
+        total += bytes;
+        totalOfAddress[peer.address.host] += bytes;
+        if (total <= cMaxPartialBytes && totalOfAddress[peer.address.host] <= cMaxPartialBytesOfAddress)
+            continue;
+        mReports.Report("Too many large files arrive at once, so a connection is ended.");
+        total -= bytes;
+        totalOfAddress[peer.address.host] -= bytes;
+        Drop(&peer);
+    }
 }
 
 // Gives up the places of those who have been silent for long, above all where one address has many.

@@ -54,6 +54,7 @@ private:
     void Drop(ENetPeer* peer);
     void CloseStoreConnection(ENetPeer* peer);
     void Sweep();
+    void LimitPartialPackets();
     void MakeRoom(size_t count);
     f64 RateSilence(ENetPeer* peer) const;
     static int FilterDatagram(ENetHost* host, ENetEvent* event);

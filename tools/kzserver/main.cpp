@@ -91,6 +91,10 @@ bool ParseArguments(int count, char** arguments, host::online::ServerOptions* op
 } // namespace
 
 int main(int count, char** arguments) {
+    if (count == 2 && std::string_view(arguments[1]) == "--help") {
+        std::fputs(cUsage, stdout);
+        return 0;
+    }
     host::online::ServerOptions options;
     if (!ParseArguments(count, arguments, &options)) {
         std::fputs(cUsage, stderr);
