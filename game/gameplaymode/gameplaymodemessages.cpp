@@ -219,10 +219,11 @@ void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {
     if (hasWon)
         MissionOutcome::AwardMedal(*this, GetHandle());
     gGameStats->OnMissionEnded();
-    DeleteResumeFile();
     if (gpGameUI)
         gpGameUI->ShowMissionSummary(true, static_cast<i32>(GetLocalPlayerId()));
     gpGameManager->RequestEnginePause(true, false, false);
     PlayMusic(hasWon ? MusicCue::Victory : MusicCue::Defeat);
     SaveUserProfile();
+    // The result is stored first, so that nothing is lost if the program is killed between the two.
+    DeleteResumeFile();
 }
