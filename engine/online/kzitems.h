@@ -18,6 +18,8 @@ public:
     u32 GetItems(KZArray<u32>* items) const;
 
     bool HasItem(u32 itemId) const;
+    // In the order in which they were earned.
+    const KZArray<u32>& GetInternalItems() const { return mInternalItems; }
     // Returns true until the online items have been received for the first time.
     virtual bool IsWaitingForItems() const { return false; }
 

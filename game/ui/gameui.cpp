@@ -8,12 +8,17 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/networking/kzplayers.h"
+#include "engine/online/kzachievementdescription.h"
+#include "engine/online/kzachievements.h"
 #include "engine/online/kzdownloadablecontent.h"
+#include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/descriptions/itemdescription.h"
 #include "game/core/missions/eventssystem.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/progress/gameleaderboards.h"
+#include "game/core/progress/itemsystem.h"
 #include "game/ui/gamespecificglobalflashcallbacks.h"
 #include "game/ui/hud/hudpanels.h"
 #include "game/ui/hud/hudtowerpanels.h"
@@ -103,6 +108,14 @@ KZSceneParams MakePanelParams(i32 player, RuntimeHandle pad = cNoHandle,
     params->mMissionSystem = missionSystem;
     params->mPlayer = player;
     return KZSceneParams(params);
+}
+
+KZString GetAchievementName(const KZString& id) {
+    for (const KZAchievement* achievement : gpOnlineManager->GetAchievements()->GetAchievements()) {
+        if (achievement->mDescription->mAchievementID == id)
+            return achievement->mDescription->mNameStringTableId;
+    }
+    return id;
 }
 
 } // namespace
@@ -199,8 +212,10 @@ void GameUI::ShowTextsForPlayer() {
 }
 
 void GameUI::RegisterMessages() {
-    for (const MessageType type : {MessageType::StartPlaySoundDialogue, MessageType::EndPlaySoundDialogue,
-                                   MessageType::ShowReadyCheck, MessageType::AssetAdded})
+    for (const MessageType type :
+         {MessageType::StartPlaySoundDialogue, MessageType::EndPlaySoundDialogue, MessageType::ShowReadyCheck,
+          MessageType::AssetAdded, MessageType::AchievementAccomplished,
+          MessageType::InternalPlayerItemsEdited})
         Subscribe(type);
 }
 
@@ -218,6 +233,12 @@ void GameUI::HandleMessage(KZMessage* message) {
         const auto [isPaused, showsMenu, option] = *pause;
         if (!isPaused || showsMenu)
             ShowPause(isPaused);
+    } else if (const KZString* achievement = KZRead<MessageType::AchievementAccomplished>(message)) {
+        mEarned.push_back(GetAchievementName(*achievement));
+    } else if (message->mType == MessageType::InternalPlayerItemsEdited) {
+        const KZArray<u32>& items = gpOnlineManager->GetItems()->GetInternalItems();
+        if (const ItemDescription* item = items.empty() ? nullptr : gItemSystem->FindItemById(items.back()))
+            mEarned.push_back(item->mNameLocalized);
     } else if (const auto* line = KZRead<MessageType::StartPlaySoundDialogue>(message)) {
         const KZString text = KZString("$") + std::get<KZString>(*line);
         ShowSubtitle(GetSpeakerDisplayName(text), text, std::get<f32>(*line));

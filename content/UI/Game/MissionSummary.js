@@ -27,7 +27,7 @@ var rows = [['$SUMMARY_CORES_LEFT', 'coresLeft'], ['$SUMMARY_CORES_LOST', 'cores
     });
 });
 
-this.callbacks('GetVictoryStatus', 'GetMedalScores', 'OnPressedPlayAgain', 'OnPressedExit');
+this.callbacks('GetVictoryStatus', 'GetMedalScores', 'TakeEarned', 'OnPressedPlayAgain', 'OnPressedExit');
 this.SetButtonExitLabel = function (label) { this.Exit.label = label; };
 this.Exit.onClick = function () { scene.OnPressedExit(); };
 this.Again.onClick = function () { scene.OnPressedPlayAgain(); };
@@ -71,6 +71,8 @@ this.onOpen = function () {
     this.Figures.Score.text = formatNumber(players.Local.score);
     if (verdict !== '$DEFEAT')
         showMedal(players.Local.score);
+    var earned = this.TakeEarned().map(translate).join(', ');
+    this.Earned.text = earned && formatText('$SUMMARY_EARNED', earned);
     showFigures([players.Local, players.Remote].filter(function (player) { return player.name; }));
     this.defaultFocus = verdict === '$DEFEAT' ? this.Again : this.Exit;
 };

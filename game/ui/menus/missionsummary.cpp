@@ -123,6 +123,7 @@ void MissionSummary::RegisterCallbacks(const KZSceneParams& params) {
     VLUISceneScaleform::RegisterCallbacks(params);
     RegisterCallback("GetVictoryStatus", &MissionSummary::GetVictoryStatus);
     RegisterCallback("GetMedalScores", &MissionSummary::GetMedalScores);
+    RegisterCallback("TakeEarned", &MissionSummary::TakeEarned);
     RegisterCallback("OnPressedPlayAgain", &MissionSummary::OnPressedPlayAgain);
     RegisterCallback("OnPressedExit", &MissionSummary::OnPressedExit);
     Invoke("SetButtonExitLabel", gpCommandLineArgs->IsSpecified(KZOption::Zel) ? "$TAKE_SURVEY" : "$EXIT");
@@ -195,6 +196,10 @@ KZArray<f32> MissionSummary::GetMedalScores() const {
     if (!mission)
         return {};
     return {mission->mBronzeScoreThreshold, mission->mSilverScoreThreshold, mission->mGoldScoreThreshold};
+}
+
+KZArray<KZString> MissionSummary::TakeEarned() const {
+    return gpGameUI->TakeEarned();
 }
 
 void MissionSummary::OnPressedPlayAgain() {

@@ -439,11 +439,12 @@ TEST(Screens, OfferTheSpecialWeaponOnlyWhileItIsCharged) {
     });
 }
 
-TEST(Screens, NameTheMedalAndTheNextOne) {
+TEST(Screens, NameWhatTheMissionHasEarnedAndTheNextMedal) {
     PlayWithoutWarnings([]() -> GameScript {
         GetLandfall().mBronzeScoreThreshold = 1.0f;
         GetLandfall().mSilverScoreThreshold = 2.0f;
         GetLandfall().mGoldScoreThreshold = 9e6f;
+        gpOnlineManager->GetItems()->AwardInternalItem(101);
         const Plan plan = GetWinningPlan();
         PlayResult result;
         co_await PlayPlan(plan, {}, &result);
@@ -451,6 +452,7 @@ TEST(Screens, NameTheMedalAndTheNextOne) {
         co_await CheckScreen("Victory");
         EXPECT_EQ(result.mMedal, "Silver");
         EXPECT_THAT(GetShownTexts(), HasSubstr("Silver medal. Gold takes 9,000,000."));
+        EXPECT_THAT(GetShownTexts(), testing::ContainsRegex("You have earned: Long barrels.*First light"));
     });
 }
 
