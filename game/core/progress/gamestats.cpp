@@ -81,8 +81,8 @@ constexpr Total cTotals[] = {
 // A host can report anything, but the client's totals and its place on the leaderboards last. For each second of a
 // match, these are about ten times what good players reach.
 constexpr std::pair<KZStat, f32> cMostPerSecond[] = {
-    {KZStat::Score, 1000.0f},
-    {KZStat::TowersDamageDone, 100000.0f},
+    {KZStat::Score, 250.0f},
+    {KZStat::TowersDamageDone, 10000.0f},
     {KZStat::MobsNumSpawned, 10.0f},
     {KZStat::MobsNumDestroyed, 10.0f},
     {KZStat::MobsNumDestroyedWithCores, 10.0f},
@@ -263,10 +263,11 @@ void GameStats::OnMissionEnded() {
 void GameStats::LimitWhatTheHostReported() const {
     if (IsAuthority())
         return;
+    const f32 seconds = GetMissionTime() + 60.0f; // so that a short match may begin well
     for (const auto& [stat, mostPerSecond] : cMostPerSecond) {
         for (const u32 player : {1u, 2u})
-            gpStatsManager->SetStatValue(
-                player, stat, KZClamp(GetStat(player, stat), 0.0f, mostPerSecond * GetMissionTime()));
+            gpStatsManager->SetStatValue(player, stat,
+                                         KZClamp(GetStat(player, stat), 0.0f, mostPerSecond * seconds));
     }
 }
 

@@ -4,6 +4,7 @@
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kztowerpayloads.h"
+#include "game/core/descriptions/missiondescription.h"
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/towers/towersystem.h"
 #include "game/gameplaymode/playerreticles.h"
@@ -177,6 +178,26 @@ GameScript LoseAllCores() {
         }
         co_await Frames(10);
     }
+}
+
+TEST_F(DirectGame, EndsWhenTheHostNamesAMissionForOnePlayer) {
+    const u16 port = Machines::FindFreePort();
+    const auto host = []() -> GameScript {
+        co_await Soon("the missions", [] { return gpGameUI && !gpGameUI->GetMissionDescriptions().empty(); });
+        for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions())
+            const_cast<MissionDescription*>(mission)->mMultiplayerMode = MultiplayerMode::TwoPlayers;
+        co_await ExpectLoss();
+    };
+    const auto client = []() -> GameScript {
+        co_await UntilText("this copy of the game lacks");
+        co_await Pick("MessageBox", "$OK");
+        co_await UntilGone("MessageBox");
+        co_await ExpectWorkingMenu();
+    };
+    Start(0, host, GetDirectOptions({.mArguments = {"-mpmissionid", "Landfall"}}, 0, port));
+    Start(1, client, GetDirectOptions({}, 1, port));
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
 // The parameter is the machine that quits in the moment in which the match ends.

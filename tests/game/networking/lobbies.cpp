@@ -1,5 +1,7 @@
 // Two players find each other through the menus.
 
+#include "engine/messages/kzpost.h"
+#include "engine/messages/kztowerpayloads.h"
 #include "engine/online/kzlobbies.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
@@ -171,6 +173,15 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
                     {.mKind = PlanAction::Kind::SpecialWeapon, .mPlayerId = 2, .mPlace = {600.0f, 0.0f}});
             co_await Soon("the client's shot",
                           [&] { return weapon->GetState() >= SpecialWeaponState::Firing; });
+            u32 numFurtherShots = 0;
+            const MessageListener listener({MessageType::FireSpecialWeapon},
+                                           [&](const KZMessage*) { ++numFurtherShots; });
+            for (u32 i = 0; index == 1 && i < 20; ++i) {
+                auto* request = KZCreate<KZMessageData_FireSpecialWeapon>();
+                request->mPlayerId = 2;
+                request->mSpecialName = "SpecialWeapon";
+                KZPost<MessageType::RequestFireSpecialWeapon>(cNoHandle, cSubscribers, request);
+            }
 
             // The member's chat line arrives behind its attempt to speak for the owner.
             if (index == 1)
@@ -180,6 +191,7 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
             KZString ownerState;
             KZGetCurrentLobby()->GetLobbyData(cLobbyOwnerStateKey, &ownerState);
             EXPECT_STREQ(ownerState.GetUtf8Ptr(), "playing");
+            EXPECT_EQ(numFurtherShots, 0u) << "while the weapon cools down";
             co_await LoseOne(true, SIGKILL);
         });
     }
