@@ -61,9 +61,8 @@ bool Server::Open() {
         return false;
     if (mIdentity->IsTemporary()) {
         reporter(mIdentity->GetPath().string() +
-                 " is damaged. Restore it from a backup. If there is none, move the file away to get a new "
-                 "identity, "
-                 "which the players' games will not trust until they forget the old one.");
+                 " is damaged. Restore it from a backup. If there is none, move the file away to get a "
+                 "new identity, which the players' games will not trust until they forget the old one.");
         return false;
     }
 
