@@ -157,6 +157,11 @@ void KZSteamUserStorage::DeleteFileRemote(const KZFileName& name) {
     client->GetProfile().DeleteFile(name);
 }
 
+void KZSteamUserStorage::ChangeTogether(const std::function<void()>& makeChanges) {
+    online::Client* client = KZGetOnlineClient();
+    client ? client->GetProfile().ChangeTogether(makeChanges) : makeChanges();
+}
+
 bool KZSteamUserStorage::RemoteFileExists(const KZString& name) const {
     online::Client* client = KZGetOnlineClient();
     return client && client->GetProfile().GetFileSize(name).value_or(0) > 0;

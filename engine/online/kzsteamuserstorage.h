@@ -24,6 +24,7 @@ public:
                          bool share, MessageType success, MessageType failure) override;
     bool RetrieveFileRemote(const KZString& name, KZStream* stream) override;
     void DeleteFileRemote(const KZFileName& name) override;
+    void ChangeTogether(const std::function<void()>& makeChanges) override;
     bool RemoteFileExists(const KZString& name) const override;
     void KeepUnreadableFile(const KZString& name, const KZString& subject) override;
 

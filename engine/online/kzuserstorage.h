@@ -34,6 +34,8 @@ public:
     // Reads the file into an unused stream, with the position at the start.
     virtual bool RetrieveFileRemote(const KZString& /*name*/, KZStream* /*stream*/) { return false; }
     virtual void DeleteFileRemote(const KZFileName& /*name*/) {}
+    // Runs the function. Its changes to stored files, statistics and achievements reach the disk all at once.
+    virtual void ChangeTogether(const std::function<void()>& makeChanges) { makeChanges(); }
     // An empty file counts as none.
     virtual bool RemoteFileExists(const KZString& /*name*/) const { return false; }
     // Call this when the contents of a file make no sense. From then on, replacing or deleting it keeps the old

@@ -129,6 +129,7 @@ private:
     void HandleCheckpointMessage(const KZMessage* message);
     void HandleWorldMessage(const KZMessage* message, GameWorld* world);
     void OnMissionEnded(const KZMessageData_MissionEnded& result);
+    void StoreResult();
 
     // Defined in gameplaymoderecord.cpp.
     void BeginCheckpointLoad(u32 index, bool pause);

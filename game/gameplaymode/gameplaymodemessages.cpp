@@ -9,6 +9,7 @@
 #include "engine/networking/kzplayers.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/online/kzonlinestats.h"
+#include "engine/online/kzuserstorage.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/progress/gameleaderboards.h"
 #include "game/core/progress/gamestats.h"
@@ -218,12 +219,22 @@ void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {
     mLeaderboards->OnMissionEnded(1, hasWon);
     if (hasWon)
         MissionOutcome::AwardMedal(*this, GetHandle());
-    gGameStats->OnMissionEnded();
+    StoreResult();
     if (gpGameUI)
         gpGameUI->ShowMissionSummary(true, static_cast<i32>(GetLocalPlayerId()));
     gpGameManager->RequestEnginePause(true, false, false);
     PlayMusic(hasWon ? MusicCue::Victory : MusicCue::Defeat);
-    SaveUserProfile();
-    // The result is stored first, so that nothing is lost if the program is killed between the two.
-    DeleteResumeFile();
+}
+
+// A crash leaves either the saved game or the result. The result is neither lost nor counted twice.
+void GameplayMode::StoreResult() {
+    const auto store = [this] {
+        gGameStats->OnMissionEnded();
+        SaveUserProfile();
+        DeleteResumeFile();
+    };
+    if (KZUserStorage* storage = gpOnlineManager->GetUserStorage())
+        storage->ChangeTogether(store);
+    else
+        store();
 }

@@ -1,6 +1,7 @@
 #include "host/online/profile.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace host::online {
 
@@ -27,6 +28,17 @@ Profile::Profile(Database* database, u32 slot, Writer write)
         mFriends.push_back({rows.GetId(0), rows.GetString(1)});
     mIsFileUploadEnabled =
         !mDatabase->QueryInt("SELECT value FROM settings WHERE profile = ? AND name = 'no upload'", mSlot);
+}
+
+void Profile::ChangeTogether(const std::function<void()>& makeChanges) {
+    std::vector<Change> changes;
+    const Writer write =
+        std::exchange(mWrite, [&changes](Change change) { changes.push_back(std::move(change)); });
+    makeChanges();
+    mWrite = write;
+    mWrite([changes](Database* database) {
+        return std::ranges::all_of(changes, [=](const Change& change) { return change(database); });
+    });
 }
 
 // Files.

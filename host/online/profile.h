@@ -24,6 +24,9 @@ public:
     // key. The database is only read.
     Profile(Database* database, u32 slot, Writer write);
 
+    // Writes all changes that the function makes in one transaction, so that a crash leaves all of them or none.
+    void ChangeTogether(const std::function<void()>& makeChanges);
+
     // File names are keys, never paths. Letter case and the kind of slash make no difference.
     void WriteFile(std::string_view name, std::string_view bytes);
     std::optional<std::string> ReadFile(std::string_view name) const;

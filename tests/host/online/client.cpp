@@ -176,7 +176,10 @@ TEST_F(OnlineClient, KillsLoseNothingThatWasAcknowledged) {
         if (child == 0) {
             const auto client = Open("home");
             for (i32 number = acknowledged + 1; client; ++number) {
-                client->GetProfile().WriteFile("save", MakeSave(number));
+                client->GetProfile().ChangeTogether([&] {
+                    client->GetProfile().SetStats({{"saves", static_cast<f32>(number)}});
+                    client->GetProfile().WriteFile("save", MakeSave(number));
+                });
                 if (!Ask(*client, &Client::Write, UploadScore{"board", number, true, ""}).IsOk() ||
                     write(ends[1], &number, sizeof number) < 0)
                     break;
@@ -204,6 +207,7 @@ TEST_F(OnlineClient, KillsLoseNothingThatWasAcknowledged) {
         const std::string save = client->GetProfile().ReadFile("save").value();
         ASSERT_GE(std::stoi(save), acknowledged);
         ASSERT_EQ(save, MakeSave(std::stoi(save)));
+        ASSERT_EQ(client->GetProfile().GetStats().at("saves"), std::stoi(save));
         ASSERT_GE(Ask(*client, &Client::Read, ReadRanks{"board", 1, 1}).entries.at(0).score, acknowledged);
     }
 }
