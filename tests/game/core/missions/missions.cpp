@@ -219,8 +219,8 @@ TEST_F(Missions, AChangedEventsFileIsUsedAsItIsNow) {
     });
     Await([&] { return isReloaded; });
     Run([&] {
-        for (const char* name : {"Ring", "Open", "Close"})
+        for (const char* name : {"Open", "Ring", "Close"})
             KZPost<TriggerEvent>(cNoHandle, cSubscribers, name);
     });
-    EXPECT_THAT(received, ElementsAre("rings", "opens wide"));
+    EXPECT_THAT(received, ElementsAre("opens wide", "rings"));
 }
