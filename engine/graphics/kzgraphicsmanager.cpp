@@ -30,8 +30,10 @@ u32 KZGraphicsManager::Initialize(const KZManagerInitParams* params) {
     InitQualitySettings();
     KZEffect::InitializeRegistries();
     const KZCommandLineArgs& options = *gpCommandLineArgs;
-    mRenderMode = options.IsSpecified(KZOption::DeferredLighting)  ? KZRenderMode::DeferredLighting
-                  : options.IsSpecified(KZOption::DeferredShading) ? KZRenderMode::DeferredShading
+    // The simple renderer lacks the passes that the deferred modes need, so it goes before their options.
+    mRenderMode = options.IsSpecified(KZOption::SimpleRenderer)     ? KZRenderMode::ForwardShading
+                  : options.IsSpecified(KZOption::DeferredLighting) ? KZRenderMode::DeferredLighting
+                  : options.IsSpecified(KZOption::DeferredShading)  ? KZRenderMode::DeferredShading
                   : options.IsSpecified(KZOption::ForwardShading) || options.IsSpecified(KZOption::IPad)
                       ? KZRenderMode::ForwardShading
                       : GetDefaultRenderMode();

@@ -38,8 +38,7 @@ GameGraphicsManager::GameGraphicsManager() = default;
 GameGraphicsManager::~GameGraphicsManager() = default;
 
 KZRenderMode GameGraphicsManager::GetDefaultRenderMode() const {
-    return gpCommandLineArgs->IsSpecified(KZOption::SimpleRenderer) ? KZRenderMode::ForwardShading
-                                                                    : KZRenderMode::DeferredShading;
+    return KZRenderMode::DeferredShading;
 }
 
 void GameGraphicsManager::CreateScreenRenderTargets(KZRenderContext* renderContext) {
