@@ -9,7 +9,7 @@
 f32 KZParticleValue::GetValueAtPoint(u32 point) const {
     if (!KZ_ASSERT(point < mNumPoints, "GetValueAtPoint called with an index that is out of range!"))
         return 1.0f;
-    return mEnabled ? mValues[point] : 1.0f;
+    return mMode != 0 ? mValues[point] : 1.0f;
 }
 
 f32 KZParticleValue::GetMaxValue() const {
@@ -41,7 +41,7 @@ void KZParticleValue::SetPoints(u32 count, const f32* times, const f32* values) 
 bool KZParticleValue::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     u8 count = mNumPoints;
     bool ok =
-        KZSerialize(context, stream, isWriting, &mEnabled) && KZSerialize(context, stream, isWriting, &count);
+        KZSerialize(context, stream, isWriting, &mMode) && KZSerialize(context, stream, isWriting, &count);
     KZ_ASSERT(count <= cMaxPoints, "We can't load more than %d points (we tried to load %d)", cMaxPoints,
               count);
 

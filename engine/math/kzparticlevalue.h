@@ -14,7 +14,7 @@ public:
     static constexpr u32 cMaxPoints = 7;
 
     f32 Evaluate(f32 time) const {
-        if (!mEnabled || mNumPoints == 0)
+        if (mMode == 0 || mNumPoints == 0)
             return 1.0f;
         if (time < mTimes[0])
             return mValues[0];
@@ -33,10 +33,10 @@ public:
     // The times must increase. A time that does not is moved to just after the previous one.
     void SetPoints(u32 count, const f32* times, const f32* values);
 
-    // The stored form is a u8 enabled flag, a u8 number of points, and the time and value of each point.
+    // The stored form is the mode, a u8 number of points, and the time and value of each point.
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
-    bool mEnabled = true;
+    u8 mMode = 1; // 0 disables the curve. Stored files may have any other value, which is kept.
 
 private:
     // Unused entries have the largest possible time and repeat the last value.

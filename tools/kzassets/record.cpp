@@ -253,7 +253,7 @@ private:
 
     void ParseCurve(const Json::Value& value, KZParticleValue* curve, const std::string& path) {
         if (value.isObject()) {
-            curve->mEnabled = false;
+            curve->mMode = 0;
             return ParseCurve(value["disabled"], curve, path);
         }
         f32 times[KZParticleValue::cMaxPoints] = {}, values[KZParticleValue::cMaxPoints];
@@ -422,7 +422,7 @@ private:
 
     void PrintCurve(const KZParticleValue& curve) {
         const auto print = [this](f32 number) { PrintNumber({.mForm = KZStoredForm::F32}, &number); };
-        if (!curve.mEnabled)
+        if (curve.mMode == 0)
             mText += "{\"disabled\": ";
         if (curve.GetNumPoints() == 1) {
             print(curve.GetValueAtPoint(0));
@@ -437,7 +437,7 @@ private:
             }
             mText += ']';
         }
-        if (!curve.mEnabled)
+        if (curve.mMode == 0)
             mText += '}';
     }
 

@@ -267,6 +267,11 @@ TEST_F(Records, CurvesKeepTheirPoints) {
     EXPECT_TRUE(Read(bytes, &many));
     EXPECT_EQ(many.GetNumPoints(), 7);
     EXPECT_EQ(many.Evaluate(100), 36);
+
+    // Any mode but 0 means the curve, and is kept.
+    KZParticleValue other;
+    EXPECT_TRUE(Read("0200", &other));
+    EXPECT_EQ(Write(&other), "0200");
 }
 
 TEST_F(Records, MaterialsAreFoundOnceRead) {
