@@ -4,6 +4,8 @@ cbuffer ModelLight : register(b9) {
     float4 gLightColor;
     float3 gLightDirection;
     float gLightIntensity;
+    float gMaxLightResolution;
+    float gDepthClearValue;
 };
 
 // For flat marks, such as those on the ground. They show their texture without lighting.

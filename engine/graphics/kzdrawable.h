@@ -7,13 +7,14 @@
 // for each item. Those two callbacks must not read what Submit and the setters write. They may read only the
 // item, which holds copies, and double-buffered data (kzframesides.h).
 
-#include "engine/graphics/kzbucketrenderable.h"
 #include "engine/math/kzplacement.h"
 #include "engine/messages/kzmessagetarget.h"
 
 #include <atomic>
 
+class KZGraphicsDeviceContext;
 class KZRenderPass;
+struct KZBucketRenderable;
 
 class KZDrawable : public KZMessageTarget {
 public:
@@ -26,8 +27,8 @@ public:
     // the base class first.
     virtual bool Submit();
 
-    // Calls ThreadRenderThreadInitialize at once, or as soon as there is a device. Until then, Submit returns
-    // false.
+    // Usually calls ThreadRenderThreadInitialize at once, on the calling thread. Only while there is no device, the
+    // call is queued for the render thread, and Submit returns false until it has run.
     void QueueRenderThreadInitialize();
     // Creates the resources that need the device. An override must call the base class last.
     virtual void ThreadRenderThreadInitialize();

@@ -13,6 +13,7 @@
 // Neither class touches the device before the first draw, so both work in programs that have no renderer.
 
 #include "engine/graphics/device/kzgraphicsbuffer.h"
+#include "engine/graphics/kzbucketrenderable.h"
 #include "engine/graphics/kzdrawable.h"
 
 #include <span>

@@ -4,8 +4,9 @@
 // them. All of them use the GBufferAccumulation pass. Forward shading therefore has only the sun, which the
 // objects' own shaders apply.
 
-#include "engine/threads/kzframesides.h"
+#include "engine/graphics/kzbucketrenderable.h"
 #include "engine/graphics/kzdrawable.h"
+#include "engine/threads/kzframesides.h"
 
 struct KZViewMatrices;
 

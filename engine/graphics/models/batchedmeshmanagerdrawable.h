@@ -3,6 +3,7 @@
 // Two classes for drawing copies of a model from merged buffers. The class registry can create them, but nothing
 // fills them and they never reach a render pass: KZInstancedGrannyDrawable does their work.
 
+#include "engine/graphics/kzmeshbase.h"
 #include "engine/graphics/models/kzgrannydrawablebase.h"
 
 class BatchedMesh : public KZMeshBase {

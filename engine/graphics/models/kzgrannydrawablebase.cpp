@@ -92,4 +92,5 @@ void KZGrannyDrawableBase::UpdateShaderConstants() {
     const KZDirectionalLightObject* sun = gpLightManager->mSun;
     mLight = sun ? KZModelLight{sun->GetDirection(), sun->GetSettings().mColor, sun->GetSettings().mIntensity}
                  : KZModelLight();
+    mLight.mMaxResolution = gpGraphicsManager->GetSettings().mMaxLightResolution;
 }

@@ -5,6 +5,9 @@
 
 #include "engine/fileio/kzenum.h"
 #include "engine/graphics/kzdrawable.h"
+#include "engine/math/kzcolor.h"
+
+class KZEffect;
 
 // When no technique matches exactly, higher bits count for more.
 KZ_FLAGS(KZTechniqueAttributes, u32, None = 0, GBuffer = 0x80000000, DepthNormal = 0x40000000,
@@ -13,11 +16,12 @@ KZ_FLAGS(KZTechniqueAttributes, u32, None = 0, GBuffer = 0x80000000, DepthNormal
          Skinned = 0x00080000, Instanced = 0x00040000, NormalMapped = 0x00008000, GlowSimple = 0x00004000,
          GlowLookup = 0x00002000);
 
-// The sun, for techniques that light a model themselves.
+// The sun, and the setting that limits its light, for techniques that light a model themselves.
 struct KZModelLight {
     KZVector3 mDirection = KZVector3::cUnitY;
     KZColor mColor = KZColor::cWhite;
     f32 mIntensity = 0.0f;
+    f32 mMaxResolution = 0.0f;
 };
 
 class KZGrannyDrawableBase : public KZPositionedDrawable {

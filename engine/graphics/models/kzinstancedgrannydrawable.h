@@ -4,6 +4,7 @@
 // in their world matrices, stand in the rest pose and are never culled. They stay until they are cleared, and
 // are uploaded again only after a change.
 
+#include "engine/graphics/device/kzgraphicsbuffer.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/threads/kzframesides.h"
 

@@ -102,6 +102,9 @@ KZGrannyMeshRenderData::KZGrannyMeshRenderData(const KZGrannyMesh* mesh, u32 gro
         mLightParameters.GetOrAddParameter<KZShaderParameterVector3>(effect, "gLightDirection");
     mpLightColor = mLightParameters.GetOrAddParameter<KZShaderParameterColor>(effect, "gLightColor");
     mpLightIntensity = mLightParameters.GetOrAddParameter<KZShaderParameterFloat>(effect, "gLightIntensity");
+    mpMaxLightResolution =
+        mLightParameters.GetOrAddParameter<KZShaderParameterFloat>(effect, "gMaxLightResolution");
+    mLightParameters.Set<KZShaderParameterFloat>(effect, "gDepthClearValue", 1.0f);
 }
 
 KZTechniqueAttributes KZGrannyMeshRenderData::GetAttributes(bool isInstanced) const {
@@ -137,6 +140,8 @@ void KZGrannyMeshRenderData::ApplyLight(KZGraphicsDeviceContext* context, KZEffe
         mpLightColor->mValue = light.mColor;
     if (mpLightIntensity)
         mpLightIntensity->mValue = light.mIntensity;
+    if (mpMaxLightResolution)
+        mpMaxLightResolution->mValue = light.mMaxResolution;
     mLightParameters.Apply(context, effect);
 }
 

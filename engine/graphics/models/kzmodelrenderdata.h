@@ -68,6 +68,7 @@ private:
     KZShaderParameterVector3* mpLightDirection;
     KZShaderParameterColor* mpLightColor;
     KZShaderParameterFloat* mpLightIntensity;
+    KZShaderParameterFloat* mpMaxLightResolution;
 };
 
 struct KZModelRenderMesh {

@@ -9,9 +9,10 @@
 // Any thread of the Update may add boxes and spheres, but only one thread at a time may add the rest. Its owner
 // submits it each frame.
 
-#include "engine/threads/kzframesides.h"
+#include "engine/graphics/kzbucketrenderable.h"
 #include "engine/graphics/kzdrawable.h"
 #include "engine/graphics/kzsimplemesh.h"
+#include "engine/threads/kzframesides.h"
 
 constexpr u32 cFillWireframe = 1;
 constexpr u32 cFillSolid = 2;
