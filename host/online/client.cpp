@@ -7,6 +7,7 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <fstream>
 #include <utility>
 
@@ -64,10 +65,10 @@ bool Client::OpenStore(const std::filesystem::path& folder, const KeepWaiting& k
         return false;
 
     // Nobody waits for the service's thread, so it can wait for another program as long as the game runs.
-    const auto waitForOthers = [this](const std::string& reason, std::chrono::steady_clock::duration waited) {
+    const auto waitForOthers = [this](const std::string& reason, Clock::duration waited) {
         if (waited > cPatience && !std::exchange(mHasReportedWaiting, true))
             ReportLater(reason + " Your progress will be saved when that program has finished.");
-        return !mIsClosing || waited < cPatience;
+        return Clock::now() < mLatestEnd.load();
     };
     std::unique_ptr<Database> serviceDatabase = Database::Open(
         path, [this](const std::string& problem) { ReportLater(problem); }, waitForOthers);
@@ -97,10 +98,8 @@ bool Client::OpenStore(const std::filesystem::path& folder, const KeepWaiting& k
     mService = std::make_unique<Service>(std::move(serviceDatabase), folder, identity, mUser.name, server,
                                          [this](const std::string& problem) { ReportLater(problem); });
     mProfile.emplace(mDatabase.get(), identity->GetSlot(),
-                     [service = mService.get()](Profile::Change change) {
-                         service->Post([database = service->GetDatabase(), change = std::move(change)] {
-                             database->Write([&] { return change(database); });
-                         });
+                     [this, service = mService.get()](Profile::Change change) {
+                         service->Post([=, this] { WriteChange(service->GetDatabase(), change); });
                      });
     mLobbies = std::make_unique<Lobbies>(
         identity, mUser, [database = mDatabase.get(), server] { return FindKnownServer(database, server); });
@@ -108,9 +107,29 @@ bool Client::OpenStore(const std::filesystem::path& folder, const KeepWaiting& k
 }
 
 Client::~Client() {
-    mIsClosing = true;
+    mLatestEnd = Clock::now() + cPatience;
+    if (mService)
+        mService->Post([this, service = mService.get()] { WriteChanges(service->GetDatabase()); });
     mService.reset();
     Report();
+}
+
+// Runs on the service's thread. Changes that could not be written, for example because the disk was full, are tried
+// again together with the next one. While they still fail, the next one is written alone. It stays in the list, so that
+// they cannot replace it with something older.
+void Client::WriteChange(Database* database, const Profile::Change& change) {
+    mUnwrittenChanges.push_back(change);
+    if (!WriteChanges(database) && mUnwrittenChanges.size() > 1)
+        database->Write([&] { return change(database); });
+}
+
+bool Client::WriteChanges(Database* database) {
+    const auto write = [=](const Profile::Change& change) { return change(database); };
+    if (!mUnwrittenChanges.empty() &&
+        !database->Write([&] { return std::ranges::all_of(mUnwrittenChanges, write); }))
+        return false;
+    mUnwrittenChanges.clear();
+    return true;
 }
 
 void Client::ReportLater(const std::string& problem) {
@@ -261,7 +280,7 @@ Call Client::WatchItemList(std::function<void()> callback) {
 }
 
 void Client::CheckItemList() {
-    const auto now = std::chrono::steady_clock::now();
+    const auto now = Clock::now();
     // Asking again would drop an answer that is still on its way.
     if (mItemListCall || mItemListWatcher.expired() || now < mNextItemListCheck)
         return;

@@ -64,10 +64,13 @@ public:
     [[nodiscard]] Call WatchItemList(std::function<void()> callback);
 
 private:
+    using Clock = std::chrono::steady_clock;
     using Reply = std::function<void(Response response)>; // runs on the service's thread
 
     Client() = default;
     bool OpenStore(const std::filesystem::path& folder, const KeepWaiting& keepWaiting);
+    void WriteChange(Database* database, const Profile::Change& change);
+    bool WriteChanges(Database* database);
     void ReportLater(const std::string& problem);
     void Report();
     // Posts the task, and routes its reply to the callback.
@@ -84,16 +87,18 @@ private:
     std::optional<Profile> mProfile;
     std::unique_ptr<Lobbies> mLobbies;
     bool mHasRunCallbacks = false;
-    bool mHasReportedWaiting = false; // used by the service's thread
+    // These are used by the service's thread.
+    bool mHasReportedWaiting = false;
+    std::vector<Profile::Change> mUnwrittenChanges;
 
     std::weak_ptr<std::function<void()>> mItemListWatcher;
     std::optional<std::string> mItemList;
-    std::chrono::steady_clock::duration mItemListInterval{};
-    std::chrono::steady_clock::time_point mNextItemListCheck;
+    Clock::duration mItemListInterval{};
+    Clock::time_point mNextItemListCheck;
     Call mItemListCall;
 
-    std::atomic<bool> mIsClosing = false;
-    mutable std::mutex mMutex; // guards the next three members
+    std::atomic<Clock::time_point> mLatestEnd = Clock::time_point::max(); // of waiting for other programs
+    mutable std::mutex mMutex;                                            // guards the next three members
     std::vector<std::string> mProblems;
     std::vector<std::function<void()>> mDeliveries;
     std::map<FileHandle, std::pair<u32, u32>> mDownloadProgress;

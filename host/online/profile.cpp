@@ -1,6 +1,7 @@
 #include "host/online/profile.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace host::online {
@@ -100,7 +101,9 @@ void Profile::SetStats(const std::map<std::string, f32>& stats) {
         mStats[name] = value;
     mWrite([stats, slot = mSlot](Database* database) {
         return std::ranges::all_of(stats, [&](const auto& stat) {
-            return database->Run("REPLACE INTO stats VALUES (?, ?, ?)", slot, stat.first, f64{stat.second});
+            // SQLite refuses NaN, which must not keep the other changes from being written.
+            return std::isnan(stat.second) ||
+                   database->Run("REPLACE INTO stats VALUES (?, ?, ?)", slot, stat.first, f64{stat.second});
         });
     });
 }

@@ -3,7 +3,7 @@
 // The data of one user that never leaves this machine unless the user shares it: files, statistics,
 // achievements and friends. No call waits for the disk: changes are written in their order by another thread, and
 // the profile already answers with them. The database reports a change that cannot be written, and the disk then
-// keeps what it had. Used by one thread at a time.
+// keeps what it had. Making a change again, followed by the later ones, does no harm. Used by one thread at a time.
 
 #include "host/online/database.h"
 #include "host/online/protocol.h"

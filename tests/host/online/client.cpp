@@ -235,6 +235,33 @@ TEST_F(OnlineClient, AFullDiskIsReportedAndKeepsTheOldFile) {
     EXPECT_EQ(Profile(database.get(), 1, write).ReadFile("save.unreadable1"), "old");
 }
 
+TEST_F(OnlineClient, WhatCouldNotBeWrittenIsTriedAgain) {
+    Open("home");
+    const auto other = Database::Open(mFolder / "home/online.db", [](const std::string&) {});
+    for (const bool isFollowed : {true, false}) {
+        auto client = Open("home");
+        const std::string name = isFollowed ? "followed" : "last";
+        ASSERT_TRUE(
+            other->Run("CREATE TRIGGER refusal BEFORE INSERT ON achievements"
+                       " BEGIN SELECT RAISE(ABORT, 'like a full disk'); END"));
+        mProblems.clear();
+        client->GetProfile().ChangeTogether([&] {
+            client->GetProfile().SetAchievement(name);
+            client->GetProfile().DeleteFile("save");
+        });
+        EXPECT_TRUE(RunUntil(*client, [&] { return !mProblems.empty(); }));
+        client->GetProfile().WriteFile("save", name); // can be written meanwhile
+        EXPECT_TRUE(other->Run("DROP TRIGGER refusal"));
+        if (isFollowed)
+            client->GetProfile().SetStats({{"kills", 1.0f}, {"unknown", NAN}});
+        client.reset();
+        client = Open("home");
+        EXPECT_TRUE(client->GetProfile().HasAchievement(name));
+        EXPECT_EQ(client->GetProfile().ReadFile("save"), name);
+        EXPECT_EQ(client->GetProfile().GetStats().at("kills"), 1.0f);
+    }
+}
+
 TEST_F(OnlineClient, DamagedFilesAreReportedAndLeftAlone) {
     Open("home")->GetProfile().WriteFile("save", MakeSave(1));
     const UserId user = Open("home")->GetUser().id;
