@@ -69,6 +69,7 @@ bool Connection::MayReceive(MessageType type) {
 }
 
 void Connection::EnterState(StateId id) {
+    mSecondsWithoutAnswer = 0.0f;
     if (id == ClientLoading) {
         if (!mGame.GetListener().IsMissionPlayable(mGame.mSettings.mMissionName)) {
             mIsMissionMissing = true;
