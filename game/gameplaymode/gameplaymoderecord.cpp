@@ -92,9 +92,10 @@ bool GameplayMode::Serialize(KZSerializeContext* context, KZStream* stream, bool
         mHud.GetScoreTimeline().Serialize(context, stream, isWriting) &&
         (version < 4 || values(mOutcome.mCreditedPlaytime)) &&
         (version < 5 || gItemSystem->SerializeActiveItems(context, stream, isWriting));
-    if (!isWriting)
+    if (!isWriting) {
         mOutcome.mMissionEnded = false; // An end that was saved is found, and announced, again.
-    mOutcome.mWinners.reset();
+        mOutcome.mWinners.reset();
+    }
     return ok;
 }
 

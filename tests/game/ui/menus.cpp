@@ -448,6 +448,8 @@ TEST(Screens, NameWhatTheMissionHasEarnedAndTheNextMedal) {
         const Plan plan = GetWinningPlan();
         PlayResult result;
         co_await PlayPlan(plan, {}, &result);
+        GetGameplayMode().SaveCheckpoint(); // The last wave may ask for one just now.
+        EXPECT_TRUE(GetGameplayMode().GetWinners());
         co_await UntilShown("MissionSummary");
         co_await CheckScreen("Victory");
         EXPECT_EQ(result.mMedal, "Silver");
