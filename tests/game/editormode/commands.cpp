@@ -281,7 +281,7 @@ TEST(EditorCommands, MalformedOnesAssertAndChangeNothing) {
             {"setgameobjectproperties", "not a whole", tooLong},
             {"setgameobjectproperties", "out of range",
              change([](auto& r) { r.mGridCoordinates.x = 1 << 30; })},
-            {"setgameobjectproperties", "out of range", change([](auto& r) { r.mRotation.x = NAN; })},
+            {"setgameobjectproperties", "not a whole", change([](auto& r) { r.mRotation.x = NAN; })},
             {"setgameobjectproperties", "is gone",
              change([](auto& r) { r.mMsgTgtHandles.push_back(0x7654321); })},
         };
