@@ -112,6 +112,8 @@ Client::~Client() {
         mService->Post([this, service = mService.get()] { WriteChanges(service->GetDatabase()); });
     mService.reset();
     Report();
+    if (!mUnwrittenChanges.empty())
+        mReporter("Not all of your latest progress could be saved.");
 }
 
 // Runs on the service's thread. Changes that could not be written, for example because the disk was full, are tried

@@ -238,12 +238,13 @@ TEST_F(OnlineClient, AFullDiskIsReportedAndKeepsTheOldFile) {
 TEST_F(OnlineClient, WhatCouldNotBeWrittenIsTriedAgain) {
     Open("home");
     const auto other = Database::Open(mFolder / "home/online.db", [](const std::string&) {});
+    static constexpr char cRefuse[] =
+        "CREATE TRIGGER refusal BEFORE INSERT ON achievements"
+        " BEGIN SELECT RAISE(ABORT, 'like a full disk'); END";
     for (const bool isFollowed : {true, false}) {
         auto client = Open("home");
         const std::string name = isFollowed ? "followed" : "last";
-        ASSERT_TRUE(
-            other->Run("CREATE TRIGGER refusal BEFORE INSERT ON achievements"
-                       " BEGIN SELECT RAISE(ABORT, 'like a full disk'); END"));
+        ASSERT_TRUE(other->Run(cRefuse));
         mProblems.clear();
         client->GetProfile().ChangeTogether([&] {
             client->GetProfile().SetAchievement(name);
@@ -260,6 +261,11 @@ TEST_F(OnlineClient, WhatCouldNotBeWrittenIsTriedAgain) {
         EXPECT_EQ(client->GetProfile().ReadFile("save"), name);
         EXPECT_EQ(client->GetProfile().GetStats().at("kills"), 1.0f);
     }
+
+    EXPECT_THAT(mProblems, testing::Not(Contains(HasSubstr("Not all of your latest progress"))));
+    ASSERT_TRUE(other->Run(cRefuse));
+    Open("home")->GetProfile().SetAchievement("lost");
+    EXPECT_THAT(mProblems, Contains(HasSubstr("Not all of your latest progress")));
 }
 
 TEST_F(OnlineClient, DamagedFilesAreReportedAndLeftAlone) {
