@@ -1,7 +1,7 @@
 #pragma once
 
-// Keeps a log short, whatever strangers do. A problem is passed on when it first comes, and once a minute with the number
-// of times that it has come again. Thread-safe.
+// Keeps a log short, whatever strangers do. A problem is passed on when it first comes, and once a minute with the
+// number of times that it has come again. Thread-safe.
 
 #include "host/online/database.h"
 

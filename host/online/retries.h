@@ -8,9 +8,10 @@
 
 namespace host::online {
 
-// Makes ENet repeat lost packets after a tenth of a second at the soonest, and about a second at the latest. Call this regularly.
-// Otherwise it repeats them after a few milliseconds on a fast network, and so floods a server that is briefly busy. And it
-// waits twice as long after each attempt, so that where many packets are lost, some would come half a minute late.
+// Makes ENet repeat lost packets after a tenth of a second at the soonest, and about a second at the latest. Call this
+// several times a second. On its own, ENet repeats them after a few milliseconds on a fast network, which floods a
+// server that is briefly busy. It also doubles the delay with each attempt, so that on a bad network some packets would
+// come half a minute late.
 inline void LimitRetryDelay(ENetPeer* peer) {
     constexpr u32 cLeastVariance = 25; // in milliseconds; ENet waits for the round trip and four times this
     peer->roundTripTimeVariance = std::max(peer->roundTripTimeVariance, cLeastVariance);

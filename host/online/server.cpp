@@ -116,8 +116,8 @@ void Server::Serve(std::chrono::milliseconds wait) {
     mReports.Update();
 }
 
-// The packets of an address that sends too much are lost, which makes its senders slow down. Each player in a lobby has a
-// small allowance of their own, so that a match goes on while others behind the same router upload files.
+// The packets of an address that sends too much are lost, which makes its senders slow down. Each player in a lobby has
+// a small allowance of their own, so that a match goes on while others behind the same router upload files.
 int Server::FilterDatagram(ENetHost* host, ENetEvent* /*event*/) {
     const ENetAddress& sender = host->receivedAddress;
     const ENetPeer* peer = sServing->FindSender();

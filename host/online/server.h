@@ -72,8 +72,8 @@ private:
     std::vector<Place> mPlaces;
     std::map<ConnectionId, ENetPeer*> mStorePeers;
     ConnectionId mLastConnection = 0;
-    std::map<std::pair<u32, u16>, Debt>
-        mTraffic; // in bytes, for each address, and for each player in a lobby
+    // In bytes, for each address, and for each player in a lobby.
+    std::map<std::pair<u32, u16>, Debt> mTraffic;
     Clock::time_point mNextSweep;
 };
 

@@ -1,8 +1,8 @@
 #pragma once
 
 // Keeps strangers from filling a server's disk. Identities cost nothing, so what a user stores counts for the network
-// address from which the user last stored something, if that has room. A request that finds no room changes nothing. Used
-// by one thread.
+// address from which the user last stored something, if that has room. A request that finds no room changes nothing.
+// Used by one thread.
 
 #include "host/online/store.h"
 

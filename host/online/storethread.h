@@ -1,8 +1,8 @@
 #pragma once
 
 // Answers the requests that reach a server, on a thread of its own, so that lobbies never wait for the disk. It also
-// encrypts these connections. Addresses take turns, so that nobody keeps the others waiting for long, and each has a limited
-// share of the requests, the memory and the disk. One thread at a time may use it.
+// encrypts these connections. Addresses take turns, so that nobody keeps the others waiting for long, and each has a
+// limited share of the requests, the memory and the disk. One thread at a time may use it.
 
 #include "host/online/debt.h"
 #include "host/online/packets.h"
