@@ -1,5 +1,7 @@
 #include "host/online/lobbychannel.h"
 
+#include <enet/time.h>
+
 namespace host::online {
 
 namespace {
@@ -39,12 +41,12 @@ std::optional<LobbyMessage> LobbyChannel::Receive(const ENetEvent& event) {
     return mIsBroken ? std::nullopt : std::move(message);
 }
 
-// ENet's own time-out may come many seconds later.
+// ENet's own time-out may come many seconds later. Its time follows the machine's clock, which can also be set back.
 bool LobbyChannel::IsBroken() const {
     const u32 now = enet_time_get(), lastAcknowledgement = mPeer->lastReceiveTime;
-    u32 silence = now - mLastPacketTime;
+    u32 silence = ENET_TIME_DIFFERENCE(now, mLastPacketTime);
     if (HasKeys() && lastAcknowledgement != 0)
-        silence = std::min(silence, now - lastAcknowledgement);
+        silence = std::min(silence, ENET_TIME_DIFFERENCE(now, lastAcknowledgement));
     return mIsBroken || silence > (lastAcknowledgement != 0 ? cLongestSilence : cLongestSilenceAtFirst);
 }
 

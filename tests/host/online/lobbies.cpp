@@ -115,6 +115,8 @@ TEST(LobbyChannel, StaysWholeWhenTheGreetingComesBeforeAnyAcknowledgement) {
             channel.Receive(event);
     }
     EXPECT_FALSE(channel.IsBroken());
+    enet_time_set(enet_time_get() - 1000);
+    EXPECT_FALSE(channel.IsBroken()) << "The machine's clock was only set back by a second.";
 }
 
 } // namespace
