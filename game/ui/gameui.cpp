@@ -235,7 +235,9 @@ void GameUI::HandleMessage(KZMessage* message) {
             ShowPause(isPaused);
     } else if (const KZString* achievement = KZRead<MessageType::AchievementAccomplished>(message)) {
         mEarned.push_back(GetAchievementName(*achievement));
-    } else if (message->mType == MessageType::InternalPlayerItemsEdited) {
+    } else if (message->mType == MessageType::InternalPlayerItemsEdited &&
+               message->mSender == gpOnlineManager->GetItems()->GetHandle()) {
+        // The menus send this message too, but only to have the profile saved.
         const KZArray<u32>& items = gpOnlineManager->GetItems()->GetInternalItems();
         if (const ItemDescription* item = items.empty() ? nullptr : gItemSystem->FindItemById(items.back()))
             mEarned.push_back(item->mNameLocalized);

@@ -1,6 +1,8 @@
 // The screens in the running game.
 
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
+#include "engine/messages/kzpost.h"
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
 #include "game/core/descriptions/campaigndescription.h"
@@ -445,6 +447,7 @@ TEST(Screens, NameWhatTheMissionHasEarnedAndTheNextMedal) {
         GetLandfall().mSilverScoreThreshold = 2.0f;
         GetLandfall().mGoldScoreThreshold = 9e6f;
         gpOnlineManager->GetItems()->AwardInternalItem(101);
+        KZPost<MessageType::InternalPlayerItemsEdited>(cNoHandle, cSubscribers); // as the menus do
         const Plan plan = GetWinningPlan();
         PlayResult result;
         co_await PlayPlan(plan, {}, &result);
@@ -455,6 +458,7 @@ TEST(Screens, NameWhatTheMissionHasEarnedAndTheNextMedal) {
         EXPECT_EQ(result.mMedal, "Silver");
         EXPECT_THAT(GetShownTexts(), HasSubstr("Silver medal. Gold takes 9,000,000."));
         EXPECT_THAT(GetShownTexts(), testing::ContainsRegex("You have earned: Long barrels.*First light"));
+        EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("Long barrels, Long barrels")));
     });
 }
 
