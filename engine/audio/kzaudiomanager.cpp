@@ -22,7 +22,7 @@ u32 KZAudioManager::Initialize(const KZManagerInitParams* params) {
           MessageType::StopSound, MessageType::StopAllSounds, MessageType::MuteSounds,
           MessageType::UnmuteSounds, MessageType::PlayAndForgetPositionalSound,
           MessageType::QueueSoundDialogue, MessageType::PauseSound, MessageType::UnpauseSound,
-          MessageType::PauseAllSounds, MessageType::UnpauseAllSounds})
+          MessageType::PauseAllSounds, MessageType::UnpauseAllSounds, MessageType::AssetReloaded})
         Subscribe(heard);
     StartLoad();
     return type;
@@ -77,6 +77,9 @@ void KZAudioManager::HandleMessage(KZMessage* message) {
             break;
         case MessageType::UnpauseAllSounds:
             ResumeAllSounds();
+            break;
+        case MessageType::AssetReloaded:
+            mSettings = nullptr; // If they were read again, they lack the user's volumes.
             break;
         case MessageType::MuteSounds:
             Mute(true);

@@ -1,3 +1,4 @@
+#include "engine/assets/kzassetmanager.h"
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/audio/kzvolumes.h"
 #include "tests/game/ui/screens.h"
@@ -30,6 +31,14 @@ TEST(Settings, ChangeTheVolumesAtOnceAndForGood) {
         EXPECT_NEAR(next.mMasterVolume, 0.5f, 0.001f);
         EXPECT_NEAR(next.mMusicVolume, music - 0.05f, 0.001f);
         EXPECT_NEAR(next.mEffectsVolume, effects - 0.1f, 0.001f);
+
+        bool isReloaded = false;
+        const MessageListener listener({MessageType::AssetReloaded},
+                                       [&](const KZMessage*) { isReloaded = true; });
+        gpAssetManager->RequestReload("Gameplay/settings.engine");
+        co_await Within(10, "the game's settings", [&] { return isReloaded; });
+        co_await Frames(3);
+        EXPECT_NEAR(gpAudioManager->GetMasterVolume(), 0.5f, 0.001f);
     });
 }
 
