@@ -105,6 +105,10 @@ void KZAudioManager::OnEnginePause(bool isPaused, bool pauseAllSounds) {
     }
     if (pauseAllSounds)
         PauseAllSounds();
+    StopEffectsAndDialogue();
+}
+
+void KZAudioManager::StopEffectsAndDialogue() {
     PlayGameCue(cStopAllEffectsAndDialogueCue, cNoHandle);
 }
 

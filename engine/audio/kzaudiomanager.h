@@ -36,6 +36,8 @@ public:
     // that is not essential is dropped if others are waiting.
     virtual void QueueDialogue(const KZString& cue, bool isEssential, f32 delayAfter);
     virtual void ClearDialogueQueue();
+    // Ends the line that is being spoken. The next one in the queue follows.
+    void StopEffectsAndDialogue();
 
     virtual void StopSound(u64 /*id*/, u32 /*unused*/) {}
     virtual void PauseSound(u64 /*id*/) {}

@@ -278,9 +278,5 @@ void GameplayInput::GoBackToCheckpoint() {
     const f64 now = gGameTime;
     const bool isRepeated = now - std::exchange(mLastCheckpointBackTime, now) <
                             GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
-    gTimeScale = 0.0f;
-    if (gpGameUI)
-        gpGameUI->OpenCheckpointLoad(true);
-    KZPostDelayed<MessageType::CheckpointBack>(-2.0f, mMode.GetHandle(), cSubscribers, isRepeated ? 2 : 1,
-                                               false);
+    KZPost<MessageType::CheckpointBack>(mMode.GetHandle(), cSubscribers, isRepeated ? 2 : 1, false);
 }

@@ -118,9 +118,10 @@ void GameplayMode::RequestCheckpointBack(i32 count, bool pause) {
     mPendingCheckpointBackPause = pause;
     if (!IsCheckpointBackPending())
         return;
-    // The player sees neither the emptied level nor what was still to be said in it.
+    // The player neither sees the emptied level nor hears what was still to be said in it.
     gTimeScale = 0.0f;
     gpAudioManager->ClearDialogueQueue();
+    gpAudioManager->StopEffectsAndDialogue();
     if (gpGameUI)
         gpGameUI->OpenCheckpointLoad(true);
 }
@@ -150,7 +151,7 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
             EndFollowCurve(); // A checkpoint may have interrupted a flight. This also shows the reticles.
             break;
         case Start:
-            mHud.GetScoreTimeline().RequestRefresh();
+            mHud.GetScoreTimeline() = {};
             mOutcome.mTimeSinceStart = 0.0f;
             if (IsDuplicatedLevel())
                 gpGraphicsManager->RequestScreenSegmentCount(2);

@@ -41,10 +41,6 @@ void LabelTimeAxis(const TimelineGraph& graph, f32 start) {
 } // namespace
 
 void ScoreTimeline::Update(const HudScorePanel* panel, const MissionSystem* mission, f32 step) {
-    if (std::exchange(mRefreshPending, false)) {
-        *this = {};
-        mRefreshPending = false;
-    }
     if (panel && std::exchange(mPreparedPanel, panel->GetHandle()) != panel->GetHandle())
         ResetPanel(*panel);
     if (mission && !mission->IsWaitingForTowerBuild())

@@ -13,8 +13,6 @@ struct MissionDescription;
 
 class ScoreTimeline {
 public:
-    // Starts afresh at the next Update.
-    void RequestRefresh() { mRefreshPending = true; }
     // The panel and the mission may be null.
     void Update(const HudScorePanel* panel, const MissionSystem* mission, f32 step);
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
@@ -27,6 +25,5 @@ private:
     KZArray<KZVector2> mSamples[2]; // time and score, for players 1 and 2
     f32 mClock = 0.0f;              // the time of the next sample
     f32 mAccumulator = 0.0f;
-    bool mRefreshPending = true;
     RuntimeHandle mPreparedPanel = cNoHandle;
 };

@@ -421,8 +421,9 @@ void GameUI::RemovePlayerPanels() {
             gpUIManager->RemoveAllScenesByName(GetSceneOfPlayer(sceneName, player));
         mPlayerPanels[player - 1] = {};
     }
-    gpUIManager->RemoveAllScenesByName("HudMasterKeyPanel");
-    mMasterKeyPanel = nullptr;
+    for (const char* sceneName : {"HudMasterKeyPanel", "HudSubtitlePanel"})
+        gpUIManager->RemoveAllScenesByName(sceneName);
+    mMasterKeyPanel = mSubtitlePanel = nullptr;
     // The level no longer shows what the panels have offered.
     KZPost<MessageType::SetDisplayQueryPath>(cNoHandle, cSubscribers, false);
     KZPost<MessageType::TowerUIOverChanged>(cNoHandle, cSubscribers, KZMessageData_TowerUIOverChanged());

@@ -1,5 +1,6 @@
 // Starting, leaving, saving and restoring missions.
 
+#include "engine/fileio/kzserializecontext.h"
 #include "engine/threads/kzframeclock.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/progress/gamestats.h"
@@ -166,6 +167,35 @@ TEST(Checkpoints, RestoreABattle) {
         EXPECT_EQ(restored, start);
         EXPECT_EQ(GetStat(KZStat::TowersBuilt), 0.0f);
         Build("gun", 0);
+    });
+}
+
+TEST(Checkpoints, KeepTheScoreGraph) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        Build("gun", 0);
+        co_await Until([] { return !GetSessionMissionSystem()->IsWaitingForTowerBuild(); });
+        ScoreTimeline timeline;
+        const auto update = [&](f32 step) { timeline.Update(nullptr, GetSessionMissionSystem(), step); };
+        const auto save = [&] {
+            KZSerializeContext context;
+            KZStream stream;
+            stream.OpenGrowingBuffer();
+            EXPECT_TRUE(timeline.Serialize(&context, &stream, true));
+            return GetBytes(stream);
+        };
+        const std::string empty = save();
+        for (int second = 0; second < 3; ++second)
+            update(1.0f);
+        const std::string saved = save();
+        EXPECT_GT(saved.size(), empty.size());
+
+        KZSerializeContext context;
+        KZStream stream;
+        stream.AttachBuffer(saved.data(), saved.size());
+        EXPECT_TRUE(timeline.Serialize(&context, &stream, false));
+        update(0.0f);
+        EXPECT_EQ(save(), saved);
     });
 }
 

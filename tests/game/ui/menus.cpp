@@ -204,6 +204,17 @@ TEST(Screens, CoverTheLevelWhileItStartsAgain) {
         co_await Within(5, "the start", [] { return GetStat(KZStat::TowersBuilt) == 0.0f && IsPlaying(); });
         EXPECT_TRUE(isCovered);
         co_await UntilGone("CheckpointLoad");
+
+        // What was being said belongs to the later wave.
+        const auto isLineShown = [] {
+            return GetShownTexts().find("This is the last of them") != std::string::npos;
+        };
+        gpAudioManager->QueueDialogue("DLG_landfall_kee09", true, 0.0f);
+        co_await Within(60, "the line", isLineShown);
+        co_await Press(Keyboard_BACK);
+        co_await UntilShown("CheckpointLoad");
+        co_await UntilGone("CheckpointLoad");
+        EXPECT_FALSE(isLineShown());
     });
 }
 
