@@ -135,7 +135,8 @@ bool LeaderboardBlobData::IsDefeat() const {
         return mStats[std::ranges::find(cBlobStats, stat, &std::pair<KZStat, const char*>::first) -
                       cBlobStats];
     };
-    return get(KZStat::NumPowerCoresLost) >= get(KZStat::NumPowerCoresStarting);
+    const f32 numCores = get(KZStat::NumPowerCoresStarting);
+    return numCores > 0.0f && get(KZStat::NumPowerCoresLost) >= numCores;
 }
 
 bool LeaderboardBlobData::Serialize(KZStream* stream, bool isWriting) {
