@@ -58,7 +58,7 @@ private:
 };
 
 // Two sources of one asset would overwrite each other's work from build to build.
-bool CheckNames(const BuiltAssets& assets) {
+bool HaveAssetsOneSource(const BuiltAssets& assets) {
     std::map<std::string, std::string> sources;
     bool ok = true;
     for (const auto& [source, asset] : assets) {
@@ -139,7 +139,7 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
         if (!entry.second.IsUpToDate(sources / source))
             changed.push_back(&entry);
     }
-    if (!CheckNames(assets))
+    if (!HaveAssetsOneSource(assets))
         return 1;
     if (assets.size() >= KZAssetManager::cMaxNumRADEntries) {
         std::fprintf(stderr, "%s: %zu assets are more than the game can hold\n", contentFolder.c_str(),

@@ -25,11 +25,6 @@ i32 GetStat(u32 playerId, KZStat stat) {
     return static_cast<i32>(std::min(gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), stat), 2e9f));
 }
 
-MissionSummary::Result GetResult(u32 playerId) {
-    return {GetStat(playerId, KZStat::Score),
-            GetStat(playerId, KZStat::NumPowerCoresStarting) - GetStat(playerId, KZStat::NumPowerCoresLost)};
-}
-
 // Returns one score for each second of the mission.
 KZArray<f32> GetScores(u32 playerId) {
     return gpStatsManager->GetStatArray(MapPlayerIdToLocal(playerId), KZStat::ScoreOverTime);
@@ -141,12 +136,13 @@ void MissionSummary::ShowStatistics(u32 playerId, const char* name, const char* 
         Invoke(KZFormat("Set%sStats%s", subject, side).GetUtf8Ptr(), values...);
     };
     const auto get = [=](KZStat stat) { return GetStat(playerId, stat); };
-    const Result result = GetResult(playerId);
-    show("Player", name, result.mScore, result.mCores);
-    show("General", get(KZStat::Resources), 0, result.mCores);
+    const i32 started = get(KZStat::NumPowerCoresStarting), lost = get(KZStat::NumPowerCoresLost);
+    const i32 kept = started - lost;
+    show("Player", name, get(KZStat::Score), kept);
+    show("General", get(KZStat::Resources), 0, kept);
     show("Tower", get(KZStat::TowersBuilt), get(KZStat::TowersSold), get(KZStat::TowersUpgraded));
     show("Alien", get(KZStat::MobsNumSpawned), get(KZStat::MobsNumDestroyed), get(KZStat::TowersDamageDone));
-    show("PowerCore", get(KZStat::NumPowerCoresStarting), result.mCores, get(KZStat::NumPowerCoresLost));
+    show("PowerCore", started, kept, lost);
 }
 
 void MissionSummary::ShowGraph() const {

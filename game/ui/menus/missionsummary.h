@@ -9,10 +9,6 @@ class TimelineGraph;
 
 class MissionSummary : public VLUISceneScaleform {
 public:
-    struct Result {
-        i32 mScore = -1;
-        i32 mCores = -1;
-    };
     // Returns "$VICTORY", "$DEFEAT" or "$TIE". Both rivals have won a tie.
     static const char* Judge(u32 winners, u32 playerId, bool areRivals);
 

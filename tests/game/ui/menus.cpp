@@ -517,7 +517,6 @@ TEST(Screens, MayBeOpenWhenTheGameEnds) {
     });
 }
 
-// A panel that stayed would offer towers for a pad that is gone, and hold the reticle in the next game.
 TEST(Screens, TellThePlayerEachTextOnceAndPauseAMissionForIt) {
     PlayWithoutWarnings([]() -> GameScript {
         const auto tell = [] {
@@ -546,6 +545,7 @@ TEST(Screens, TellThePlayerEachTextOnceAndPauseAMissionForIt) {
     });
 }
 
+// A panel that stayed would offer towers for a pad that is gone, and hold the reticle in the next game.
 TEST(Screens, OfAPlayerEndWithTheirWorld) {
     PlayWithoutWarnings([]() -> GameScript {
         constexpr const char* cPanel = "HudTowerBuildPanelFlipped";
