@@ -8,7 +8,7 @@
 //     }
 // Request assets in the Update job or in the loader's own job. The results arrive in the Update job of a
 // later frame, even for assets that are already loaded, and OnLoadComplete follows the last one. If a
-// required asset fails to load, the program ends.
+// required asset fails to load, the program ends, but it goes on without one that a mod brings.
 
 #include "engine/allocator/kzcontainers.h"
 #include "engine/messages/kzmessagetarget.h"

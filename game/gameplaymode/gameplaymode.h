@@ -57,8 +57,8 @@ public:
     bool IsResuming() const { return mResumingFromSave; }
     void FinishCheckpointLoad() { mLoadingCheckpoint = mResumingFromSave = false; }
 
-    // The saved game, from which a later run resumes (gameplaymoderecord.cpp). Only a mission that is played alone has
-    // one. Whatever takes the player out of it passes through Reset, which saves it, and its end deletes the file.
+    // The saved game, from which a later run resumes (gameplaymoderecord.cpp). Whatever takes the player out of a mission
+    // passes through Reset, which saves it, and the mission's end deletes the file. A network match has none.
 
     // Decides the file's name. Call this whenever the mission is ready to be played.
     void NameResumeFile();

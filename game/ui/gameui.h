@@ -78,7 +78,8 @@ public:
     // The HUD. The player is a local one, 1 or 2.
     bool ShowHud(bool show);
     void HideGameplayLayers(bool hide);
-    // Removes what the players have open about towers, drifters and the master key. Its objects are about to die.
+    // Call this when the level ends. It removes the subtitle, and what the players have open about towers, drifters and
+    // the master key.
     void RemovePlayerPanels();
     bool ShowBuildUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem);
     bool ShowUpgradeUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem);

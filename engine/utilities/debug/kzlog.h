@@ -2,9 +2,9 @@
 
 // The program's log. It is thread-safe, and a line that is filtered out by its level costs a few nanoseconds.
 //     KZLogPrintf(KZLogCategory::Jobs, KZLogLevel::Warning, "%u jobs were dropped", count);
-// Lines go to listeners: a queue of the latest 1000 for the screen, standard error, a file in logs/, and any
-// added with AddListener. Each listener has its own level. The file "loglevels.xml" in the working directory
-// sets all levels.
+// Lines go to listeners: a queue of the latest 1000 for the screen, standard error, a file in logs/, and any added
+// with AddListener. Each has its own level, and the file "loglevels.xml" in the working directory sets all levels. Of
+// many lines that differ only in their numbers, the first three listeners get some, and then a count of the others.
 
 #include "engine/utilities/kzcriticalsection.h"
 #include "engine/utilities/kzstring.h"
