@@ -3,6 +3,7 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/messages/kzpost.h"
+#include "game/core/world/gamesession.h"
 #include "game/ui/gameui.h"
 #include "game/ui/menus/sidescreens.h"
 
@@ -24,7 +25,8 @@ void HudPause::RegisterCallbacks(const KZSceneParams& params) {
     RegisterCallback("OnPressedWorkshop", &ShowComingSoon);
     for (const SideScreen& screen : cSideScreens)
         RegisterCallback(screen.mCallback, [&screen] { (gpGameUI->*screen.mOpen)(true); });
-    if (IsMultiplayerGame())
+    // A player may also play alone while a rival is being found.
+    if (IsMultiplayerGame() && gpGameSession && gpGameSession->IsDuplicatedLevel())
         Invoke("DisableRestart");
     PushCursor();
 }
