@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr u32 cNobody = 0, cEverybody = ~0u; // masks of winners
+constexpr u32 cNobody = 0, cBothRivals = 3, cEverybody = ~0u; // masks of winners
 
 f32 GetStat(u32 playerId, KZStat stat) {
     return gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), stat);
@@ -52,11 +52,14 @@ bool IsFieldClear(const MissionSystem* mission) {
 // Returns no value while the mission is still going on.
 std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
     const bool isVersus = session.IsDuplicatedLevel();
+    u32 losers = cNobody;
     for (u32 playerId = 1; playerId <= GetNumPlayers(); ++playerId) {
         const f32 starting = GetStat(playerId, KZStat::NumPowerCoresStarting);
         if (starting != 0.0f && GetStat(playerId, KZStat::NumPowerCoresLost) == starting)
-            return isVersus ? 3 - playerId : cNobody;
+            losers |= playerId;
     }
+    if (losers != cNobody) // Rivals who lose their last cores at the same moment both lose.
+        return isVersus ? cBothRivals & ~losers : cNobody;
     if (isTimeUp || IsFieldClear(session.GetMissionSystem()))
         return isVersus ? GetPlayersWithBestScore() : cEverybody;
     return std::nullopt;

@@ -125,7 +125,11 @@ void ScoreSystem::SetUpOnce(u32 /*changedMembers*/) {
                 mNetworkObject.*member = 0.0f;
         }
     }
+    const bool hasEnded = gpGameSession && gpGameSession->GetWinners();
     for (const PublishedStat& published : std::span(cPublishedStats).first(2)) {
+        // The scores that decided the match have come with its end, and older ones may still arrive after them.
+        if (hasEnded && published.mStat == KZStat::Score)
+            continue;
         for (u32 id = 1; id <= 2; ++id)
             gpStatsManager->SetStatValue(MapPlayerIdToLocal(id), published.mStat,
                                          mNetworkObject.*published.mMembers[id - 1]);

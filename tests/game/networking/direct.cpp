@@ -6,6 +6,7 @@
 #include "engine/messages/kztowerpayloads.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/powercores/powercoresystem.h"
+#include "game/core/progress/scoresystem.h"
 #include "game/core/towers/towersystem.h"
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
@@ -161,8 +162,8 @@ TEST_F(DirectGame, LetsNoHostSpoilTheClientsProfile) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
-// The client loses all its cores first, and the host then loses its own too.
-GameScript LoseAllCores() {
+// Both lose all their cores, either the client first or both at once.
+GameScript LoseAllCores(bool atOnce = false) {
     SpawnMob("drifter", 40.0f);
     const Mob* thief = gMobSystem->GetMobs().back();
     const KZArray<KZSafePtr<PowerCore>> cores = gPowerCoreSystem->GetCores();
@@ -176,7 +177,8 @@ GameScript LoseAllCores() {
             if (core && core->mPlayerPermissions == player)
                 core->ReachedExit();
         }
-        co_await Frames(10);
+        if (!atOnce)
+            co_await Frames(10);
     }
 }
 
@@ -196,6 +198,30 @@ TEST_F(DirectGame, EndsWhenTheHostNamesAMissionForOnePlayer) {
     };
     Start(0, host, GetDirectOptions({.mArguments = {"-mpmissionid", "Landfall"}}, 0, port));
     Start(1, client, GetDirectOptions({}, 1, port));
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
+TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
+    const u16 port = Machines::FindFreePort();
+    for (const u32 index : {0, 1}) {
+        const auto script = [&]() -> GameScript {
+            co_await BuildAndCompare();
+            if (index == 0)
+                co_await LoseAllCores(true);
+            co_await UntilText("Defeat");
+            const std::string result = DescribeMatch();
+            if (index == 1) { // Scores from before the end may arrive after it.
+                ScoreSystem* score = gpGameSession->GetScoreSystem();
+                const_cast<ScoreSystemNetworkObject&>(score->GetScoreNetworkObject()).mPlayer1Score =
+                    12345.0f;
+                score->SetUpOnce(~0u);
+                EXPECT_EQ(DescribeMatch(), result);
+            }
+            co_await mMachines.Meet();
+        };
+        Start(index, script, GetDirectOptions({}, index, port));
+    }
     for (const u32 index : {0, 1})
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
