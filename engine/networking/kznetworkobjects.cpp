@@ -14,8 +14,9 @@ namespace {
 constexpr u64 cSnapshotSize = 10240;
 // The highest handle that the authority may assign. This machine's next ones follow it, and must not wrap around.
 constexpr RuntimeNetworkHandle cHighestAssignedHandle = 0x7FFFFFFF;
-// The authority may not fill this machine's memory with objects. A match has some hundreds of them.
-constexpr u32 cMostObjectsFromAuthority = 4096;
+// The authority may neither fill this machine's memory nor keep it busy. A match has some hundreds of objects, and
+// the work for mobs that stand in one place grows with the square of their number.
+constexpr u32 cMostObjectsFromAuthority = 1024;
 
 // Both sides post to their own object manager, and the network game decides which machine gets the message.
 template <MessageType Type, class Payload>
