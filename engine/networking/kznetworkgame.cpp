@@ -297,11 +297,23 @@ void KZNetworkGame::OnDisconnect(const KZNetworkEvent& event) {
                 event.mConnection ? event.mConnection->GetName().GetUtf8Ptr() : "a closed connection");
     GetHost()->OnDisconnectEvent(event);
     // A stranger who gives up connecting does not end the session.
-    if (mStopRequested || (mMachine ? mMachine->GetConnection() != nullptr : mIsServer && mIsDirect))
+    if (mStopRequested || (mMachine ? mMachine->GetConnection() != nullptr : mIsServer && mIsDirect) ||
+        WaitForNextClient())
         return;
     RequestStop(event.mData);
     GetListener().OnSessionLost();
     Reset();
+}
+
+bool KZNetworkGame::WaitForNextClient() {
+    if (!mIsServer || !mIsDirect || !mMachine || mMachine->mLoaded || mSessionCounter > 0)
+        return false;
+    KZLogPrintf(cLog, KZLogLevel::Info, "The client has left before the match. Waiting for another one.");
+    if (KZNetworkConnection* connection = mMachine->GetConnection())
+        connection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
+    mMachine.reset();
+    SetStatus(Status::Connecting);
+    return true;
 }
 
 // The frame.
@@ -410,11 +422,13 @@ void KZNetworkGame::HandleSessionMessage(KZMessage* message) {
         mSettings = *settings;
     } else if (message->mType == MessageType::NetGameVersionMismatch ||
                message->mType == MessageType::NetGameReset) {
+        message->SetHandled();
+        if (WaitForNextClient())
+            return;
         KZLogPrintf(cLog, KZLogLevel::Info, "Reset by remote player.");
         mResetByRemote = true;
         GetListener().OnSessionLost();
         Reset();
-        message->SetHandled();
     }
 }
 

@@ -146,6 +146,9 @@ private:
     void SendNetworkMessage(MessageType type, KZMessageDataBase* data, bool isReliable);
     void NetworkConnectionError(const KZString& text);
     void RequestStop(u32 reason);
+    // Gives up a client that has left before the first match of a direct game began. Returns false in any other case,
+    // in which the session ends with the client.
+    bool WaitForNextClient();
     void UpdateSession(f32 deltaTime);
     void UpdateSearch(f32 deltaTime);
     bool StartNextFilterPass(u32 passIndex);

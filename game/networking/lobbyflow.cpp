@@ -309,6 +309,8 @@ void LobbyFlow::EvaluateAsMember(const KZLobby& lobby, const KZString& ownerStat
 void LobbyFlow::UpdateDirectGame() {
     KZNetworkGame& game = Game();
     if (game.GetNumConnections() == 0) {
+        if (!mMissionName.IsEmpty())
+            CancelMission();
         if (!std::exchange(mIsWaitingShown, true))
             ShowWaiting(gpCommandLineArgs->IsSpecified(KZOption::Host) ? "$WAITING_FOR_PLAYER"
                                                                        : "$MP_CONNECTING");
@@ -398,6 +400,14 @@ void LobbyFlow::LoadMission(const KZString& assetName) {
     KZPost<MessageType::RequestLoadMissionAsset>(cNetworkGameHandle, cSubscribers, assetName);
     KZPost<MessageType::RequestLoadMissionResume>(cNetworkGameHandle, cSubscribers, false);
     SetMode(KZApplicationModeId::Gameplay);
+}
+
+// The client has left before the match began, and the host waits for another one in the menu.
+void LobbyFlow::CancelMission() {
+    mMissionName = mPartnerName = "";
+    mIsWorldReady = mIsWaitingShown = false;
+    SetMode(KZApplicationModeId::Menu);
+    gpGameUI->CloseAllShellUI();
 }
 
 void LobbyFlow::OpenLoadout() {

@@ -54,6 +54,7 @@ private:
     void SelectMission(const KZString& missionId);
     void RestoreSelections();
     void LoadMission(const KZString& assetName);
+    void CancelMission();
     void OpenLoadout();
     void ShowWaiting(const char* text);
     void StartPlaying();

@@ -106,6 +106,25 @@ TEST_F(Strangers, KeepAnIdlePlaceOnlyUntilItIsNeeded) {
     EXPECT_FALSE(mSession.mPeer.mIsClosed) << "Nobody takes the place of a player.";
 }
 
+TEST_F(Strangers, DoNotEndTheWaitOfAHostWhenTheyLeave) {
+    const KZNetworkGame& game = *KZGetNetworkGame();
+    mSession.Connect(true);
+    mSession.Receive(TestSession::MakePacket<NetGameReset>(KZCreate<KZMessageData_NetworkBase>()));
+    EXPECT_TRUE(mSession.mPeer.mIsClosed);
+    {
+        TestSession::Connection silent;
+        Connect(&silent);
+        EXPECT_EQ(game.GetNumConnections(), 1u);
+    }
+    KZGetNetworkGame()->OnDisconnect({KZNetworkEvent::EventType::Disconnect, nullptr, 0, 0, 0, {}});
+    EXPECT_EQ(game.GetNumConnections(), 0u);
+    EXPECT_EQ(game.GetStatus(), KZNetworkGame::Status::Connecting);
+
+    Play(true);
+    mSession.Receive(TestSession::MakePacket<NetGameReset>(KZCreate<KZMessageData_NetworkBase>()));
+    EXPECT_EQ(game.GetStatus(), KZNetworkGame::Status::Offline) << "The end of a match ends the session.";
+}
+
 TEST_F(Strangers, CannotMakeAClientWaitForAMissionThatItLacks) {
     mSession.mIsMissionPlayable = false;
     mSession.Connect(false);
