@@ -182,13 +182,17 @@ GameScript LoseAllCores(bool atOnce = false) {
     }
 }
 
-TEST_F(DirectGame, EndsWhenTheHostNamesAMissionForOnePlayer) {
+TEST_F(DirectGame, IsRefusedWhenTheHostNamesAMissionForOnePlayer) {
     const u16 port = Machines::FindFreePort();
     const auto host = []() -> GameScript {
         co_await Soon("the missions", [] { return gpGameUI && !gpGameUI->GetMissionDescriptions().empty(); });
         for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions())
             const_cast<MissionDescription*>(mission)->mMultiplayerMode = MultiplayerMode::TwoPlayers;
-        co_await ExpectLoss();
+        co_await Soon("the client", [] { return KZGetNetworkGame()->GetNumConnections() == 1; });
+        co_await Soon("it to leave", [] { return KZGetNetworkGame()->GetNumConnections() == 0; });
+        co_await UntilText("Waiting for the other keeper");
+        co_await Pick("MessageBox", "$CANCEL");
+        co_await ExpectWorkingMenu();
     };
     const auto client = []() -> GameScript {
         co_await UntilText("this copy of the game lacks");
