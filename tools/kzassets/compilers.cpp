@@ -225,12 +225,27 @@ void CompileFeatureVectors(const fs::path& path, CompiledAsset* asset) {
 // While a level is compiled, the engine's object manager makes all records, so no other thread may make any.
 std::shared_mutex sRecordMutex;
 
+// The game finds records by the ends of their names, and then by the names inside them.
+void WarnIfNeverFound(const fs::path& path, const JsonSource& source, KZSerializable* record,
+                      CompiledAsset* asset) {
+    const std::string title = record->GetClassType()->mName;
+    const std::string stem = path.stem().string();
+    if (!path.stem().has_extension())
+        asset->mWarnings.push_back(path.string() + ": the game does not find this " + title +
+                                   ", because the file's name lacks the kind, as in " + stem +
+                                   ".tower.json or " + stem + ".mission.json");
+    if (const std::string member = FindMissingName(record); !member.empty())
+        asset->mWarnings.push_back(source.MakeError(
+            source.GetRoot(), member + ": is missing, so the game does not find this " + title));
+}
+
 void CompileRecord(const fs::path& path, CompiledAsset* asset) {
     const std::shared_lock lock(sRecordMutex);
     JsonSource source;
     if (!source.Read(path, &asset->mErrors))
         return;
     if (KZSerializable* record = ParseRecord(source, &asset->mErrors, &asset->mReferences)) {
+        WarnIfNeverFound(path, source, record, asset);
         asset->mBytes = WriteRecordFile(record);
         if (asset->mBytes.empty())
             asset->mErrors.push_back(path.string() + ": the record cannot be written");

@@ -47,6 +47,17 @@ std::vector<std::string> GetAssetNames(const AssetReference& reference) {
     return names;
 }
 
+// Whoever names the source in place of its asset is told the asset's name.
+std::string GetHint(const BuiltAssets& assets, std::string text) {
+    std::replace(text.begin(), text.end(), '\\', '/');
+    const auto source = assets.find(text);
+    if (source == assets.end() || source->second.mClassHash == 0)
+        return {};
+    std::string name = source->second.mName;
+    std::replace(name.begin(), name.end(), '\\', '/');
+    return "; this file becomes \"" + name + "\"";
+}
+
 } // namespace
 
 Database MakeDatabase(const std::filesystem::path& contentFolder, const BuiltAssets& assets) {
@@ -85,7 +96,8 @@ Database MakeDatabase(const std::filesystem::path& contentFolder, const BuiltAss
                 }
             }
             if (!isFound && !names.empty() && LooksLikeAsset(names[0]))
-                warn(entry, reference, "there is no asset \"" + reference.mText + "\"");
+                warn(entry, reference,
+                     "there is no asset \"" + reference.mText + "\"" + GetHint(assets, reference.mText));
         }
     }
 

@@ -17,11 +17,14 @@ struct Member {
 // Any other text is of no interest, or the name of an asset.
 constexpr Member cMembers[] = {
     {"BoostTowerDescription", "mTowerTypeName", {Tower, Defines}},
+    {"CampaignDescription", "mId", {Campaign, Defines}},
+    {"ChapterDescription", "mId", {Chapter, Defines}},
     {"Event", "mName", {Event, Defines}},
     {"KZAnimationBucketSettings", "mName", {AnimationBucket, Defines}},
     {"KZAnimationSettings", "mName", {Animation, Defines}},
     {"KZMaterialDescription", "mMaterialName", {Material, Defines}},
     {"KZParticleEffectData", "mName", {ParticleEffect, Defines}},
+    {"MissionDescription", "mName", {Chapter, Defines}},
     {"MobDescription", "mMobName", {Mob, Defines}},
     {"ProjectileDescription", "mProjectileTypeName", {Projectile, Defines}},
     {"TowerDescription", "mTowerTypeName", {Tower, Defines}},
@@ -50,6 +53,7 @@ constexpr Member cMembers[] = {
     {"AnimationMissionEvent", "mAnimationEventName", {Animation}},
     {"BlockGroupAnimationBucketMissionEvent", "mAnimationBucketName", {AnimationBucket}},
     {"BlockTransformMissionEvent", "mBlockTransformEventName", {Transformation}},
+    {"ChapterDescription", "mCampaignId", {Campaign}},
     {"GameSettings", "mVLFighterTeleportArriveEffect", {ParticleEffect}},
     {"GameSettings", "mVLFighterTeleportDepartEffect", {ParticleEffect}},
     {"ItemDescription", "mTowerTypeName", {Tower}},
@@ -59,6 +63,7 @@ constexpr Member cMembers[] = {
     {"KZStringPair", "mValue", {Event}}, // All of them are in members called mEventMap.
     {"MasterKeyEventDescription", "mEventName", {Event}},
     {"MissionDescription", "mAmbientSoundName", {Sound}},
+    {"MissionDescription", "mChapterId", {Chapter}},
     {"MobDescription", "mMobSpawnParticleEffect", {ParticleEffect}},
     {"ModifyTowerAvailabilityMissionEvent", "mTowerTypeName", {Tower}},
     {"PlayPositionalSoundMissionEvent", "mBoneName", {Bone}},

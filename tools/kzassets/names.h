@@ -12,6 +12,8 @@ enum class NameKind : u8 {
     Animation,
     AnimationBucket,
     Bone,
+    Campaign,
+    Chapter,        // or a mission, because missions can stand under another one in the menus
     EffectTemplate, // names one asset for each render mode
     Event,
     Material,

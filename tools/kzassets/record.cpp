@@ -483,6 +483,17 @@ KZSerializable* ParseRecord(const JsonSource& source, std::vector<std::string>* 
     return static_cast<KZSerializable*>(object);
 }
 
+std::string FindMissingName(KZSerializable* record) {
+    for (const KZRecordType* type = record->GetRecordType(); type; type = type->mGetBase()) {
+        for (const KZMember& member : *type) {
+            if (GetNameRule(type->mName, member.mName).mRole == NameRole::Defines &&
+                static_cast<const KZString*>(GetMember(record, member))->IsEmpty())
+                return member.mName;
+        }
+    }
+    return {};
+}
+
 std::string PrintRecord(KZSerializable* record) {
     Printer printer;
     printer.PrintObject(record);

@@ -23,6 +23,9 @@ void StartRecords();
 KZSerializable* ParseRecord(const JsonSource& source, std::vector<std::string>* errors,
                             std::vector<AssetReference>* references);
 
+// Returns the member by which the game and other records refer to this one, such as mMobName, if it is empty.
+std::string FindMissingName(KZSerializable* record);
+
 // Returns the record as JSON, with every member.
 std::string PrintRecord(KZSerializable* record);
 

@@ -187,14 +187,19 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
             "mControllerDescriptions": [{"class": "SingleTargetControllerDescription",
                 "mFireProjectileTypeName": "ball"}]})"},
         {"first.mission.json",
-         R"({"class": "MissionDescription", "mTowerTypes": [{"mTowerTypeName": "gun"}]})"},
+         R"({"class": "MissionDescription", "mName": "first", "mChapterId": "chapter_shore",
+            "mTowerTypes": [{"mTowerTypeName": "gun"}]})"},
+        {"pair.mission.json", R"({"class": "MissionDescription", "mName": "pair", "mChapterId": "first"})"},
+        {"shore.chapter.json",
+         R"({"class": "ChapterDescription", "mId": "chapter_shore", "mCampaignId": "campaign_sea"})"},
+        {"sea.campaign.json", R"({"class": "CampaignDescription", "mId": "campaign_sea"})"},
         {"first.script.json", R"({"class": "MissionScriptDescription", "mScriptEvents": [
             {"class": "TriggerEventMissionEvent", "mTriggerEventName": "bangs"}]})"},
     };
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("12 assets, 12 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("15 assets, 15 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
 
@@ -219,6 +224,12 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
         {"palette.materials.json", "Palette", "Material.001",
          ":3: mModels[0].mMaterialListName[0]: \"palette.materials\" has no material \"palette\""},
         {"first.mission.json", "gun", "crab", "mTowerTypes[0].mTowerTypeName: there is no tower \"crab\""},
+        {"first.mission.json", "_shore", "_land",
+         ":1: mChapterId: there is no chapter or mission \"chapter_land\""},
+        {"first.mission.json", "\"first\"", "\"\"", "first.mission.json:1: mName: is missing"},
+        {"shore.chapter.json", "_sea", "_lake", ":1: mCampaignId: there is no campaign \"campaign_lake\""},
+        {"Towers/gun.tower.json", "gun.mid", "gun.mid.json",
+         "there is no asset \"Towers/gun.mid.json\"; this file becomes \"Towers/gun.mid\""},
         {"first.script.json", "\"bangs", "\"ends",
          ":2: mScriptEvents[0].mTriggerEventName: there is no event \"ends\""},
         {"Towers/gun.model", "30 30 30", "0.3 0.3 0.3", "gun.model: the model is only 0.3 units large"},
@@ -244,6 +255,9 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
     Write("mine.sounds", sources.at("vorlune2_patch.sounds"));
     EXPECT_EQ(Run(), 0);
     EXPECT_THAT(mReport, HasSubstr("mine.sounds: the game does not load a sound bank of this name"));
+    Write("harp.json", sources.at("Towers/gun.projectile.json"));
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, HasSubstr("harp.json: the game does not find this ProjectileDescription"));
 }
 
 TEST_F(Build, NeverLosesAssetsSilently) {
