@@ -229,11 +229,10 @@ std::shared_mutex sRecordMutex;
 void WarnIfNeverFound(const fs::path& path, const JsonSource& source, KZSerializable* record,
                       CompiledAsset* asset) {
     const std::string title = record->GetClassType()->mName;
-    const std::string stem = path.stem().string();
     if (!path.stem().has_extension())
         asset->mWarnings.push_back(path.string() + ": the game does not find this " + title +
-                                   ", because the file's name lacks the kind, as in " + stem +
-                                   ".tower.json or " + stem + ".mission.json");
+                                   ", because the file's name lacks the kind, such as \".tower\" in "
+                                   "gun.tower.json");
     if (const std::string member = FindMissingName(record); !member.empty())
         asset->mWarnings.push_back(source.MakeError(
             source.GetRoot(), member + ": is missing, so the game does not find this " + title));
