@@ -4,6 +4,7 @@
 #include "engine/messages/kztowerpayloads.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/paths/pathsystem.h"
+#include "game/core/towers/towersystem.h"
 
 namespace {
 
@@ -26,6 +27,8 @@ KZMessageData_TowerSpawn* CreateTowerPayload(const TowerRequest& request, const 
 } // namespace
 
 void TowerRequest::Spawn(const KZString& towerName, u16 level) const {
+    if (mPad && mPad->GetAttachedBoostTower() && gTowerSystem->GetBoostTowerDescription(towerName))
+        return; // Boost towers do not stack.
     if (mPad && mPad->CanBuild() && (mPad->mPlayerPermissions & mPlayerId) && gPathSystem &&
         !gPathSystem->IsPathBlocked(mPlayerId - 1))
         KZPost<MessageType::RequestTowerSpawn>(mSender, cSubscribers,

@@ -18,7 +18,7 @@ function makeOffer(action) {
 
 function addReport(shop, details) {
     var table = shop.add({type: 'Table', x: 12, y: shop.panel.height, width: shop.width - 24, rowHeight: 24,
-        columns: [{}, {width: 144, align: 'end'}], rows: [
+        columns: [{}, {width: 184, align: 'end'}], rows: [
             ['$MASTER_KEY_MISSION', details.missionname],
             ['$MASTER_KEY_BUILT', details.numtowersbuilt],
             ['$MASTER_KEY_UPGRADED', details.numtowersupgraded],

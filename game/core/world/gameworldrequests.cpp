@@ -144,6 +144,8 @@ void GameWorld::HandleRequestTowerSpawn(KZMessage* message) {
     const auto* tower =
         gTowerSystem->GetTowerDescription(request->mTowerName, static_cast<u16>(request->mLevel));
     const auto* boostTower = gTowerSystem->GetBoostTowerDescription(request->mTowerName);
+    if (boostTower && pad->GetAttachedBoostTower())
+        return WarnAboutTower("Tower spawn attempted of a boost tower on another", *request);
     if ((tower || boostTower) && Charge(request->mPlayerId, tower ? GetTotalPrice(tower) : boostTower->mCost))
         KZPost<MessageType::TowerSpawn>(GetHandle(), cSubscribers, CopyRequest(*request));
 }

@@ -168,6 +168,7 @@ TEST(Requests, ABoostTowerBringsAPadAndIsRefundedOnlyWhenItGoes) {
         EXPECT_EQ(top->mPlayerPermissions, 1);
         EXPECT_EQ(top->GetBuildState(), BuildState::NotBuildable);
         co_await Within(30, "the top pad", [&] { return top->CanBuild(); });
+        EXPECT_EQ(Ask(top, "boost"), 0) << "on another";
         EXPECT_EQ(SelectAura(top, aura.mAura), 0) << "without a tower";
         EXPECT_EQ(Sell(top, true), 0) << "an empty top pad";
 
