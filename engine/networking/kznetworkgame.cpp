@@ -170,6 +170,7 @@ void KZNetworkGame::HandleSearchResults() {
 }
 
 void KZNetworkGame::CreateLobby(KZLobbyType type) {
+    gpNetworkManager->StopGameSearch(); // The answer to a search that is under way would never come.
     KZOnlineLobbies* lobbies = KZGetLobbies();
     SetStatus(lobbies && lobbies->CreateLobby(type, cNumPlayers) ? Status::JoiningLobby : Status::Offline);
 }

@@ -8,7 +8,7 @@ namespace {
 
 constexpr u8 cUnreliableChannel = 1;
 // In milliseconds. On a bad network, several attempts in a row may fail, each of which takes a second.
-constexpr u32 cLongestSilence = 12000;
+constexpr u32 cLongestSilence = 10000;
 constexpr u32 cLongestSilenceAtFirst = 6000; // The other end may not exist.
 
 } // namespace
