@@ -292,8 +292,9 @@ TEST_P(LostPlayer, IsNoticedBeforeTheMatch) {
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
             co_await Queue();
-            KZGetNetworkGame()->CreateLobby(
-                KZLobbyType::Public); // Each has searched before the other's was open.
+            // Both open a lobby, as if each had searched before the other's was open. One may have found it already.
+            if (KZGetNetworkGame()->GetStatus() == KZNetworkGame::Status::SearchingForLobby)
+                KZGetNetworkGame()->CreateLobby(KZLobbyType::Public);
             co_await UntilText("Ready?");
             if (step >= Step::Loadout)
                 co_await Pick("MultiplayerReadyCheck", "$ACCEPT");
