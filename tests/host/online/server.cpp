@@ -32,8 +32,11 @@ public:
     }
     size_t CountConnected() {
         ENetEvent event;
-        while (enet_host_service(mHost.get(), &event, 0) > 0)
+        while (enet_host_service(mHost.get(), &event, 0) > 0) {
             mNumConnected += event.type == ENET_EVENT_TYPE_CONNECT;
+            if (event.type == ENET_EVENT_TYPE_RECEIVE)
+                enet_packet_destroy(event.packet);
+        }
         return mNumConnected;
     }
 
