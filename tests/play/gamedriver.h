@@ -6,8 +6,8 @@
 //         co_await StartMission(cLandfall);
 //         co_await Until([] { return GetMissionTime() > 10.0f; });
 //     });
-// The game ends with the script. Do not write a struct in braces inside a co_await expression: GCC 12 destroys its
-// members twice. Give it a name first.
+// The game ends with the script. Do not write a struct in braces or a condition with ? and : inside a co_await
+// expression: GCC 12 destroys what they make twice. Give the struct a name first.
 
 #include "engine/messages/kzmessagetarget.h"
 

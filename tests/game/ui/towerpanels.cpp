@@ -13,7 +13,10 @@ namespace {
 
 GameScript ShowUpgradePanel(bool show, BuildableBlock& pad) {
     gpGameUI->ShowUpgradeUI(show, 1, show ? pad.GetHandle() : cNoHandle, GetSessionMissionSystem());
-    co_await (show ? UntilShown("HudTowerUpgradePanel") : UntilGone("HudTowerUpgradePanel"));
+    if (show)
+        co_await UntilShown("HudTowerUpgradePanel");
+    else
+        co_await UntilGone("HudTowerUpgradePanel");
 }
 
 TEST(TowerPanels, CountItemsAndBoosts) {

@@ -79,6 +79,8 @@ TEST_F(Lifecycle, ATowerWithoutAnimationsOrTurnRatesStillComesAndGoes) {
 TEST_F(Lifecycle, ATowerWithAContinuousWeaponAndOneThatFiresInVolleysCanBeSold) {
     for (const char* type : {"gun", "inferno", "laser", "cannon", "missile", "meteor"}) {
         auto& weapons = Describe(type).mControllerDescriptions;
+        for (TowerControllerDescription* weapon : weapons)
+            DestroySerializableObject(weapon);
         weapons.clear();
         for (const u32 volleySize : {0u, 2u}) {
             auto* weapon = KZCreate<SingleTargetControllerDescription>();
