@@ -66,8 +66,11 @@ void UpdateStatusPanel(const HudStatusPanel& panel) {
 
 void UpdatePurchasePanels() {
     for (const i32 user : {1, 2}) {
-        if (const auto* panel = IfOpen(gpGameUI->GetTowerBuildPanel(user)))
+        if (const auto* panel = IfOpen(gpGameUI->GetTowerBuildPanel(user))) {
             panel->SetResources(GetResources(user));
+            if (!panel->IsPadFree()) // A build key has taken it.
+                gpGameUI->ShowBuildUI(false, user, cNoHandle, nullptr);
+        }
         if (const auto* panel = IfOpen(gpGameUI->GetTowerUpgradePanel(user)))
             panel->SetResources(GetResources(user));
     }

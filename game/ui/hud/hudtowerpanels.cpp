@@ -213,6 +213,11 @@ void HudTowerBuildPanel::RegisterCallbacks(const KZSceneParams& params) {
     RegisterCallback("OnPressedTowerSell", &HudTowerBuildPanel::OnPressedTowerSell);
 }
 
+bool HudTowerBuildPanel::IsPadFree() const {
+    BuildableBlock* pad = GetPad();
+    return pad && pad->GetBuildState() == BuildState::Free;
+}
+
 void HudTowerBuildPanel::OnCloseComplete() {
     RemoveFromUI();
     // The player may have opened the next panel already, and that one stays.

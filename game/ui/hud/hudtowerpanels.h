@@ -46,6 +46,8 @@ private:
 
 class HudTowerBuildPanel : public HudTowerPanel {
 public:
+    // Once something stands on its pad, the panel has nothing more to offer.
+    bool IsPadFree() const;
     void RegisterCallbacks(const KZSceneParams& params) override;
     void OnCloseComplete() override;
 

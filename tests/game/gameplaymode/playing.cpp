@@ -88,7 +88,12 @@ TEST(Playing, ThePlayerPointsBuildsAndOpensPanels) {
 
                 co_await Press(Keyboard_N9); // The mission has no such tower.
                 EXPECT_EQ(GetStat(KZStat::TowersBuilt), 0.0f);
+                co_await Click(0);
+                co_await Within(2, "the build panel", [] {
+                    return gpGameUI->GetTowerBuildPanel(1) && gpGameUI->GetTowerBuildPanel(1)->IsActive();
+                });
                 co_await Press(Keyboard_N1);
+                co_await Within(2, "the panel to close", [] { return !gpGameUI->GetTowerBuildPanel(1); });
                 co_await Within(10, "the tower", [&] {
                     return pad.GetOccupantTower() && pad.GetOccupantTower()->IsDeployed();
                 });
