@@ -17,7 +17,8 @@
 */
 #include "globals.hlsl"
 
-// Projects two rotating pictures from above onto everything inside a cylinder.
+// Projects two rotating pictures from above onto the ground inside a cylinder. What rises above the ground neither hides
+// them nor bends them.
 
 TEXTURE_2D(gSamplerDepth, 0)
 TEXTURE_2D(gSamplerBase1, 1)
@@ -66,21 +67,24 @@ float4 GetPicture(float3 place) {
     return float4(ToLinear(color.rgb), color.a);
 }
 
-// Returns the pixel's position relative to the cylinder, whose radius and half height are 1.
+// These return the pixel's position relative to the cylinder, whose radius and half height are 1. The first assumes level
+// ground.
+float3 GetLevelPlace(Varyings v) {
+    float3 ray = GetWorldPosition(v.clip.xy / v.clip.w, 0.5) - gCameraPosition;
+    float3 world = gCameraPosition + ray * ((gReticlePosition.z - gCameraPosition.z) / ray.z);
+    return (world - gReticlePosition) / float3(gReticleRadius, gReticleRadius, gReticleHeight);
+}
+
 float3 GetPlace(Varyings v) {
+    if (!gHasDepth)
+        return GetLevelPlace(v);
     float3 world = GetWorldPosition(v.clip.xy / v.clip.w, gSamplerDepth.Load(int3(v.position.xy, 0)).r);
-    if (!gHasDepth) { // assume that the ground is level
-        float3 ray = GetWorldPosition(v.clip.xy / v.clip.w, 0.5) - gCameraPosition;
-        world = gCameraPosition + ray * ((gReticlePosition.z - gCameraPosition.z) / ray.z);
-    }
     return (world - gReticlePosition) / float3(gReticleRadius, gReticleRadius, gReticleHeight);
 }
 
 float4 ReticlePixel(Varyings v) : SV_Target0 {
     float3 place = GetPlace(v);
-    float4 color = GetPicture(place);
-    color.a *= 1 - smoothstep(gReticleFadeStartHeightRatio, 1, abs(place.z));
-    return color;
+    return GetPicture(lerp(place, GetLevelPlace(v), smoothstep(gReticleFadeStartHeightRatio, 1, abs(place.z))));
 }
 
 float4 ProjectedPixel(Varyings v) : SV_Target0 {

@@ -118,9 +118,8 @@ void GameplayInput::OnGestureEvent(const KZGestureEvent& gesture) {
     KZGameCamera* camera = mMode.GetCamera();
     const KZVector3 ray =
         camera->ScreenToWorld(gesture.mLocation, 1.0f) - camera->ScreenToWorld(gesture.mLocation, -1.0f);
-    KZVector3 hitPoint;
     if (ray.LengthSquared() >= 0.001f)
-        Select(1, mMode.GetReticles()->Pick(*mMode.GetWorld(), ray.GetNormalized(), &hitPoint));
+        Select(1, mMode.GetReticles()->Pick(*mMode.GetWorld(), ray.GetNormalized()));
 }
 
 void GameplayInput::HandleKeysOutsideKiosk() {

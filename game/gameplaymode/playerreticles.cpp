@@ -4,7 +4,6 @@
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/kzgamecamera.h"
-#include "engine/math/kzrays.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
@@ -17,6 +16,7 @@
 #include "game/core/weapons/specialweapon.h"
 #include "game/core/world/gameworld.h"
 #include "game/gameplaymode/gameplayview.h"
+#include "game/gameplaymode/pointing.h"
 #include "game/graphics/reticleobject.h"
 
 #include <algorithm>
@@ -25,11 +25,9 @@ namespace {
 
 // The part of the screen that a reticle may enter. The HUD covers the top.
 constexpr f32 cScreenEdge = 0.96f, cScreenTop = 0.78f;
+constexpr f32 cRingReach = 0.75f; // A pad must reach so far into the ring that one sees it.
 constexpr f32 cReportPeriod = 0.25f;
 constexpr f32 cSecondReticleOffset = 90.0f; // its distance from the first reticle at the start
-
-constexpr u32 cPickEverything = 0xFFFF;
-constexpr u32 cPickedBlocks = 0x207; // housings, floor, pads and pointer targets
 
 ReticleObject* CreateReticle(u32 playerId, bool isFirst) {
     auto* reticle = KZCreate<ReticleObject>();
@@ -186,19 +184,9 @@ KZVector3 PlayerReticles::Move(const ReticleObject& reticle, const ReticleObject
         {KZClamp(screen.x, -cScreenEdge, cScreenEdge), KZClamp(screen.y, -cScreenEdge, cScreenTop)}, 1.0f);
 }
 
-KZGameObject3D* PlayerReticles::Pick(const GameWorld& world, const KZVector3& direction,
-                                     KZVector3* hitPoint) const {
-    KZRayPickResult ray;
-    ray.mOrigin = mView.GetMainCamera()->GetWorldPlacement().mPosition;
-    ray.mDirection = direction;
-    if (world.RayCast(ray, cPickEverything, cPickedBlocks)) {
-        *hitPoint = ray.mHitPoint;
-        return dynamic_cast<KZGameObject3D*>(ray.mObjectHit);
-    }
-    // Over empty space the point lies at height 0, so that the reticle can cross gaps in the level.
-    if (direction.z < 0.0f)
-        *hitPoint = ray.mOrigin - direction * (ray.mOrigin.z / direction.z);
-    return nullptr;
+KZGameObject3D* PlayerReticles::Pick(const GameWorld& world, const KZVector3& direction) const {
+    KZVector3 hitPoint;
+    return PickTarget(world, mView.GetMainCamera()->GetWorldPlacement().mPosition, direction, &hitPoint);
 }
 
 void PlayerReticles::UpdateReticle(GameWorld* world, ReticleObject* reticle, const ReticleObject* other,
@@ -208,7 +196,12 @@ void PlayerReticles::UpdateReticle(GameWorld* world, ReticleObject* reticle, con
                                     ? eye.mForward
                                     : (Move(*reticle, other, deltaTime) - eye.mPosition).GetNormalized();
     KZVector3 position = reticle->GetPosition();
-    KZGameObject3D* target = Pick(*world, direction, &position);
+    KZGameObject3D* target = PickTarget(*world, eye.mPosition, direction, &position);
+    if (!IsSelectable(target)) {
+        if (BuildableBlock* pad = FindPadInRing(*world, position, reticle->GetRadius() * cRingReach,
+                                                reticle->mPlayerPermissions))
+            target = pad;
+    }
     reticle->mPointedObject = target;
     gPathSystem->SetPreviewBlock(target ? target->GetHandle() : cNoHandle, reticle->mPlayerId - 1);
     reticle->Place(position, GetReticleState(*reticle, target));

@@ -36,8 +36,8 @@ public:
     void SyncRemotePlayer(const GameWorld& world, f32 deltaTime, RuntimeHandle sender);
     void OnPlayerState(const KZMessageData_PlayerState& state);
 
-    // The block or other object that a ray from the main camera hits, or null.
-    KZGameObject3D* Pick(const GameWorld& world, const KZVector3& direction, KZVector3* hitPoint) const;
+    // What a ray from the main camera points at, or null.
+    KZGameObject3D* Pick(const GameWorld& world, const KZVector3& direction) const;
 
 private:
     bool IsOnScreen(const KZVector3& position, KZVector3* screen = nullptr) const;

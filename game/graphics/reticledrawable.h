@@ -1,6 +1,6 @@
 #pragma once
 
-// Two turning textures, projected from above onto whatever stands inside a cylinder. The owner sets the members
+// Two turning textures on the ground, which also show through whatever stands there. The owner sets the members
 // at any time in the Update and submits it in every frame that shows it.
 
 #include "engine/graphics/kztechniquedrawable.h"

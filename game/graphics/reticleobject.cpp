@@ -101,19 +101,30 @@ void ReticleObject::Update(f32 deltaTime) {
     mInput = {};
 }
 
+const ReticleSettings* ReticleObject::FindLook() const {
+    const auto& looks = GetGameSettings().mReticleSettingsArray;
+    return mReticleSettingsIndex < looks.size() ? looks[mReticleSettingsIndex].Get() : nullptr;
+}
+
+f32 ReticleObject::GetRadius() const {
+    const ReticleSettings* look = FindLook();
+    return look ? look->mReticleRadius : 0.0f;
+}
+
 void ReticleObject::SubmitVisualComponents() {
     KZGameObject::SubmitVisualComponents();
     if (!IsVisible())
         return;
-    const auto& looks = GetGameSettings().mReticleSettingsArray;
-    if (mReticleSettingsIndex >= looks.size() || !looks[mReticleSettingsIndex]) {
+    const ReticleSettings* found = FindLook();
+    if (!found) {
         KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Warning,
                     "ReticleObject::Render(): mReticleSettingsIndex %d greater than max value allowed of %d",
-                    mReticleSettingsIndex, static_cast<int>(looks.size()) - 1);
+                    mReticleSettingsIndex,
+                    static_cast<int>(GetGameSettings().mReticleSettingsArray.size()) - 1);
         return;
     }
 
-    const ReticleSettings& look = *looks[mReticleSettingsIndex].Get();
+    const ReticleSettings& look = *found;
     // The other player's state comes over the network, and may be anything.
     if (mState <= ReticleState::UsableOccupied) {
         const auto getTexture = [&](u32 layer) {

@@ -27,6 +27,8 @@ public:
     void Place(const KZVector3& position, ReticleState state);
     const KZVector3& GetPosition() const { return mPosition; }
     ReticleState GetState() const { return mState; }
+    // How far it reaches on the ground, or 0 without a look.
+    f32 GetRadius() const;
 
     // Bits 1, 2, 4 and 8 are the pads, 16 is the keyboard and 32 the mouse.
     void SetInputDevices(u32 deviceMask) { mDeviceMask = deviceMask; }
@@ -49,6 +51,9 @@ public:
     void SubmitVisualComponents() override;
 
 private:
+    // Returns null for an index that the game settings do not have.
+    const ReticleSettings* FindLook() const;
+
     KZSafePtr<ReticleDrawable> mDrawable;
     KZVector3 mPosition;
     ReticleState mState = ReticleState::Inactive;

@@ -134,7 +134,8 @@ TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
 }
 
 TEST(Landscapes, ShowReticlesBeamsAndLightningInEveryMode) {
-    constexpr KZVector3 cReticle = {-90, 0, -3}, cRim = {25.4f, 0, 0};
+    // The second ring lies hidden, as one behind a tower does.
+    constexpr KZVector3 cReticle = {-90, 0, -3}, cHiddenReticle = {-90, 70, -50}, cRim = {25.4f, 0, 0};
     for (const auto& [name, arguments] : cRenderModes) {
         SCOPED_TRACE(name);
         Landscape landscape;
@@ -147,11 +148,11 @@ TEST(Landscapes, ShowReticlesBeamsAndLightningInEveryMode) {
         };
         const auto update = [&](u32 frame) {
             if (frame == 0) {
-                for (const auto& [y, state] :
-                     {std::pair(0.0f, ReticleState::UsableEmpty), {70.0f, ReticleState::PathBlock}}) {
+                for (const auto& [place, state] : {std::pair(cReticle, ReticleState::UsableEmpty),
+                                                   {cHiddenReticle, ReticleState::PathBlock}}) {
                     auto* reticle = KZCreate<ReticleObject>();
                     reticle->SetReticleSettings(0, true);
-                    reticle->Place(cReticle + KZVector3(0, y, 0), state);
+                    reticle->Place(place, state);
                 }
                 auto* beam = Show<BeamDrawable>();
                 beam->mTextureFileName = "Textures/beam_laser.png";
@@ -184,7 +185,7 @@ TEST(Landscapes, ShowReticlesBeamsAndLightningInEveryMode) {
             Draw(std::string("markers_") + name, {arguments, 640, 360, 3, true, prepare, update, finish});
 
         const Picture::Color free = view.See(picture, cReticle + cRim);
-        const Picture::Color blocked = view.See(picture, cReticle + cRim + KZVector3(0, 70, 0));
+        const Picture::Color blocked = view.See(picture, cHiddenReticle + cRim);
         EXPECT_GT(free.g, free.r + 40);
         EXPECT_GT(blocked.r, blocked.g + 60);
         // The segments of a beam are not joined.
