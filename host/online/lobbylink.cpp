@@ -19,33 +19,28 @@ constexpr auto cSearchTime = 600ms;
 // the earlier one's lobby.
 constexpr auto cLongestSearchTime = 4s;
 constexpr auto cMemory = 1500ms;
-constexpr auto cServerRetryDelay = 30s;
+constexpr auto cServerRetryDelay = 10s;
 constexpr size_t cMaxHubPeers = 32;
 constexpr size_t cMaxRemembered = 64;
 constexpr u32 cMaxEventsPerUpdate = 1024;
 
-HostPointer CreateLobbyHost(const ENetAddress* address, size_t maxPeers) {
-    HostPointer host = CreateHost(address, maxPeers);
-    if (host)
-        host->maximumPacketSize = cMaxLobbyMessageSize;
-    return host;
-}
-
 } // namespace
 
 bool LobbyLink::UsesServer() const {
-    return mChannel ? mIsOnServer : mServer && Clock::now() >= mServerRetry;
+    return mConnection ? mIsOnServer : mServer && Clock::now() >= mServerRetry;
 }
 
 std::array<int, 2> LobbyLink::GetSockets() const {
-    return {mHost ? mHost->socket : -1, mHubHost ? mHubHost->socket : -1};
+    return {mConnection ? mConnection->GetSocket() : -1, mHubHost ? mHubHost->socket : -1};
 }
 
 void LobbyLink::Send(const LobbyMessage& message) {
     if (message.kind == Kind::Search)
         return StartSearch(message);
-    if (message.kind == Kind::Create || message.kind == Kind::Join)
+    if (message.kind == Kind::Create || message.kind == Kind::Join) {
+        Leave();
         return Enter(message);
+    }
     if (message.kind == Kind::Present) {
         mIsPresent = true;
         return;
@@ -53,6 +48,7 @@ void LobbyLink::Send(const LobbyMessage& message) {
     SendToHub(message);
     if (message.kind != Kind::Invite || !mHub)
         return;
+    mMovableLobby.reset();
     const Lobby invitation = {.id = mLobby, .members = message.GetLobby().members};
     for (u32 i = 0; i < 3; ++i) // A datagram may be lost.
         mDiscovery->Broadcast({Kind::Invite, mHubHost->address.port, false, "", mUser, {invitation}});
@@ -68,45 +64,90 @@ void LobbyLink::Leave() {
 }
 
 void LobbyLink::Enter(const LobbyMessage& request) {
-    Leave();
     mEntering = request;
     if (UsesServer()) {
-        Connect(ResolveServerAddress(mServer->address), GetUserIdOfKey(mServer->key));
+        mConnection = ConnectToServer();
+        mIsOnServer = true;
     } else if (request.kind == Kind::Create) {
-        const ENetAddress any = {ENET_HOST_ANY, 0};
-        if ((mHubHost = CreateLobbyHost(&any, cMaxHubPeers))) {
-            mHubHost->duplicatePeers = cMaxLobbyMembers;
-            mHub.emplace(mIdentity, mUser.id);
-            mDiscovery.emplace();
-            Connect(ENetAddress{htonl(INADDR_LOOPBACK), mHubHost->address.port}, mUser.id);
-        }
+        OpenHub();
     } else if (const auto hub = mHubAddresses.find(request.id); hub != mHubAddresses.end()) {
-        Connect(hub->second.address, hub->second.owner);
+        mConnection = Connect(hub->second.address, hub->second.owner);
     }
-    if (mChannel)
-        SendToHub(request);
-    else
-        OnConnectionLost();
+    if (!mConnection)
+        return OnConnectionLost();
+    SendToHub(request);
+}
+
+// The player's own hub.
+
+void LobbyLink::OpenHub() {
+    const ENetAddress any = {ENET_HOST_ANY, 0};
+    mHubHost = CreateHost(&any, cMaxHubPeers);
+    if (!mHubHost)
+        return;
+    mHubHost->maximumPacketSize = cMaxLobbyMessageSize;
+    mHubHost->duplicatePeers = cMaxLobbyMembers;
+    mHub.emplace(mIdentity, mUser.id);
+    mDiscovery.emplace();
+    mConnection = Connect(ENetAddress{htonl(INADDR_LOOPBACK), mHubHost->address.port}, mUser.id);
+    mMovableLobby = mEntering;
+}
+
+void LobbyLink::UpdateHub() {
+    ENetEvent event;
+    for (u32 i = 0; i < cMaxEventsPerUpdate && enet_host_service(mHubHost.get(), &event, 0) > 0; ++i) {
+        if (!mHub->HandleEvent(event)) {
+            const PacketPointer packet(event.packet);
+            enet_peer_disconnect_now(event.peer, 0);
+        }
+    }
+    mHub->Update();
+    if (mLobby && mServer)
+        TryToMoveToServer();
+}
+
+// Others may wait on the server while this player, who could not reach it at first, waits on the local network. The
+// game publishes the lobby's data again when it enters the new one.
+void LobbyLink::TryToMoveToServer() {
+    if (!mMovableLobby || mHubHost->connectedPeers > 1)
+        return mServerAttempt.reset();
+    if (!mServerAttempt && !mServerAddress.valid() && Clock::now() >= mServerRetry)
+        mServerAddress = std::async(std::launch::async, ResolveServerAddress, mServer->address);
+    if (mServerAddress.valid() && mServerAddress.wait_for(0s) == std::future_status::ready)
+        mServerAttempt = Connect(mServerAddress.get(), GetUserIdOfKey(mServer->key));
+    if (!mServerAttempt)
+        return;
+    if (!mServerAttempt->Update([](const LobbyMessage&) {})) {
+        mServerAttempt.reset();
+        mServerRetry = Clock::now() + cServerRetryDelay;
+    } else if (mServerAttempt->IsReady()) {
+        mEntering = mMovableLobby;
+        std::unique_ptr<HubConnection> server = std::move(mServerAttempt);
+        Disconnect();
+        mDiscovery.reset();
+        mConnection = std::move(server);
+        mIsOnServer = true;
+        SendToHub(*mEntering);
+    }
 }
 
 // The connection to the hub.
 
-void LobbyLink::Connect(const std::optional<ENetAddress>& address, UserId hubId) {
-    mIsOnServer = mServer && hubId == GetUserIdOfKey(mServer->key);
-    mHubId = hubId;
-    mHost = address ? CreateLobbyHost(nullptr, 1) : nullptr;
-    if (ENetPeer* peer =
-            mHost ? enet_host_connect(mHost.get(), &*address, cNumChannels, cLobbyConnection) : nullptr)
-        mChannel.emplace(peer, mIdentity, Session::Role::Client);
-    mWaiting = {{.kind = Kind::Hello, .user = mUser}};
+std::unique_ptr<HubConnection> LobbyLink::Connect(const std::optional<ENetAddress>& address,
+                                                  UserId hubId) const {
+    return std::make_unique<HubConnection>(address, hubId, mIdentity, mUser);
+}
+
+std::unique_ptr<HubConnection> LobbyLink::ConnectToServer() const {
+    return Connect(ResolveServerAddress(mServer->address), GetUserIdOfKey(mServer->key));
 }
 
 void LobbyLink::Disconnect() {
-    mChannel.reset();
-    mHost.reset();
+    mConnection.reset();
+    mServerAttempt.reset();
+    mMovableLobby.reset();
     mHub.reset();
     mHubHost.reset();
-    mWaiting.clear();
     mIsOnServer = false;
     mLobby = 0;
 }
@@ -121,38 +162,24 @@ void LobbyLink::OnConnectionLost() {
     if (wasOnServer)
         mServerRetry = Clock::now() + cServerRetryDelay;
 
-    if (mSearch) {
-        StartSearch(mSearch->question);
-    } else if (request && request->kind == Kind::Create && wasOnServer) {
-        const bool isPresent = mIsPresent;
+    if (request && request->kind == Kind::Create && wasOnServer)
         Enter(*request);
-        mIsPresent = isPresent;
-    } else if (request) {
+    else if (request)
         mDeliver({Kind::Entered});
-    }
+    if (mSearch)
+        StartSearch(mSearch->question);
 }
 
 void LobbyLink::SendToHub(const LobbyMessage& message) {
-    if (mChannel && mChannel->HasKeys())
-        mChannel->Send(message);
-    else if (mChannel)
-        mWaiting.push_back(message);
+    if (mConnection)
+        mConnection->Send(message);
 }
 
 void LobbyLink::Update() {
-    if (mHost)
-        enet_host_flush(mHost.get());
-    ENetEvent event;
-    for (u32 i = 0; mHub && i < cMaxEventsPerUpdate && enet_host_service(mHubHost.get(), &event, 0) > 0;
-         ++i) {
-        if (!mHub->HandleEvent(event)) {
-            const PacketPointer packet(event.packet);
-            enet_peer_disconnect_now(event.peer, 0);
-        }
-    }
+    if (mConnection && !mConnection->Update([this](const LobbyMessage& message) { OnHubMessage(message); }))
+        OnConnectionLost();
     if (mHub)
-        mHub->Update();
-    UpdateConnection();
+        UpdateHub();
 
     u32 sender = 0;
     for (u32 i = 0; mDiscovery && i < cMaxEventsPerUpdate; ++i) {
@@ -163,29 +190,6 @@ void LobbyLink::Update() {
             OnBroadcast(*message, sender);
     }
     Repeat();
-}
-
-void LobbyLink::UpdateConnection() {
-    if (mChannel)
-        mChannel->Update();
-    ENetEvent event;
-    for (u32 i = 0; mChannel && i < cMaxEventsPerUpdate && enet_host_service(mHost.get(), &event, 0) > 0;
-         ++i) {
-        if (event.type == ENET_EVENT_TYPE_DISCONNECT)
-            return OnConnectionLost();
-        if (event.type == ENET_EVENT_TYPE_CONNECT) {
-            mChannel->Greet();
-        } else if (const std::optional<LobbyMessage> message = mChannel->Receive(event)) {
-            OnHubMessage(*message);
-        } else if (mChannel->HasKeys()) {
-            if (GetUserIdOfKey(mChannel->GetPeerKey()) != mHubId)
-                return OnConnectionLost();
-            for (const LobbyMessage& waiting : std::exchange(mWaiting, {}))
-                mChannel->Send(waiting);
-        }
-    }
-    if (mChannel && mChannel->IsBroken())
-        OnConnectionLost();
 }
 
 void LobbyLink::OnHubMessage(const LobbyMessage& message) {
@@ -256,10 +260,9 @@ void LobbyLink::StartSearch(LobbyMessage question) {
     if (!UsesServer()) {
         if (!mDiscovery)
             mDiscovery.emplace();
-    } else if (!mChannel) {
-        Connect(ResolveServerAddress(mServer->address), GetUserIdOfKey(mServer->key));
-        if (!mChannel)
-            OnConnectionLost();
+    } else if (!mConnection) {
+        mConnection = ConnectToServer();
+        mIsOnServer = true;
     }
 }
 
@@ -273,19 +276,19 @@ void LobbyLink::FinishSearch(std::vector<Lobby> lobbies) {
 // later.
 void LobbyLink::Repeat() {
     const auto now = Clock::now();
-    const bool isOnServer = mChannel && mIsOnServer;
+    const bool isOnServer = mIsOnServer;
     if (mSearch && (mSearch->isAnswered || !isOnServer) &&
         now - mSearch->start > (now - mSearch->lastRival < cMemory ? cLongestSearchTime : cSearchTime))
         FinishSearch({});
     if (!mSearch && !mEntering && !mLobby && now - mLastSearchEnd > cMemory)
         return Leave();
-    if (now < mNextRepeat || (isOnServer && !mChannel->HasKeys()))
+    if (now < mNextRepeat || (isOnServer && !mConnection->IsReady()))
         return;
     mNextRepeat = now + cRepeatInterval;
 
     const auto ask = [&](const LobbyMessage& message) {
         if (isOnServer)
-            mChannel->Send(message);
+            mConnection->Send(message);
         else if (mDiscovery)
             mDiscovery->Broadcast(message);
     };

@@ -5,7 +5,10 @@
 // thread, which must call Update every few milliseconds.
 
 #include "host/online/discovery.h"
+#include "host/online/hubconnection.h"
 #include "host/online/lobbyhub.h"
+
+#include <future>
 
 namespace host::online {
 
@@ -30,7 +33,7 @@ public:
     void Leave();
 
     void Update();
-    bool IsIdle() const { return !mChannel && !mDiscovery; }
+    bool IsIdle() const { return !mConnection && !mDiscovery; }
     // Returns the descriptors that become readable when Update has urgent work. Either may be -1.
     std::array<int, 2> GetSockets() const;
 
@@ -51,11 +54,14 @@ private:
 
     bool UsesServer() const;
     void Enter(const LobbyMessage& request);
-    void Connect(const std::optional<ENetAddress>& address, UserId hubId);
+    void OpenHub();
+    std::unique_ptr<HubConnection> Connect(const std::optional<ENetAddress>& address, UserId hubId) const;
+    std::unique_ptr<HubConnection> ConnectToServer() const;
     void Disconnect();
     void OnConnectionLost();
+    void UpdateHub();
+    void TryToMoveToServer();
     void SendToHub(const LobbyMessage& message);
-    void UpdateConnection();
     void OnHubMessage(const LobbyMessage& message);
     void OnBroadcast(const LobbyMessage& message, u32 sender);
     void Remember(const LobbyMessage& message, u32 sender);
@@ -69,16 +75,17 @@ private:
     std::optional<KnownServer> mServer;
     Clock::time_point mServerRetry; // After a failure, the local network is used until this time.
 
-    // Members that use an ENet host are declared after it, so that they are destroyed first.
     HostPointer mHubHost;
-    std::optional<LobbyHub> mHub;
-    HostPointer mHost;
-    std::optional<LobbyChannel> mChannel;
-    UserId mHubId = 0; // the id that the hub's key must match
+    std::optional<LobbyHub> mHub; // declared after its host, so that it is destroyed first
+    std::unique_ptr<HubConnection> mConnection;
     bool mIsOnServer = false;
-    std::vector<LobbyMessage> mWaiting; // queued until the channel has its keys
     std::optional<LobbyMessage> mEntering;
     LobbyId mLobby = 0;
+
+    // The request that opened the lobby on this machine, until somebody is invited to it.
+    std::optional<LobbyMessage> mMovableLobby;
+    std::future<std::optional<ENetAddress>> mServerAddress; // looking it up may take long
+    std::unique_ptr<HubConnection> mServerAttempt;
 
     std::optional<Discovery> mDiscovery;
     std::map<LobbyId, HubAddress> mHubAddresses;

@@ -57,7 +57,7 @@ int OpenSocket(u16* port) {
             socklen_t fromSize = sizeof from;
             const ssize_t size = recvfrom(sockets[i].fd, buffer, sizeof buffer, 0,
                                           reinterpret_cast<sockaddr*>(&from), &fromSize);
-            if (size < 0 || (isBad && random() % 100 < 5))
+            if (size < 0 || (isBad && random() % 100 < 20))
                 continue;
             Packet packet = {front, senders[i], {buffer, static_cast<size_t>(size)}};
             if (i == 0) {
@@ -72,7 +72,7 @@ int OpenSocket(u16* port) {
             } else {
                 *numBytes += static_cast<u64>(size);
             }
-            underWay.emplace(Clock::now() + 1ms * (isBad ? 110 + random() % 81 : 0), std::move(packet));
+            underWay.emplace(Clock::now() + 1ms * (isBad ? 210 + random() % 81 : 0), std::move(packet));
         }
         for (; !underWay.empty() && underWay.begin()->first <= Clock::now();
              underWay.erase(underWay.begin())) {

@@ -27,8 +27,8 @@ public:
     int GetProcessId(u32 index) const { return mProcessIds[index]; }
     std::filesystem::path GetPlayerFolder(u32 index) const { return mFolder / std::to_string(index); }
 
-    // Returns a port of the loopback address that leads to the target. A bad relay loses 5 % of the packets in
-    // each direction, and delays the others by 110 to 190 ms, which reorders them.
+    // Returns a port of the loopback address that leads to the target. A bad relay loses 20 % of the packets in
+    // each direction, and delays the others by 210 to 290 ms, which reorders them.
     u16 StartRelay(u16 targetPort, bool isBad);
     // What the target has sent through the relay.
     u64 GetRelayedBytes() const;

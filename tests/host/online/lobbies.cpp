@@ -42,9 +42,10 @@ struct Player {
         return Await(Kind::Entered).GetLobby().id == lobby;
     }
 
+    std::optional<KnownServer> server;
     Identity identity;
     UserId id = identity.GetUserId();
-    Lobbies lobbies{&identity, {id, "Keeper"}, [] { return std::nullopt; }};
+    Lobbies lobbies{&identity, {id, "Keeper"}, [this] { return server; }};
 };
 
 TEST(Lobbies, GiveEachPlayerOnlyTheirOwnRights) {
@@ -87,6 +88,38 @@ TEST(Lobbies, GiveEachPlayerOnlyTheirOwnRights) {
     owner.lobbies.Leave();
     EXPECT_EQ(guest.Await(Kind::Left, Side::Client).id, 7u);
     EXPECT_EQ(guest.lobbies.GetLobby().members.size(), 1u);
+}
+
+TEST(Lobbies, MoveToTheServerWhenItAnswersLate) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    const Identity identity, client;
+    Session session(&client, Session::Role::Client);
+    ASSERT_TRUE(session.AcceptGreeting(Session(&identity, Session::Role::Server).GetGreeting()));
+    const ENetAddress address = {htonl(INADDR_LOOPBACK), 0};
+    const HostPointer host = CreateHost(&address, 4);
+
+    Player early, late;
+    early.server = late.server = {"127.0.0.1:" + std::to_string(host->address.port), session.GetPeerKey()};
+    early.lobbies.Create(true, 2);
+    const LobbyId localLobby = early.Await(Kind::Entered).GetLobby().id;
+    EXPECT_NE(localLobby, 0u);
+    early.lobbies.Search({{"map", "other"}});
+
+    const std::jthread thread([&](const std::stop_token& stop) {
+        LobbyHub hub(&identity);
+        while (!stop.stop_requested()) {
+            ENetEvent event;
+            if (enet_host_service(host.get(), &event, 1) > 0)
+                hub.HandleEvent(event);
+            hub.Update();
+        }
+    });
+    const LobbyId lobby = early.Await(Kind::Entered).GetLobby().id;
+    EXPECT_NE(lobby, localLobby);
+    early.lobbies.SetData({"map", "channel"});
+    EXPECT_EQ(late.FindAtLast(), lobby);
+    EXPECT_TRUE(late.Join(lobby));
+    EXPECT_EQ(early.Await(Kind::Joined).user.id, late.id);
 }
 
 TEST(LobbyChannel, StaysWholeWhenTheGreetingComesBeforeAnyAcknowledgement) {

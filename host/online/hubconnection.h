@@ -1,0 +1,35 @@
+#pragma once
+
+// A player's connection to a lobby hub, or the attempt to make one. Used by one thread.
+
+#include "host/online/lobbychannel.h"
+
+#include <functional>
+
+namespace host::online {
+
+class HubConnection {
+public:
+    using Receive = std::function<void(const LobbyMessage& message)>;
+
+    // The hub must own the key with this id. Without an address, the connection counts as lost at once. The identity
+    // must outlive it.
+    HubConnection(const std::optional<ENetAddress>& address, UserId hubId, const Identity* identity,
+                  const User& user);
+
+    // Returns false once the connection is lost. The callback must not destroy it.
+    bool Update(const Receive& receive);
+    // Returns true once the hub has answered.
+    bool IsReady() const { return mChannel && mChannel->HasKeys(); }
+    // Messages wait until the connection is ready.
+    void Send(const LobbyMessage& message);
+    int GetSocket() const { return mHost ? mHost->socket : -1; }
+
+private:
+    UserId mHubId;
+    HostPointer mHost;
+    std::optional<LobbyChannel> mChannel; // declared after its host, so that it is destroyed first
+    std::vector<LobbyMessage> mWaiting;
+};
+
+} // namespace host::online
