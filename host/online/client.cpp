@@ -119,10 +119,10 @@ Client::~Client() {
 // Runs on the service's thread. Changes that could not be written, for example because the disk was full, are tried
 // again together with the next one. While they still fail, the next one is written alone. It stays in the list, so that
 // they cannot replace it with something older.
-void Client::WriteChange(Database* database, const Profile::Change& change) {
+bool Client::WriteChange(Database* database, const Profile::Change& change) {
     mUnwrittenChanges.push_back(change);
-    if (!WriteChanges(database) && mUnwrittenChanges.size() > 1)
-        database->Write([&] { return change(database); });
+    return WriteChanges(database) ||
+           (mUnwrittenChanges.size() > 1 && database->Write([&] { return change(database); }));
 }
 
 bool Client::WriteChanges(Database* database) {
@@ -184,8 +184,15 @@ Call Client::Read(Request request, Callback callback) {
 }
 
 Call Client::Write(Request request, Callback callback) {
-    return Start(std::move(callback), [service = mService.get(), write = std::move(request)](
-                                          const Reply& reply) { reply(service->Write(write)); });
+    return Start(std::move(callback),
+                 [this, service = mService.get(), write = std::move(request)](const Reply& reply) {
+                     const auto response = std::make_shared<Response>();
+                     const bool isStored = WriteChange(service->GetDatabase(), [=](Database*) {
+                         *response = service->Write(write);
+                         return response->status != Status::Failed;
+                     });
+                     reply(isStored ? *response : Status::Failed);
+                 });
 }
 
 Call Client::FindOrCreateLeaderboard(const std::string& board, Callback callback) {

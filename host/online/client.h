@@ -44,7 +44,8 @@ public:
 
     // Sends a FindLeaderboard, ReadRanks, ReadUsers or ListItems request.
     [[nodiscard]] Call Read(Request request, Callback callback);
-    // Sends an UploadScore or AttachFile request. The callback runs once the change is on the local disk.
+    // Sends an UploadScore or AttachFile request. The callback runs once the change is on the local disk. A response of
+    // Failed means that it could not be written yet, and will be tried again.
     [[nodiscard]] Call Write(Request request, Callback callback);
 
     // A leaderboard is created with its first score, so this always succeeds.
@@ -69,7 +70,8 @@ private:
 
     Client() = default;
     bool OpenStore(const std::filesystem::path& folder, const KeepWaiting& keepWaiting);
-    void WriteChange(Database* database, const Profile::Change& change);
+    // Returns whether this change is on the disk.
+    bool WriteChange(Database* database, const Profile::Change& change);
     bool WriteChanges(Database* database);
     void ReportLater(const std::string& problem);
     void Report();

@@ -241,10 +241,15 @@ TEST_F(OnlineClient, WhatCouldNotBeWrittenIsTriedAgain) {
     static constexpr char cRefuse[] =
         "CREATE TRIGGER refusal BEFORE INSERT ON achievements"
         " BEGIN SELECT RAISE(ABORT, 'like a full disk'); END";
+    static constexpr char cRefuseScores[] =
+        "CREATE TRIGGER refusal_of_scores BEFORE INSERT ON scores"
+        " BEGIN SELECT RAISE(ABORT, 'like a full disk'); END";
     for (const bool isFollowed : {true, false}) {
         auto client = Open("home");
         const std::string name = isFollowed ? "followed" : "last";
-        ASSERT_TRUE(other->Run(cRefuse));
+        ASSERT_TRUE(other->Run(cRefuse) && other->Run(cRefuseScores));
+        EXPECT_EQ(Ask(*client, &Client::Write, UploadScore{name, 7, true, ""}).status, Status::Failed);
+        EXPECT_EQ(Ask(*client, &Client::Write, UploadScore{"", 7, true, ""}).status, Status::Refused);
         mProblems.clear();
         client->GetProfile().ChangeTogether([&] {
             client->GetProfile().SetAchievement(name);
@@ -252,7 +257,7 @@ TEST_F(OnlineClient, WhatCouldNotBeWrittenIsTriedAgain) {
         });
         EXPECT_TRUE(RunUntil(*client, [&] { return !mProblems.empty(); }));
         client->GetProfile().WriteFile("save", name); // can be written meanwhile
-        EXPECT_TRUE(other->Run("DROP TRIGGER refusal"));
+        EXPECT_TRUE(other->Run("DROP TRIGGER refusal") && other->Run("DROP TRIGGER refusal_of_scores"));
         if (isFollowed)
             client->GetProfile().SetStats({{"kills", 1.0f}, {"unknown", NAN}});
         client.reset();
@@ -260,6 +265,7 @@ TEST_F(OnlineClient, WhatCouldNotBeWrittenIsTriedAgain) {
         EXPECT_TRUE(client->GetProfile().HasAchievement(name));
         EXPECT_EQ(client->GetProfile().ReadFile("save"), name);
         EXPECT_EQ(client->GetProfile().GetStats().at("kills"), 1.0f);
+        EXPECT_EQ(Ask(*client, &Client::Read, ReadRanks{name, 1, 1}).entries.at(0).score, 7);
     }
 
     EXPECT_THAT(mProblems, testing::Not(Contains(HasSubstr("Not all of your latest progress"))));
