@@ -86,9 +86,8 @@ bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
 
     GameplayView* view = mMode.GetView();
     const bool isFlying = view->IsFlying();
-    // The rival's view lasts as long as its key is held, so a release must count even during a flight.
-    if (IsAsked(GameplayCameraViewOpponent) && IsOnline() && !IsKiosk() && !(pressed && isFlying))
-        view->GetCameraComponent()->SetViewOpponent(pressed);
+    if (pressed && !isFlying && IsAsked(GameplayCameraViewOpponent) && IsOnline() && !IsKiosk())
+        view->GetCameraComponent()->SetViewOpponent(true);
     // The click that has closed the loading screen may be released during the flight, and must not end it.
     const bool isWholeClick =
         std::exchange(mPressedInFlight, pressed && isFlying ? inputCode : 0) == inputCode;
@@ -156,6 +155,10 @@ void GameplayInput::BuildAtOnce(const KZString& towerName) {
 }
 
 void GameplayInput::Update() {
+    // The rival's view lasts as long as its key is held, but the release may have been sent to the chat or to a menu.
+    if (!gpInputBindingTable->IsDown(GameplayCameraViewOpponent))
+        mMode.GetView()->GetCameraComponent()->SetViewOpponent(false);
+
     const BoostTower* boostTower = mRisingBoostTower;
     const BuildableBlock* top = boostTower ? boostTower->GetBoostBlock() : nullptr;
     if (!top || boostTower->IsRetracting() || top->GetOccupantTower() || top->GetPendingOccupantTower()) {

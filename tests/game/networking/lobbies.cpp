@@ -5,6 +5,7 @@
 #include "engine/online/kzlobbies.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
+#include "game/gameplaymode/gameplayview.h"
 #include "game/ui/multiplayer/missionwish.h"
 #include "tests/game/networking/copies.h"
 #include "tests/host/online/testserver.h"
@@ -41,8 +42,17 @@ protected:
     }
     static GameScript Chat() {
         co_await UntilShown("MultiplayerChat");
+        const auto getPlace = [] {
+            return GetGameplayMode().GetView()->GetCameraComponent()->GetLookAtPoint();
+        };
+        const KZVector3 home = getPlace();
+        const auto isAtHome = [&] { return (getPlace() - home).Length() < 100.0f; };
+        GetDevices().SetKey(Keyboard_K, true);
+        co_await Soon("the rival's side", [&] { return !isAtHome(); });
         co_await Press(Keyboard_GRAVE);
         EXPECT_TRUE(gpUIManager->IsTyping());
+        GetDevices().SetKey(Keyboard_K, false);
+        co_await Soon("the own side, although the chat gets the key's release", isAtHome);
         RunInMovie(std::string("findScene('MultiplayerChat').Corner.Talk.Field.onEnter('") +
                    (IsAuthority() ? "Good luck" : "Same to you") + "');");
         co_await UntilText("Good luck");
