@@ -3,6 +3,7 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/messages/kzpost.h"
+#include "engine/networking/kzplayers.h"
 #include "game/core/world/gamesession.h"
 #include "game/ui/gameui.h"
 #include "game/ui/menus/sidescreens.h"
@@ -11,6 +12,11 @@ namespace {
 
 constexpr i32 cYesButton = 0;
 constexpr i32 cFirstCheckpoint = -1;
+
+// A player may also play alone while a rival is being found.
+bool IsInMatch() {
+    return IsOnline() && gpGameSession && gpGameSession->IsDuplicatedLevel();
+}
 
 } // namespace
 
@@ -25,8 +31,7 @@ void HudPause::RegisterCallbacks(const KZSceneParams& params) {
     RegisterCallback("OnPressedWorkshop", &ShowComingSoon);
     for (const SideScreen& screen : cSideScreens)
         RegisterCallback(screen.mCallback, [&screen] { (gpGameUI->*screen.mOpen)(true); });
-    // A player may also play alone while a rival is being found.
-    if (IsMultiplayerGame() && gpGameSession && gpGameSession->IsDuplicatedLevel())
+    if (IsInMatch())
         Invoke("DisableRestart");
     PushCursor();
 }
@@ -50,8 +55,10 @@ bool HudPause::HandleButton(u32 inputCode, bool isPressed) {
 
 void HudPause::Confirm(Action action, const char* subject) {
     mPendingAction = action;
-    gpGameUI->OpenMessageBox(KZFormat("$CONFIRM_%s_TITLE", subject), KZFormat("$CONFIRM_%s_MESSAGE", subject),
-                             {"$YES", "$NO"}, -1, GetHandle());
+    gpGameUI->OpenMessageBox(
+        KZFormat("$CONFIRM_%s_TITLE", subject),
+        IsInMatch() ? KZString("$CONFIRM_LEAVE_MATCH_MESSAGE") : KZFormat("$CONFIRM_%s_MESSAGE", subject),
+        {"$YES", "$NO"}, -1, GetHandle());
 }
 
 void HudPause::HandleMessage(KZMessage* message) {
