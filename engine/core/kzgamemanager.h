@@ -107,6 +107,7 @@ private:
     void CreateManagers();
     bool InitializeManagers(const KZManagerInitParams* params);
     void CreateModes();
+    void StopFrames();
     void ShutdownOnJobThreads();
     void DeleteManagers();
 

@@ -8,6 +8,10 @@
 #include <mutex>
 #include <thread>
 
+#include <csignal>
+#include <pthread.h>
+#include <sys/prctl.h>
+
 namespace host::window {
 namespace {
 
@@ -30,6 +34,34 @@ Answer WithoutUser(const char* title, const char* text, Buttons buttons) {
     return buttons == Buttons::Ok ? Answer::Ok : Answer::No;
 }
 
+// While the program waits for an answer, nothing looks at the flag of EndOnSignals. So as long as this object exists, the
+// signals end the program at once. The box, which SDL shows from a process of its own, ends with it.
+class SignalsEndAtOnce {
+public:
+    SignalsEndAtOnce() {
+        static const int cIsPrepared = pthread_atfork(nullptr, nullptr, [] {
+            if (sIsAsking)
+                prctl(PR_SET_PDEATHSIG, SIGKILL);
+        });
+        (void)cIsPrepared;
+        sIsAsking = true;
+        struct sigaction action = {};
+        action.sa_handler = SIG_DFL;
+        for (size_t i = 0; i < std::size(cSignals); ++i)
+            sigaction(cSignals[i], &action, &mPrevious[i]);
+    }
+    ~SignalsEndAtOnce() {
+        for (size_t i = 0; i < std::size(cSignals); ++i)
+            sigaction(cSignals[i], &mPrevious[i], nullptr);
+        sIsAsking = false;
+    }
+
+private:
+    static constexpr int cSignals[] = {SIGTERM, SIGINT};
+    static inline thread_local bool sIsAsking = false;
+    struct sigaction mPrevious[std::size(cSignals)] = {};
+};
+
 Answer Show(const char* title, const char* text, Buttons buttons) {
     static constexpr SDL_MessageBoxButtonData cOk[] = {
         {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT | SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT,
@@ -44,6 +76,7 @@ Answer Show(const char* title, const char* text, Buttons buttons) {
     const SDL_MessageBoxData box = {SDL_MESSAGEBOX_WARNING,    nullptr, title, text, count,
                                     isOk ? cOk : cYesNoCancel, nullptr};
     int answer = -1;
+    const SignalsEndAtOnce signals;
     if (!SDL_WasInit(SDL_INIT_VIDEO) || SDL_ShowMessageBox(&box, &answer) != 0 || answer < 0)
         return WithoutUser(title, text, buttons);
     return static_cast<Answer>(answer);

@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# missing_asset.sh PROGRAM: the game names a required asset that is missing, and ends.
+# missing_asset.sh PROGRAM: the game names a required asset that is missing, and ends. A signal ends it too while it
+# still shows the message.
 source "$(dirname "$0")/common.bash"
 mkdir -p "$work/build/bin"
 cp "$1" "$tools/rad.radbin" "$work/build/bin"
@@ -15,3 +16,16 @@ for asset in Levels/landfall.vlw Shaders/quad.fx; do
   grep -F "Game data files are corrupt. Please reinstall." "$work/log" || fail "the game does not say why it ends"
   grep "Failed to load an asset.*$(basename $asset)" "$work/log" || fail "the game does not name $asset"
 done
+
+shows_message() { xwininfo -root -tree | grep -q '"Error"'; }
+hides_message() { ! shows_message; }
+start_display 640x480
+"$work/build/bin/vorlune2" -skiplauncher -debugport 0 -gfx_quality 0 -windowsize 160 120 >"$work/log" 2>&1 &
+game=$!
+wait_for shows_message
+kill $game
+status=0
+wait $game || status=$?
+game=
+[ $status -eq 143 ] || fail "the game has ended with status $status"
+wait_for hides_message

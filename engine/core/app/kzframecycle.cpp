@@ -53,6 +53,7 @@ bool KZGameManager::RunMainLoop() {
 
     if (mFatalError == KZFatalError::None)
         return true;
+    StopFrames(); // A game without its files would fill the log until the player has read this.
     host::window::ShowMessageBox("Error",
                                  mFatalError == KZFatalError::DamagedGameData
                                      ? "Game data files are corrupt. Please reinstall."

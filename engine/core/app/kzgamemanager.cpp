@@ -242,9 +242,13 @@ bool KZGameManager::IsLoaded() {
 
 // Shutdown.
 
-void KZGameManager::Shutdown() {
+void KZGameManager::StopFrames() {
     mIsShuttingDown = true;
     gpJobQueue->Stop();
+}
+
+void KZGameManager::Shutdown() {
+    StopFrames();
     const KZFrameJobScope scope(KZFrameJob::Update); // the jobs have stopped, so this thread stands in
     KZManager::Shutdown();
     mFunctions.clear();
