@@ -29,8 +29,9 @@ void PowerCoreHousingBlock::InitializeCoreSlots() {
         const KZString name = KZFormat("l_core_%02d", number);
         const i32 bone = FindBone(name);
         if (bone < 0)
-            KZLogPrintf(KZLogCategory::MobSystem, KZLogLevel::Error, "Invalid bone for attaching core: %s",
-                        name.GetUtf8Ptr());
+            KZLogPrintf(KZLogCategory::MobSystem, KZLogLevel::Error,
+                        "Invalid bone for attaching core: %s of %s", name.GetUtf8Ptr(),
+                        GetDescription()->mBlockMidAssetName.GetUtf8Ptr());
         mFreeCoreSlots.push_back(static_cast<u16>(bone < 0 ? 1 : bone));
     }
 }

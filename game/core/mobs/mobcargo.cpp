@@ -63,7 +63,8 @@ void Mob::CapturePowerCore(PowerCore* core) {
     const KZString boneName = KZFormat("l_core_%02d", static_cast<int>(mCarriedCores.size()) + 1);
     const i32 bone = KZ_ASSERT(mDrawable, "Where's my granny drawable?") ? mDrawable->FindBone(boneName) : -1;
     if (bone < 0)
-        KZLogPrintf(cLog, KZLogLevel::Error, "Invalid bone for attaching core: %s", boneName.GetUtf8Ptr());
+        KZLogPrintf(cLog, KZLogLevel::Error, "Invalid bone for attaching core: %s of the mob %s",
+                    boneName.GetUtf8Ptr(), mDescription->mMobName.GetUtf8Ptr());
     core->ReleaseHousingSlot();
     core->SetHeldBy(this);
     core->AttachToParent(this, bone);

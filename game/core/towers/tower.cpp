@@ -297,8 +297,9 @@ void Tower::OnDeployed() {
                 static_cast<f64>(height));
     if (std::abs(height - description.mFirePointHeight) > 1.0f)
         KZLogPrintf(cLog, KZLogLevel::Warning,
-                    "Tower %s level %d description height = %.2f; actual height = %.2f", name,
-                    description.mUpgrade, static_cast<f64>(description.mFirePointHeight),
+                    "Tower %s level %d description height = %.2f; actual height = %.2f. Set its "
+                    "mFirePointHeight to the actual height.",
+                    name, description.mUpgrade, static_cast<f64>(description.mFirePointHeight),
                     static_cast<f64>(height));
     KZPost<MessageType::TowerDeployComplete>(GetHandle(), cSubscribers);
 }
