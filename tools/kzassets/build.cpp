@@ -206,8 +206,13 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     if (gamePort != 0) {
         std::set<std::string> names;
         for (const BuiltAssets::value_type* entry : changed) {
-            if (!entry->second.mInputs.empty()) // The source compiled without mistakes.
+            if (entry->second.mInputs.empty()) // The source has mistakes.
+                continue;
+            if (entry->second.mClassHash != 0)
                 names.insert(entry->second.mName);
+            else
+                std::fprintf(stderr, "%s: restart the game, which does not read such a file again\n",
+                             (contentFolder / entry->first).c_str());
         }
         ok = ReloadInGame(database, names, gamePort) && ok;
     }

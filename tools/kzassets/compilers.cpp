@@ -13,6 +13,7 @@
 #include "tools/kzassets/curve.h"
 #include "tools/kzassets/level.h"
 #include "tools/kzassets/record.h"
+#include "tools/kzassets/recordchecks.h"
 #include "tools/kzassets/terrain.h"
 #include "tools/kzassets/texture.h"
 #include "tools/modelmaker/maker.h"
@@ -140,6 +141,7 @@ void CompileModelSource(const fs::path& path, CompiledAsset* asset) {
     asset->mInputs = std::move(result.inputs);
     AddNames(NameKind::Bone, result.bones, asset);
     AddNames(NameKind::Material, result.materials, asset);
+    AddNames(NameKind::AnimationEvent, result.events, asset);
 }
 
 // One block of texts for each language. A text given once serves them all.
@@ -225,26 +227,13 @@ void CompileFeatureVectors(const fs::path& path, CompiledAsset* asset) {
 // While a level is compiled, the engine's object manager makes all records, so no other thread may make any.
 std::shared_mutex sRecordMutex;
 
-// The game finds records by the ends of their names, and then by the names inside them.
-void WarnIfNeverFound(const fs::path& path, const JsonSource& source, KZSerializable* record,
-                      CompiledAsset* asset) {
-    const std::string title = record->GetClassType()->mName;
-    if (!path.stem().has_extension())
-        asset->mWarnings.push_back(path.string() + ": the game does not find this " + title +
-                                   ", because the file's name lacks the kind, such as \".tower\" in "
-                                   "gun.tower.json");
-    if (const std::string member = FindMissingName(record); !member.empty())
-        asset->mWarnings.push_back(source.MakeError(
-            source.GetRoot(), member + ": is missing, so the game does not find this " + title));
-}
-
 void CompileRecord(const fs::path& path, CompiledAsset* asset) {
     const std::shared_lock lock(sRecordMutex);
     JsonSource source;
     if (!source.Read(path, &asset->mErrors))
         return;
     if (KZSerializable* record = ParseRecord(source, &asset->mErrors, &asset->mReferences)) {
-        WarnIfNeverFound(path, source, record, asset);
+        CheckRecord(path, source, record, asset);
         asset->mBytes = WriteRecordFile(record);
         if (asset->mBytes.empty())
             asset->mErrors.push_back(path.string() + ": the record cannot be written");

@@ -95,7 +95,9 @@ Database MakeDatabase(const std::filesystem::path& contentFolder, const BuiltAss
                     entry.mDependencies.push_back({found->second, &reference});
                 }
             }
-            if (!isFound && !names.empty() && LooksLikeAsset(names[0]))
+            const bool isMeantAsAsset =
+                !reference.mText.empty() && (reference.mKind != NameKind::Asset || LooksLikeAsset(names[0]));
+            if (!isFound && !names.empty() && isMeantAsAsset)
                 warn(entry, reference,
                      "there is no asset \"" + reference.mText + "\"" + GetHint(assets, reference.mText));
         }

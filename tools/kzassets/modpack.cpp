@@ -5,6 +5,8 @@
 #include "tools/kzassets/packs.h"
 #include "tools/kzassets/parallel.h"
 
+#include <algorithm>
+#include <array>
 #include <cstdio>
 #include <functional>
 #include <system_error>
@@ -81,6 +83,12 @@ std::vector<PackedAsset> AddEntries(const Database& database, std::map<std::stri
     return sorted;
 }
 
+bool IsSoundFile(const std::string& source) {
+    const std::string ending = fs::path(source).extension().string();
+    return std::ranges::any_of(std::array{".wav", ".ogg", ".mp3", ".flac"},
+                               [&](const char* known) { return KZStrCmp(ending.c_str(), known, true) == 0; });
+}
+
 // Returns what a mod may use of the game's assets: their names, and the names that they define.
 BuiltAssets ReadGameAssets(const fs::path& contentFolder) {
     BuiltAssets assets;
@@ -126,6 +134,10 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         if (IsProgramFile(source))
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": this kind of file cannot be packed");
+        if (IsSoundFile(source))
+            compiled.mWarnings.push_back((modFolder / source).string() +
+                                         ": the game does not play this file, because a pack cannot hold "
+                                         "sounds; only the game's own can be used");
         if (files.contains(name))
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": another source of the mod makes the same asset");

@@ -15,6 +15,8 @@ const char* GetTitle(NameKind kind) {
             return "animation";
         case NameKind::AnimationBucket:
             return "animation bucket";
+        case NameKind::AnimationEvent:
+            return "animation that raises";
         case NameKind::Bone:
             return "bone";
         case NameKind::Campaign:
@@ -36,6 +38,8 @@ const char* GetTitle(NameKind kind) {
         case NameKind::SpawnPoint:
             return "spawn point";
         case NameKind::Tower:
+            return "tower";
+        case NameKind::TowerLevel:
             return "tower";
         case NameKind::Transformation:
             return "transformation";
@@ -59,6 +63,10 @@ public:
         for (const auto& [source, asset] : assets) {
             mSources.emplace(asset.mName, &asset);
             AddNames(asset, &mNames);
+            for (const AssetReference& reference : asset.mReferences) {
+                if (IsTrigger(reference))
+                    mTriggeredEvents.insert(reference.mText);
+            }
         }
         for (u32 id = 0; id < database.mAssets.size(); ++id)
             mIds.emplace(database.mAssets[id].mName, id);
@@ -73,10 +81,14 @@ public:
                 const char* title = GetTitle(reference.mKind);
                 if (reference.mKind == NameKind::MaterialList)
                     CheckMaterials(source, asset, reference);
+                if (reference.mKind == NameKind::Event && reference.mRole == NameRole::Defines)
+                    CheckEvent(source, reference);
                 if (!title || reference.mRole == NameRole::Defines || reference.mText.empty())
                     continue;
                 const bool isOfModel = reference.mRole == NameRole::UsesOfModel;
                 if (isOfModel && modelNames.empty()) // The model is missing, which is reported elsewhere.
+                    continue;
+                if (reference.mKind == NameKind::AnimationEvent && IsRaisedByGame(reference.mText))
                     continue;
                 if (!(isOfModel ? modelNames : mNames).contains(MakeKey(reference.mKind, reference.mText)))
                     Report(source, reference,
@@ -97,6 +109,18 @@ private:
             if (reference.mRole == NameRole::Defines)
                 names->insert(MakeKey(reference.mKind, reference.mText));
         }
+    }
+
+    static bool IsTrigger(const AssetReference& reference) {
+        return (reference.mKind == NameKind::Event && reference.mRole == NameRole::Uses) ||
+               (reference.mKind == NameKind::AnimationEvent && reference.mRole == NameRole::Defines);
+    }
+
+    void CheckEvent(const std::string& source, const AssetReference& event) {
+        const bool isOfScreens = source.starts_with("UI/"); // whose scripts trigger it
+        if (!isOfScreens && !event.mText.empty() && !mTriggeredEvents.contains(event.mText) &&
+            !IsRaisedByGame(event.mText))
+            Report(source, event, "nothing triggers the event \"" + event.mText + "\"");
     }
 
     // Returns what the models and animations define that the asset depends on.
@@ -171,6 +195,7 @@ private:
     std::unordered_map<std::string, const BuiltAsset*> mSources; // by the asset's name
     std::unordered_map<std::string, u32> mIds;
     Names mNames;
+    std::set<std::string> mTriggeredEvents;
     std::vector<std::string> mReports;
 };
 

@@ -27,11 +27,13 @@ constexpr Member cMembers[] = {
     {"MissionDescription", "mName", {Chapter, Defines}},
     {"MobDescription", "mMobName", {Mob, Defines}},
     {"ProjectileDescription", "mProjectileTypeName", {Projectile, Defines}},
+    {"TeslaLightningControllerSpecialMobHitEventData", "mMobHitEventName", {AnimationEvent, Defines}},
     {"TowerDescription", "mTowerTypeName", {Tower, Defines}},
 
     {"BlockDescription", "mAuraBoneAttachment", {Bone, UsesOfModel}},
     {"BlockDescription", "mOnLoadAnimationBucketName", {AnimationBucket, UsesOfModel}},
     {"KZModelInstanceAttachedEffect", "mBoneName", {Bone, UsesOfModel}},
+    {"KZStringPair", "mKey", {AnimationEvent, UsesOfModel}}, // All of them are in members called mEventMap.
     {"MobDescription", "mAnimate_Appear", {Animation, UsesOfModel}},
     {"MobDescription", "mAnimate_Die", {Animation, UsesOfModel}},
     {"MobDescription", "mAnimate_Idle", {Animation, UsesOfModel}},
@@ -60,7 +62,7 @@ constexpr Member cMembers[] = {
     {"KZModelInstanceAttachedEffect", "mParticleEffectName", {ParticleEffect}},
     {"KZModelInstanceDescription", "mEffectFileName", {EffectTemplate}},
     {"KZModelInstanceLOD", "mMaterialListName", {MaterialList}},
-    {"KZStringPair", "mValue", {Event}}, // All of them are in members called mEventMap.
+    {"KZStringPair", "mValue", {Event}},
     {"MasterKeyEventDescription", "mEventName", {Event}},
     {"MissionDescription", "mAmbientSoundName", {Sound}},
     {"MissionDescription", "mChapterId", {Chapter}},
@@ -89,10 +91,54 @@ constexpr Member cMembers[] = {
     {"TriggerEventMissionEvent", "mTriggerEventName", {Event}},
 };
 
+constexpr std::string_view cRaisedByGame[] = {
+    // by missions and pads
+    "OnLevelLoaded",
+    "OnTowerBuild",
+    // by power cores
+    "CoreDroppedByMob",
+    "CoreReachedExit",
+    "CoreReturnedToCoreHousing",
+    "CoreStolenFromCoreHousing",
+    "LooseCorePickedUp",
+    // by mobs
+    "event_mob_teleport_spawn",
+    "event_particle_spawn",
+    // by towers, projectiles and special weapons
+    "event_charge",
+    "event_cooldown",
+    "event_detonate",
+    "event_detonate_pre_impact",
+    "event_fire",
+    "event_hit",
+    "event_launch",
+    "event_loop_idle",
+    "event_loop_mobhit",
+    "event_loop_shieldhit",
+    "event_loop_trail",
+    "event_mobhit",
+    "event_shieldhit",
+    "event_targethit",
+    "event_audio_charge",
+    "event_audio_cooldown",
+    "event_audio_detonate",
+    "event_audio_detonate_pre_impact",
+    "event_audio_fire",
+    "event_audio_hit",
+    "event_audio_launch",
+    "event_audio_targethit",
+    "event_loop_audio_trail",
+};
+constexpr std::string_view cFirePointEvent = "event_fire_"; // and the fire point's number
+
 } // namespace
 
 NameRule GetNameRule(std::string_view record, std::string_view member) {
     const auto found = std::ranges::find_if(
         cMembers, [&](const Member& known) { return known.mRecord == record && known.mName == member; });
     return found != std::end(cMembers) ? found->mRule : NameRule();
+}
+
+bool IsRaisedByGame(std::string_view event) {
+    return event.starts_with(cFirePointEvent) || std::ranges::count(cRaisedByGame, event) > 0;
 }

@@ -11,6 +11,7 @@ enum class NameKind : u8 {
     Asset,
     Animation,
     AnimationBucket,
+    AnimationEvent, // also one that the game raises itself
     Bone,
     Campaign,
     Chapter,        // or a mission, because missions can stand under another one in the menus
@@ -24,6 +25,7 @@ enum class NameKind : u8 {
     Sound,
     SpawnPoint,
     Tower,
+    TowerLevel, // "gun, upgrade 1"
     Transformation,
 };
 
@@ -40,3 +42,6 @@ struct NameRule {
 };
 
 NameRule GetNameRule(std::string_view record, std::string_view member);
+
+// Whether the game raises the event without an animation or a source that names it.
+bool IsRaisedByGame(std::string_view event);

@@ -233,6 +233,14 @@ void CheckEvents(const GrannyFileInfo& file, const std::filesystem::path& source
     }
 }
 
+void ListEvents(const GrannyFileInfo& file, MakeResult& result) {
+    for (const GrannyAnimation* animation : file.animations) {
+        for (const GrannyTextEvent& event : animation->textTrack) {
+            result.events.emplace_back(event.text);
+        }
+    }
+}
+
 void ListNames(const GrannyModel& model, MakeResult& result) {
     if (model.meshes.empty()) {
         return;
@@ -315,6 +323,7 @@ MakeResult MakeModel(const std::filesystem::path& source) {
             CheckAimingBones(*file->info.skeletons[0], source.string() + ": ", result);
         }
         ListNames(*file->info.models[0], result);
+        ListEvents(file->info, result);
         CheckSize(*file->info.models[0], source, result);
         if (source.extension() == ".glb") {
             CheckEvents(file->info, source, result);

@@ -15,6 +15,7 @@ struct MakeResult {
     std::vector<std::string> warnings; // about what the game will not use
     std::vector<std::filesystem::path> inputs; // files read besides the source
     std::vector<std::string> bones, materials; // the names in a file with meshes
+    std::vector<std::string> events;           // that its animations raise
 };
 
 // It is thread-safe.

@@ -183,9 +183,11 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
             "mModelAssetName": "Towers/gun.mid",
             "mFirePointNodeNameArray": ["muzzle"],
             "mAnimate_FireWeapon": "Fire",
-            "mEventMap": [{"mKey": "event_fire", "mValue": "bangs"}, {"mKey": "event_idle", "mValue": ""}],
+            "mEventMap": [{"mKey": "event_fire", "mValue": "bangs"}, {"mKey": "event_loop_idle", "mValue": ""}],
             "mControllerDescriptions": [{"class": "SingleTargetControllerDescription",
                 "mFireProjectileTypeName": "ball"}]})"},
+        {"Towers/gun.mob.json", R"({"class": "MobDescription", "mMobName": "walker", "mSpeed": 40,
+            "mModelAssetName": "Towers/gun.mid", "mCoreCapacity": 0})"},
         {"first.mission.json",
          R"({"class": "MissionDescription", "mName": "first", "mChapterId": "chapter_shore",
             "mTowerTypes": [{"mTowerTypeName": "gun"}]})"},
@@ -199,7 +201,7 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("15 assets, 15 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("16 assets, 16 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
 
@@ -217,10 +219,23 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
         {"Towers/gun.tower.json", "bangs", "pops", ":5: mEventMap[0].mValue: there is no event \"pops\""},
         {"Towers/gun.tower.json", "ball", "bell",
          ":7: mControllerDescriptions[0].mFireProjectileTypeName: there is no"},
+        {"Towers/gun.tower.json", "event_fire", "event_fier",
+         ":5: mEventMap[0].mKey: the model has no animation that raises \"event_fier\""},
+        {"Towers/gun.tower.json", "\"gun\"", "\"gun\", \"mUpgrade\": 1",
+         ":1: mUpgrade: there is no tower \"gun, upgrade 0\""},
+        {"Towers/gun.projectile.json", "\"ball\"", "\"ball\", \"mLockOnTarget\": true",
+         ":1: mMaxFireSpeed: must be above 0"},
+        {"Towers/gun.mob.json", "40", "0", ":1: mSpeed: must be above 0"},
+        {"Towers/gun.mob.json", "\"mCoreCapacity\": 0", "\"mCoreCapacity\": 1",
+         ":2: mCoreCapacity: the model has no bone \"l_core_01\""},
+        {"Towers/gun.events.json", "\"bangs\"", "\"pops\"",
+         ":1: mEvents[0].mName: nothing triggers the event \"pops\""},
         {"Towers/gun.events.json", "smoke", "steam",
          ":2: mEvents[0].mScriptEvents[0].mParticleName: there is no"},
         {"Towers/gun.events.json", "\"bang\"", "\"pop\"", "there is no sound \"pop\""},
         {"Towers/gun.mid.json", "red_", "blue_", "there is no asset \"Towers/blue_granny_shaders.lua\""},
+        {"Towers/gun.mid.json", "palette.", "pallete.",
+         ":3: mModels[0].mMaterialListName[0]: there is no asset \"pallete.materials\""},
         {"palette.materials.json", "Palette", "Material.001",
          ":3: mModels[0].mMaterialListName[0]: \"palette.materials\" has no material \"palette\""},
         {"first.mission.json", "gun", "crab", "mTowerTypes[0].mTowerTypeName: there is no tower \"crab\""},
@@ -251,6 +266,11 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
     testing::internal::CaptureStderr();
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("2 assets packed"));
+    Write("../mod/horn.WAV", "");
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                HasSubstr("horn.WAV: the game does not play this file"));
 
     Write("mine.sounds", sources.at("vorlune2_patch.sounds"));
     EXPECT_EQ(Run(), 0);
