@@ -148,6 +148,7 @@ private:
     // These are defined in kzpackfiles.cpp.
     bool ReadPackFileMap(const KZFileName& mapName);
     bool ReadPackedRadEntry(KZStream* stream, const KZFileName& fileName);
+    void AddPackedFile(const KZFileName& name, const PackedFile& file);
     bool FindPackedFile(const KZFileName& fileName, PackedFile* file) const;
     bool IsNewerThanPackedFile(const KZAsset& asset, u64 packedTime) const;
     bool ShouldUsePack(const KZAsset& asset, u64 packedTime) const;

@@ -131,14 +131,28 @@ bool KZAssetManager::ReadPackFileMap(const KZFileName& mapName) {
             if (!KZ_ASSERT(offset <= packSize, "We blew out of the end of our pack file! (%d > %d)",
                            static_cast<u32>(offset), packSize))
                 return false;
-
-            KZScopedLock lock(mLock);
-            PackedFile& known = mPackedFiles.try_emplace(KZFileName(name), file).first->second;
-            if (KZCompareFileTime(file.mFileTime, known.mFileTime) > 0)
-                known = file;
+            AddPackedFile(name, file);
         }
     }
     return true;
+}
+
+// A mod replaces files of the game on purpose, but those of another mod by mistake.
+void KZAssetManager::AddPackedFile(const KZFileName& name, const PackedFile& file) {
+    u32 earlierPackId = 0;
+    {
+        KZScopedLock lock(mLock);
+        PackedFile& known = mPackedFiles.try_emplace(name, file).first->second;
+        earlierPackId = known.mPackId;
+        if (KZCompareFileTime(file.mFileTime, known.mFileTime) > 0)
+            known = file;
+    }
+    const KZFileName earlierMod = mRadEntries[earlierPackId].mFileName.GetDirectory();
+    const KZFileName mod = mRadEntries[file.mPackId].mFileName.GetDirectory();
+    if (!earlierMod.IsEmpty() && !mod.IsEmpty() && earlierMod != mod)
+        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
+                    "The mods %s and %s both have the file %s, and the game uses the newer one for both.",
+                    earlierMod.GetUtf8Ptr(), mod.GetUtf8Ptr(), name.GetUtf8Ptr());
 }
 
 bool KZAssetManager::ReadPackedRadEntry(KZStream* stream, const KZFileName& fileName) {

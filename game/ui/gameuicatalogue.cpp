@@ -7,6 +7,7 @@
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/campaigndescription.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/progress/itemsystem.h"
@@ -20,17 +21,24 @@ constexpr u32 cSelectionsVersion = 1;
 
 template <class Description>
 void LoadDescriptionList(const KZArray<KZAsset*>& assets, const char* ending, bool isBetaOnly,
-                         KZArray<const Description*>* list) {
+                         KZString Description::*id, KZArray<const Description*>* list) {
     for (const KZAsset* asset : assets) {
         const KZFileName& name = asset->GetFileName();
         if (!name.EndsWith(ending, true) || (isBetaOnly && !name.StartsWith("Beta", true)))
             continue;
         const auto* data = dynamic_cast<const KZSerializedDataAsset*>(asset);
-        if (const auto* description = data ? dynamic_cast<const Description*>(data->GetObject()) : nullptr)
-            list->push_back(description);
-        else
+        const auto* description = data ? dynamic_cast<const Description*>(data->GetObject()) : nullptr;
+        if (!description) {
             KZLogPrintf(KZLogCategory::UI, KZLogLevel::Error, "Failed to serialize asset %s\"%s\".",
                         data ? "as a description " : "", name.GetUtf8Ptr());
+            continue;
+        }
+        if (const auto first = std::ranges::find(*list, description->*id, id); first != list->end())
+            KZLogPrintf(KZLogCategory::UI, KZLogLevel::Error,
+                        "Duplicate id \"%s\". The menus only open the first of these: \"%s\", \"%s\".",
+                        (description->*id).GetUtf8Ptr(), FindAssetName(assets, *first).GetUtf8Ptr(),
+                        name.GetUtf8Ptr());
+        list->push_back(description);
     }
 }
 
@@ -74,11 +82,11 @@ const Description* PickAny(const KZArray<const Description*>& list) {
 
 void GameUI::OnLoadComplete() {
     ClearCatalogue();
-    LoadDescriptionList(mAssets, ".campaign", true, &mCampaigns);
-    LoadDescriptionList(mAssets, ".chapter", true, &mChapters);
-    LoadDescriptionList(mAssets, ".mission", true, &mMissions);
-    LoadDescriptionList(mAssets, ".loadout", false, &mLoadouts);
-    LoadDescriptionList(mAssets, ".difficulty", false, &mDifficulties);
+    LoadDescriptionList(mAssets, ".campaign", true, &CampaignDescription::mId, &mCampaigns);
+    LoadDescriptionList(mAssets, ".chapter", true, &ChapterDescription::mId, &mChapters);
+    LoadDescriptionList(mAssets, ".mission", true, &MissionDescription::mName, &mMissions);
+    LoadDescriptionList(mAssets, ".loadout", false, &LoadoutDescription::mId, &mLoadouts);
+    LoadDescriptionList(mAssets, ".difficulty", false, &DifficultyDescription::mId, &mDifficulties);
     Sort(&mCampaigns);
     Sort(&mChapters);
     Sort(&mMissions);
@@ -205,13 +213,8 @@ KZString GameUI::SelectMissionFromFilters(const KZString& campaignId, const KZSt
 }
 
 KZString GameUI::GetMissionAssetFileName(const KZString& missionId) const {
-    if (const MissionDescription* mission = FindMissionDescription(missionId)) {
-        for (const KZAsset* asset : mAssets) {
-            if (const auto* data = dynamic_cast<const KZSerializedDataAsset*>(asset);
-                data && data->GetObject() == mission)
-                return asset->GetFileName();
-        }
-    }
+    if (const KZString name = FindAssetName(mAssets, FindMissionDescription(missionId)); !name.IsEmpty())
+        return name;
     KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
                 "Failed to find a mission asset for mission id \"%s\".", missionId.GetUtf8Ptr());
     return "";

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # follows_the_mod_page.sh PROGRAM: does what content/mods.md says, word for word. It writes the page's files and runs its
 # commands, with a player in place of ./play.sh who builds the mod's tower and wins its mission.
+# Then a second mod brings the same names, and the log must say so.
 source "$(dirname "$0")/common.bash"
 content=$(cd "$(dirname "$0")/../../content" && pwd)
 page=$content/mods.md
@@ -34,3 +35,13 @@ awk '/^```/ { isInside = $0 == "```sh"; next } isInside' "$page" >"$work/command
 cd "$work/project"
 HOME=$work bash -euo pipefail "$work/commands" 2>&1 | tee "$work/page.log"
 ! grep -E '\.(json|level):[0-9]+' "$work/page.log" || fail "the page's files have mistakes"
+
+mv "$work/tidepool/Beta/Tidepool.mission.json" "$work/tidepool/Beta/Copy.mission.json"
+build/bin/kzassets pack content "$work/tidepool" build/bin/UCC/me/copy
+cat >"$work/plan.json" <<'END'
+{ "mission": "Beta/Copy.mission", "downloaded": true, "expect": "left", "actions": [{"time": 0, "do": "leave"}] }
+END
+./play.sh >"$work/copy.log" 2>&1 || true # Warnings count as a failure.
+for text in '"result": "left"' 'both have the file Mobs.crab.mob,' 'Duplicate id "Tidepool".*Copy.mission'; do
+  grep -q "$text" "$work/copy.log" || fail "the log of the second mod lacks: $text"
+done

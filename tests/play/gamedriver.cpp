@@ -1,5 +1,6 @@
 #include "tests/play/gamedriver.h"
 
+#include "engine/assets/kzassetmanager.h"
 #include "engine/audio/kzaudiomanagermiles.h"
 #include "engine/core/app/kzmain.h"
 #include "engine/graphics/device/kzgraphicsdevice.h"
@@ -7,6 +8,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/gameclasses.h"
@@ -20,6 +22,9 @@
 #include <thread>
 
 namespace {
+
+// After this time, a mission that was not downloaded fails to load.
+constexpr std::chrono::minutes cMaxDownloadTime{5};
 
 // For conditions that depend on the disk. Sleeping leaves the processor to the jobs that load.
 Until UntilLoaded(std::function<bool()> condition) {
@@ -83,6 +88,17 @@ private:
     bool mHasFinished = false;
 };
 
+// Returns the mission of the file if the list has it. Two mods may have given their missions one name, so the menus'
+// functions, which go by it, would not find the second.
+const MissionDescription* FindMission(const KZArray<const MissionDescription*>& missions,
+                                      const std::string& assetName) {
+    KZAssetReference<KZSerializedDataAsset> asset;
+    if (gpAssetManager->FindAssetId(assetName.c_str()) != cNoRadId) // Otherwise each attempt would be logged.
+        asset.Find(assetName.c_str());
+    const auto found = std::ranges::find(missions, GetRecord<MissionDescription>(asset.Get()));
+    return found != missions.end() ? *found : nullptr;
+}
+
 void WriteBackBuffer(void* path, void* /*unused*/) {
     using namespace host::graphics;
     const TextureRef& texture = gpGraphicsDevice->GetBackBuffer()->GetTexture();
@@ -142,11 +158,8 @@ bool IsPlaying() {
 
 void RequestMission(const MissionChoice& choice) {
     GameSelections& selections = gpGameUI->mSelections;
-    const KZFileName assetName(choice.mAssetName.c_str());
-    for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
-        if (KZFileName(gpGameUI->GetMissionAssetFileName(mission->mName)) == assetName)
-            selections.mMissionId = mission->mName;
-    }
+    if (const auto* mission = FindMission(gpGameUI->GetMissionDescriptions(), choice.mAssetName))
+        selections.mMissionId = mission->mName;
     KZArray<const LoadoutDescription*> loadouts;
     gpGameUI->FindLoadoutsInMission(selections.mMissionId, &loadouts);
     selections.mModeLoadoutId = loadouts.empty() ? KZString("story") : loadouts[0]->mId;
@@ -164,15 +177,13 @@ void RequestMission(const MissionChoice& choice) {
 
 GameScript StartMission(MissionChoice choice) {
     if (choice.mIsDownloaded) {
-        const KZFileName assetName(choice.mAssetName.c_str());
-        const auto isListed = [&assetName] {
+        const auto isListed = [&choice] {
             KZArray<const MissionDescription*> missions;
             gpGameUI->FindMissionsInChapter("", &missions);
-            return std::ranges::any_of(missions, [&](const MissionDescription* mission) {
-                return KZFileName(gpGameUI->GetMissionAssetFileName(mission->mName)) == assetName;
-            });
+            return FindMission(missions, choice.mAssetName) != nullptr;
         };
-        co_await UntilLoaded(isListed);
+        const auto deadline = std::chrono::steady_clock::now() + cMaxDownloadTime;
+        co_await UntilLoaded([&] { return isListed() || std::chrono::steady_clock::now() > deadline; });
     }
     RequestMission(choice);
     co_await PassLoadingScreen();

@@ -16,6 +16,16 @@ T* GetRecord(const KZAsset* asset) {
     return data ? dynamic_cast<T*>(data->GetObject()) : nullptr;
 }
 
+// Returns the file name of the asset that holds the record, or an empty name.
+template <class Assets>
+KZString FindAssetName(const Assets& assets, const KZSerializable* record) {
+    for (const KZAsset* asset : assets) {
+        if (record && GetRecord<KZSerializable>(asset) == record)
+            return asset->GetFileName();
+    }
+    return "";
+}
+
 // The record of a loaded asset, or null after a warning that calls the expected record by the given name.
 template <class Description>
 Description* TakeDescription(KZAsset* asset, KZLogCategory category, const char* kind) {

@@ -57,7 +57,10 @@ void MobSystem::OnLoadComplete() {
         for (const MobDescription* earlier : mDescriptions)
             if (KZStrCmp(earlier->mMobName.GetUtf8Ptr(), name, true) == 0)
                 KZLogPrintf(cLog, KZLogLevel::Warning,
-                            "Duplicate mob type, \"%s\", found when processing *.mob assets.", name);
+                            "Duplicate mob type, \"%s\", found when processing *.mob assets.  Duplicate "
+                            "assets: \"%s\", \"%s\".",
+                            name, FindAssetName(mAssets, earlier).GetUtf8Ptr(),
+                            asset->GetFileName().GetUtf8Ptr());
         mDescriptions.push_back(description);
         mDescriptionsByName.try_emplace(description->mMobName, description);
     }

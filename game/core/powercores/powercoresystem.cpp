@@ -41,8 +41,10 @@ void PowerCoreSystem::OnLoadComplete() {
         for (const PowerCoreDescription* earlier : mDescriptions)
             if (KZStrCmp(earlier->mPowerCoreName.GetUtf8Ptr(), name, true) == 0)
                 KZLogPrintf(cLog, KZLogLevel::Warning,
-                            "Duplicate PowerCore type, \"%s\", found when processing *.PowerCore assets.",
-                            name);
+                            "Duplicate PowerCore type, \"%s\", found when processing *.PowerCore assets.  "
+                            "Duplicate assets: \"%s\", \"%s\".",
+                            name, FindAssetName(mAssets, earlier).GetUtf8Ptr(),
+                            asset->GetFileName().GetUtf8Ptr());
         mDescriptions.push_back(description);
     }
 }

@@ -117,12 +117,10 @@ void ItemSystem::AddItem(ItemDescription* item, const KZAsset& asset) {
     const auto [entry, isNew] = mItemsById.try_emplace(item->mId, item);
     if (isNew)
         return;
-    const auto first = std::ranges::find(mItemAssets, entry->second, GetRecord<ItemDescription>);
     KZLogPrintf(
         cLog, KZLogLevel::Error,
         "Duplicate item id, \"%d\", found when processing item assets.  Duplicate assets: \"%s\", \"%s\".",
-        item->mId, first != mItemAssets.end() ? (*first)->GetFileName().GetUtf8Ptr() : "",
-        asset.GetFileName().GetUtf8Ptr());
+        item->mId, FindAssetName(mItemAssets, entry->second).GetUtf8Ptr(), asset.GetFileName().GetUtf8Ptr());
 }
 
 void ItemSystem::RegisterMessages() {

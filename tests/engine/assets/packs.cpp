@@ -6,7 +6,7 @@
 #include "engine/messages/kzpost.h"
 #include "tests/reports.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -98,6 +98,30 @@ TEST(Packs, AModIsAnnouncedUnlessItIsDamaged) {
         known->Release();
         gpObjectManager->AddToDeleteList(listener);
     });
+}
+
+TEST(Packs, TwoModsWithOneFileAreBothNamed) {
+    AssetWorld world;
+    world.Add("of_the_game", "loose", KZBinaryDataAsset::cTypeHash);
+    world.WriteDatabase();
+    for (const char* mod : {"mods/one", "mods/two"}) {
+        std::filesystem::create_directories(mod);
+        WritePack(std::string(mod) + "/data", {{"crab", "crab", 4, cNewTime}, {mod, "own", 3, cNewTime}});
+    }
+    std::filesystem::create_directories("mods/other");
+    WritePack("mods/other/data", {{"of_the_game", "new", 3, cNewTime}});
+    world.Start();
+    std::vector<std::string> errors;
+    world.InUpdate([&] {
+        gpLog->AddListener(
+            "test", [&](KZLogCategory, KZLogLevel, const char* text) { errors.emplace_back(text); },
+            KZLogLevel::Error);
+        gpAssetManager->MountPackFiles("mods\\", true);
+        gpLog->RemoveListener("test");
+    });
+    ASSERT_EQ(errors.size(), 1u);
+    for (const char* name : {"one", "two", "both have the file crab"})
+        EXPECT_THAT(errors[0], testing::HasSubstr(name));
 }
 
 TEST(Packs, DamageFailsTheAssetsAlone) {
