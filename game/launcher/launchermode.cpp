@@ -3,7 +3,6 @@
 #include "engine/core/app/kzmain.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/utilities/debug/kzlog.h"
-#include "engine/utilities/kzbuild.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/launcher/launchersettings.h"
 #include "game/windowicon.h"
@@ -18,7 +17,6 @@ namespace {
 
 constexpr const char* cSettingsFile = "launcher.settings";
 constexpr const char* cPageFile = "launcher/index.html";
-constexpr const char* cVersion = "1.0.20140605.170939";
 constexpr i32 cPageWidth = 727;
 constexpr i32 cPageHeight = 509;
 
@@ -72,7 +70,7 @@ void LauncherMode::OpenLauncherWindow() {
     LauncherSettings settings;
     SerializeLauncherSettings(cSettingsFile, &settings, false);
     host::browser::LauncherForm form;
-    form.title = KZFormat("VU2 Launcher ver. %s %s", cVersion, cBuildNumber).GetUtf8Ptr();
+    form.title = "Vorlune 2 Launcher";
     form.icon = MakeWindowIcon();
     form.highestQuality = LauncherSettings::cHighestQuality;
     form.choices = {0, settings.mIsWindowed, settings.mHasVSync, settings.mQuality};

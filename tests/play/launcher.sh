@@ -17,12 +17,12 @@ start_display 1024x768
 ./vorlune2 >"$work/log" 2>&1 &
 game=$!
 
-wait_for xdotool search --onlyvisible --name 'VU2 Launcher'
-if xdotool search --onlyvisible --name '^Vorlune 2'; then
+wait_for xdotool search --onlyvisible --name 'Vorlune 2 Launcher'
+if xdotool search --onlyvisible --name '^Vorlune 2$'; then
   echo "The game's own window shows beside the launcher."
   exit 1
 fi
-xdotool windowfocus --sync "$(xdotool search --onlyvisible --name 'VU2 Launcher')"
+xdotool windowfocus --sync "$(xdotool search --onlyvisible --name 'Vorlune 2 Launcher')"
 if [ -n "${KZ_PICTURES:-}" ]; then
   sleep 5
   import -window root "$KZ_PICTURES/launcher.png"
@@ -31,7 +31,7 @@ fi
 xdotool key Tab Home Tab Tab space shift+Tab shift+Tab Return
 
 wait_for grep -q -- '-nomusic .*-skiplauncher -vsync true -windowsize 1024 768 -rendersize 1024 768 -gfx_quality 0' "$work/log"
-wait_for xdotool search --onlyvisible --name '^Vorlune 2'
+wait_for xdotool search --onlyvisible --name '^Vorlune 2$'
 menu_is_loaded() { sed -n '/-skiplauncher/,$p' "$work/log" | grep -q 'Mode loaded'; }
 wait_for menu_is_loaded
 test -s launcher.settings

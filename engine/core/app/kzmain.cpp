@@ -33,7 +33,6 @@ namespace {
 
 constexpr const char* cProductName = "Vorlune 2";
 constexpr const char* cExecutable = "/proc/self/exe";
-constexpr size_t cLongestTitle = 1023;
 constexpr i32 cLargestSide = 16384; // OpenGL 4.5 guarantees render targets of this size.
 
 std::optional<std::string> sRestartCommandLine;
@@ -88,8 +87,7 @@ host::window::Size GetSize(KZOption option, host::window::Size otherwise) {
 host::window::Settings GetWindowSettings() {
     const KZCommandLineArgs& options = *gpCommandLineArgs;
     host::window::Settings settings;
-    settings.mTitle = std::string(cProductName) + " " + options.GetCommandLineText().GetUtf8Ptr();
-    settings.mTitle.resize(std::min(settings.mTitle.size(), cLongestTitle));
+    settings.mTitle = cProductName;
     settings.mSize = options.IsSpecified(KZOption::IPad) ? host::window::Size{1024, 768}
                                                          : GetSize(KZOption::WindowSize, {1280, 720});
     if (options.IsSpecified(KZOption::WindowPos)) {
