@@ -49,21 +49,26 @@ define('MiniLeaderboard', {
         this.board = this.add({type: 'text', x: 160, y: 16, width: width - 184, height: 32, size: 14, align: 'end',
             verticalAlign: 'center', color: style.quiet});
         this.message = this.add({type: 'text', x: 24, y: 72, width: width - 48, size: 15, color: style.quiet});
-        this.table = this.add({type: 'Table', x: 12, y: 66, width: width - 24, columns: [{width: 48}, {isPlain: true},
+        this.table = this.add({type: 'Table', x: 12, width: width - 24, columns: [{width: 48}, {isPlain: true},
             {width: 104}, {width: 88, align: 'end'}]});
     },
     OnLeaderboardEntriesReceived: function (result) {
         var difficulties = game.GetAllDifficulties();
+        function nameOf(id) { return translate(difficulties[indexOfId(difficulties, id)].name); }
+        // The game looks at the other difficulties if the chosen one has too few scores.
+        var hasChosen = result.entries.some(function (entry) { return entry.diff === result.difficulty; });
         this.visible = result.entries.length > 0 || !this.hidesWhenEmpty;
         // There is room for one name. Another version of a mission has one of its own.
         var mission = result.mapmode && result.mapmode !== '$STORY' ? result.mapmode : result.mapname;
         this.board.text = [mission, result.maptype].filter(Boolean).map(translate).join(' · ');
-        this.message.text = result.message;
+        this.message.text = result.entries.length === 0 || hasChosen ? result.message
+            : formatText('$BEST_SCORES_ELSEWHERE', nameOf(result.difficulty));
+        this.table.y = this.message.text ? 96 : 66;
+        this.table.rowHeight = this.message.text ? 26 : 32; // There is no more room for five rows.
         this.table.rows = result.entries.map(function (entry) {
-            var difficulty = difficulties[indexOfId(difficulties, entry.diff)].name;
-            return [entry.rank, entry.user, entry.lost ? formatText('$SCORE_LOST_AT', translate(difficulty)) : difficulty,
-                entry.score];
+            var difficulty = nameOf(entry.diff);
+            return [entry.rank, entry.user, entry.lost ? formatText('$SCORE_LOST_AT', difficulty) : difficulty, entry.score];
         });
-        this.box.resize(this.width, Math.max(78 + this.table.height, 112));
+        this.box.resize(this.width, this.table.y + Math.max(12 + this.table.height, 14));
     }
 });

@@ -106,5 +106,6 @@ void MiniLeaderboard::Publish(const char* error) {
                                 {"mapname", mapName},
                                 {"mapmode", mapMode},
                                 {"maptype", mapType},
+                                {"difficulty", mDifficultyIds[0]},
                                 {"entries", objects}}));
 }

@@ -2,7 +2,7 @@
 
 namespace {
 
-TEST(BestScores, TellThatAMissionWasLost) {
+TEST(BestScores, TellThatAMissionWasLostAndOnWhichDifficulty) {
     PlayWithoutWarnings([]() -> GameScript {
         co_await StartMission(cLandfall);
         Build("gun", 0);
@@ -11,9 +11,19 @@ TEST(BestScores, TellThatAMissionWasLost) {
         co_await UntilShown("MissionSummary");
         co_await Choose(Device::Keys, "$EXIT");
         co_await UntilShown("MainMenu");
-        co_await Within(10, "the score",
-                        [] { return GetShownTexts().find("Normal, lost") != std::string::npos; });
+        const auto shows = [](const char* text) { return GetShownTexts().find(text) != std::string::npos; };
+        co_await Within(10, "the score", [&] { return shows("Normal, lost"); });
         co_await CheckScreen("LostScore");
+        EXPECT_FALSE(shows("No score on"));
+
+        gpGameUI->mSelections.mDifficultyId = "easy";
+        co_await Choose(Device::Keys, "$MENU_PLAY");
+        co_await UntilShown("MissionSelect");
+        co_await Choose(Device::Keys, "$MISSION_LANDFALL");
+        co_await UntilShown("MissionMode");
+        co_await Within(10, "the hint",
+                        [&] { return shows("No score on Easy yet") && shows("Normal, lost"); });
+        co_await CheckScreen("ScoreOfAnotherDifficulty");
     });
 }
 
