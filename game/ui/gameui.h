@@ -39,6 +39,11 @@ struct Subtitle {
     f32 mDuration = 0.0f;
 };
 
+struct Earned {
+    KZString mName;
+    KZString mEffect; // what an item does; empty for an achievement
+};
+
 class GameUI : public KZAssetLoader, public KZUIHub, public GameMenus {
 public:
     GameUI();
@@ -67,8 +72,8 @@ public:
     bool OpenShellBackground(bool open);
     bool ShowPause(bool show);
     bool ShowMissionSummary(bool show, i32 playerId);
-    // Returns the names of the items and achievements that the player has earned since the last call.
-    KZArray<KZString> TakeEarned() { return std::exchange(mEarned, {}); }
+    // Returns the items and achievements that the player has earned since the last call.
+    KZArray<Earned> TakeEarned() { return std::exchange(mEarned, {}); }
     // The target receives MessageBoxButtonPressed. The timer counts milliseconds; -1 shows no countdown.
     bool OpenMessageBox(const KZString& title, const KZString& text, const KZArray<KZString>& buttonLabels,
                         i32 timer = -1, RuntimeHandle answerTarget = cNoHandle);
@@ -204,7 +209,7 @@ private:
     PlayerPanels mPlayerPanels[2];
     Subtitle mSubtitle;
     f32 mSummarySeconds = 0.0f; // since the summary opened, in kiosk mode
-    KZArray<KZString> mEarned;
+    KZArray<Earned> mEarned;
 
     KZ_CLASS(GameUI, KZAssetLoader)
 };

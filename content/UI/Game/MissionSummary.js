@@ -62,6 +62,17 @@ function showMedal(score) {
     scene.Figures.Award.text = words.join(' ');
 }
 
+// Names what the player has earned, and tells below it what the items do.
+function showEarned(earned) {
+    function join(member, separator) {
+        return earned.map(function (entry) { return translate(entry[member]); }).filter(Boolean).join(separator);
+    }
+    if (earned.length > 0) {
+        scene.Earned.text = '<font color="#F2C14E" size="18"><b>' + formatText('$SUMMARY_EARNED', join('name', ', ')) +
+            '</b></font><br>' + join('desc', ' ');
+    }
+}
+
 this.onOpen = function () {
     var verdict = this.GetVictoryStatus();
     var missionId = game.GetSelectedMissionId();
@@ -71,8 +82,7 @@ this.onOpen = function () {
     this.Figures.Score.text = formatNumber(players.Local.score);
     if (verdict !== '$DEFEAT')
         showMedal(players.Local.score);
-    var earned = this.TakeEarned().map(translate).join(', ');
-    this.Earned.text = earned && formatText('$SUMMARY_EARNED', earned);
+    showEarned(this.TakeEarned());
     showFigures([players.Local, players.Remote].filter(function (player) { return player.name; }));
     this.defaultFocus = verdict === '$DEFEAT' ? this.Again : this.Exit;
 };

@@ -194,8 +194,10 @@ KZArray<f32> MissionSummary::GetMedalScores() const {
     return {mission->mBronzeScoreThreshold, mission->mSilverScoreThreshold, mission->mGoldScoreThreshold};
 }
 
-KZArray<KZString> MissionSummary::TakeEarned() const {
-    return gpGameUI->TakeEarned();
+KZFlashValue MissionSummary::TakeEarned() const {
+    return KZToFlashArray(gpGameUI->TakeEarned(), [](const Earned& earned) {
+        return KZMakeFlashObject({{"name", earned.mName}, {"desc", earned.mEffect}});
+    });
 }
 
 void MissionSummary::OnPressedPlayAgain() {

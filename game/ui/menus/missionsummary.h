@@ -23,7 +23,7 @@ private:
     KZString GetVictoryStatus() const;
     // For bronze, silver and gold.
     KZArray<f32> GetMedalScores() const;
-    KZArray<KZString> TakeEarned() const;
+    KZFlashValue TakeEarned() const;
     void OnPressedPlayAgain();
     void OnPressedExit();
     void ShowStatistics(u32 playerId, const char* name, const char* side) const;

@@ -470,6 +470,7 @@ TEST(Screens, NameWhatTheMissionHasEarnedAndTheNextMedal) {
         EXPECT_THAT(GetShownTexts(), HasSubstr("Silver medal. Gold takes 9,000,000."));
         EXPECT_THAT(GetShownTexts(), testing::ContainsRegex("You have earned: Long barrels.*First light"));
         EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("Long barrels, Long barrels")));
+        EXPECT_THAT(GetShownTexts(), HasSubstr("Guns reach 10 % farther."));
     });
 }
 
