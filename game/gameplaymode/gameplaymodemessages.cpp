@@ -116,8 +116,11 @@ void GameplayMode::RequestCheckpointBack(i32 count, bool pause) {
     // One machine cannot take a match of two back in time.
     mPendingCheckpointBack = count >= -1 && !IsOnline() ? count : 0;
     mPendingCheckpointBackPause = pause;
-    if (!IsCheckpointBackPending())
+    if (!IsCheckpointBackPending()) {
+        if (gpGameUI && !mLoadingCheckpoint)
+            gpGameUI->OpenCheckpointLoad(false); // A menu may have opened it while it closed.
         return;
+    }
     // The player neither sees the emptied level nor hears what was still to be said in it.
     gTimeScale = 0.0f;
     gpAudioManager->ClearDialogueQueue();

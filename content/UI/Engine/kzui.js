@@ -34,6 +34,16 @@ function isModal(scene) { return modalLayers.indexOf(scene.layerName) >= 0; }
 
 // Scenes
 
+// How long a mission plays until its opening flight shows.
+var framesUntilFlight = 5;
+
+function afterFrames(count, object, done) {
+    if (count === 0)
+        done();
+    else
+        object.tween({}, 0, function () { afterFrames(count - 1, object, done); });
+}
+
 // What every scene's clip has before its own script runs. A script may replace any of it.
 define('Scene', placeholders({
     isScene: true,
@@ -43,6 +53,7 @@ define('Scene', placeholders({
     defaultFocus: null,
     lastFocus: null,
     gamePressesFocus: false,
+    hidesLevel: false,
 
     // Declares the functions that the game will replace with its own.
     callbacks: function () { placeholders(this, arguments); },
@@ -59,7 +70,9 @@ define('Scene', placeholders({
         this.isClosing = true;
         this.OnClose();
         arrange();
-        this.tween({alpha: 0}, style.quick, function () { this.OnCloseComplete(); }.bind(this));
+        afterFrames(this.hidesLevel ? framesUntilFlight : 0, this, function () {
+            this.tween({alpha: 0}, style.quick, function () { this.OnCloseComplete(); }.bind(this));
+        }.bind(this));
     }
 }, ['onOpen', 'GetPlayerFilter', 'Remove', 'OnOpenComplete', 'OnClose', 'OnCloseComplete', 'SetPinPosition',
     'CleanupFlash']));

@@ -1,5 +1,7 @@
 // Shows the mission's journal while it loads, and then asks the player to begin.
 
+this.hidesLevel = true;
+
 var journal = this.Journal;
 var description = '';
 var missionId = game.GetSelectedMissionId();

@@ -103,6 +103,7 @@ function drawStation() {
     return figures;
 }
 
+this.hidesLevel = true;
 this.Station.draw(drawStation());
 this.Beams.draw([70, 46, 24].reduce(function (figures, spread) {
     return figures.concat({polygon: [0, -4, -1700, -2 * spread - 60, -1700, 2 * spread - 60, 0, 4], fill: '#9BE8FF0A'},

@@ -63,10 +63,13 @@ void HudPause::Confirm(Action action, const char* subject) {
 
 void HudPause::HandleMessage(KZMessage* message) {
     if (const i32* button = KZRead<MessageType::MessageBoxButtonPressed>(message)) {
-        if (*button == cYesButton)
-            InvokeClose();
-        else
+        if (*button != cYesButton) {
             mPendingAction = Action::Resume;
+        } else {
+            if (mPendingAction == Action::Restart)
+                gpGameUI->OpenCheckpointLoad(true); // The level must not show between the menu and its cover.
+            InvokeClose();
+        }
     }
     if (!message->IsHandled())
         VLUISceneScaleform::HandleMessage(message);

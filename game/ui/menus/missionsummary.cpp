@@ -208,6 +208,7 @@ void MissionSummary::OnPressedPlayAgain() {
     if (IsMatch()) // The rival has left.
         return OnPressedExit();
     mPlaysAgain = true;
+    gpGameUI->OpenCheckpointLoad(true); // The level must not show between this screen and its cover.
     InvokeClose();
 }
 

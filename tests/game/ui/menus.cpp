@@ -2,6 +2,7 @@
 
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
+#include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzpost.h"
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
@@ -11,6 +12,7 @@
 #include "game/core/missions/missionsystem.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/towersystem.h"
+#include "game/gameplaymode/gameplayview.h"
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
 #include "game/ui/hud/hudpanels.h"
@@ -201,6 +203,8 @@ TEST(Screens, CoverTheLevelWhileItStartsAgain) {
         co_await Choose(Device::Keys, "$RESTART");
         co_await UntilShown("MessageBox");
         co_await Choose(Device::Keys, "$YES");
+        co_await UntilGone("HudPause");
+        EXPECT_TRUE(RunInMovie("return isShown('CheckpointLoad');").GetBool());
         co_await Within(5, "the start", [] { return GetStat(KZStat::TowersBuilt) == 0.0f && IsPlaying(); });
         EXPECT_TRUE(isCovered);
         co_await UntilGone("CheckpointLoad");
@@ -216,6 +220,32 @@ TEST(Screens, CoverTheLevelWhileItStartsAgain) {
         co_await UntilGone("CheckpointLoad");
         EXPECT_FALSE(isLineShown());
     });
+}
+
+// Waits until the level shows through the cover.
+GameScript ExpectFlightBehind(const char* cover) {
+    co_await Until([=] {
+        const std::string code = std::string("var cover = findScene('") + cover + "');";
+        return RunInMovie(code + "return !cover || cover.alpha < 1;").GetBool();
+    });
+    EXPECT_NE(gpGraphicsManager->GetScreenSegmentCamera(0), GetGameplayMode().GetView()->GetMainCamera())
+        << cover;
+}
+
+TEST(Screens, CoverTheLevelUntilTheOpeningFlightShows) {
+    const TemporaryPlayerFolder folder;
+    const auto script = []() -> GameScript {
+        co_await OpenMainMenu();
+        co_await ChooseLandfall(Device::Keys);
+        co_await UntilShown("MissionLoad");
+        co_await Until([] { return !GetGameplayMode().GetCheckpoints().IsEmpty(); });
+        co_await Press(Keyboard_SPACE);
+        co_await ExpectFlightBehind("MissionLoad");
+        KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, -1, false);
+        co_await UntilShown("CheckpointLoad");
+        co_await ExpectFlightBehind("CheckpointLoad");
+    };
+    EXPECT_EQ(RunGame({}, script), 0);
 }
 
 TEST(Screens, OfAShowFloorStartTheMissionAndOfferTheSurvey) {

@@ -1,0 +1,3 @@
+// Covers the level while the game goes back to a checkpoint.
+
+this.hidesLevel = true;
