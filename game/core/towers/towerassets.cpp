@@ -6,6 +6,7 @@
 #include "engine/assets/kzdataassets.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/projectiledescription.h"
 #include "game/core/descriptions/specialweapondescription.h"
 #include "game/core/descriptions/towerdescription.h"
@@ -137,36 +138,35 @@ void TowerSystem::ProcessAsset(KZAsset* asset) {
 
 bool TowerSystem::AddDescription(KZSerializable* description, const KZString& assetName) {
     const char* file = assetName.GetUtf8Ptr();
-    const auto refuse = [&](const char* kind, const KZString& name, const char* assets) {
+    const auto refuse = [&](const char* kind, const KZString& name, const char* assets,
+                            const KZSerializable* first, const KZString& level = "") {
         KZLogPrintf(cLog, KZLogLevel::Error,
-                    "Duplicate %s found ( \"%s\" ) when processing %s.  Duplicate asset: \"%s\".", kind,
-                    name.GetUtf8Ptr(), assets, file);
+                    "Duplicate %s found ( \"%s\"%s ) when processing %s.  Duplicate asset: \"%s\".  The game "
+                    "uses \"%s\".",
+                    kind, name.GetUtf8Ptr(), level.GetUtf8Ptr(), assets, file,
+                    FindAssetName(mAssets, first).GetUtf8Ptr());
         return false;
     };
 
     if (auto* tower = dynamic_cast<TowerDescription*>(description)) {
         const char* name = tower->mTowerTypeName.GetUtf8Ptr();
-        if (GetTowerDescription(tower->mTowerTypeName, tower->mUpgrade)) {
-            KZLogPrintf(cLog, KZLogLevel::Error,
-                        "Duplicate tower found ( \"%s\", %d ) when processing tower assets.  Duplicate "
-                        "asset: \"%s\".",
-                        name, tower->mUpgrade, file);
-            return false;
-        }
+        if (const auto* first = GetTowerDescription(tower->mTowerTypeName, tower->mUpgrade))
+            return refuse("tower", tower->mTowerTypeName, "tower assets", first,
+                          KZFormat(", %d", tower->mUpgrade));
         InsertSorted(&mTowerDescriptions, tower);
         KZLogPrintf(cLog, KZLogLevel::Info, "Tower Data: %s, %d | Dps = %0.2f", name, tower->mUpgrade,
                     static_cast<f64>(tower->GetTotalDamagePerSecond()));
     } else if (auto* boost = dynamic_cast<BoostTowerDescription*>(description)) {
-        if (GetBoostTowerDescription(boost->mTowerTypeName))
-            return refuse("boost tower", boost->mTowerTypeName, "tower assets");
+        if (const auto* first = GetBoostTowerDescription(boost->mTowerTypeName))
+            return refuse("boost tower", boost->mTowerTypeName, "tower assets", first);
         InsertSorted(&mBoostTowerDescriptions, boost);
     } else if (auto* weapon = dynamic_cast<SpecialWeaponDescription*>(description)) {
-        if (GetSpecialWeaponDescription(weapon->mTypeName))
-            return refuse("special weapon", weapon->mTypeName, "assets");
+        if (const auto* first = GetSpecialWeaponDescription(weapon->mTypeName))
+            return refuse("special weapon", weapon->mTypeName, "assets", first);
         mSpecialWeaponDescriptions.push_back(weapon);
     } else if (auto* projectile = dynamic_cast<ProjectileDescription*>(description)) {
-        if (GetProjectileDescription(projectile->mProjectileTypeName))
-            return refuse("projectile", projectile->mProjectileTypeName, "assets");
+        if (const auto* first = GetProjectileDescription(projectile->mProjectileTypeName))
+            return refuse("projectile", projectile->mProjectileTypeName, "assets", first);
         mProjectileDescriptions.push_back(projectile);
     } else {
         return false;
