@@ -133,6 +133,10 @@ void ReadMapFile(const fs::path& contentFolder, const fs::path& path, CompiledAs
         if (!name.IsEmpty())
             catalog.UseAsset(name.GetUtf8Ptr(), 1);
     }
+    for (const BlockTransformEditorData& transformation : world->mBlockTransformEditorData) {
+        for (const BlockTransformEvent& event : transformation.mEvents)
+            catalog.UseEvent(event.mEventName.GetUtf8Ptr(), 1);
+    }
     AddNames(*world, asset);
     Check(path, world, catalog, {}, asset);
 }

@@ -56,6 +56,20 @@ Names::value_type MakeKey(NameKind kind, std::string text) {
     return {kind, std::move(text)};
 }
 
+// Whether the name must differ from those of all other records of its kind. Events differ only within a mission.
+bool IsUnique(const AssetReference& name) {
+    using enum NameKind;
+    return name.mRole == NameRole::Defines && !name.mText.empty() &&
+           (name.mKind == Campaign || name.mKind == Chapter || name.mKind == Mob ||
+            name.mKind == ParticleEffect || name.mKind == Projectile || name.mKind == TowerLevel);
+}
+
+// The end of a source's name tells the kind of its record.
+std::string MakeUniqueKey(const std::string& source, const AssetReference& name) {
+    const std::string file = std::filesystem::path(source).filename().string();
+    return name.mText + file.substr(std::min(file.find('.'), file.size()));
+}
+
 class Checker {
 public:
     Checker(const std::filesystem::path& contentFolder, const BuiltAssets& assets, const Database& database)
@@ -66,6 +80,8 @@ public:
             for (const AssetReference& reference : asset.mReferences) {
                 if (IsTrigger(reference))
                     mTriggeredEvents.insert(reference.mText);
+                if (IsUnique(reference))
+                    mOwners.emplace(MakeUniqueKey(source, reference), &source);
             }
         }
         for (u32 id = 0; id < database.mAssets.size(); ++id)
@@ -83,6 +99,8 @@ public:
                     CheckMaterials(source, asset, reference);
                 if (reference.mKind == NameKind::Event && reference.mRole == NameRole::Defines)
                     CheckEvent(source, reference);
+                if (IsUnique(reference))
+                    CheckOwners(source, reference);
                 if (!title || reference.mRole == NameRole::Defines || reference.mText.empty())
                     continue;
                 const bool isOfModel = reference.mRole == NameRole::UsesOfModel;
@@ -114,6 +132,14 @@ private:
     static bool IsTrigger(const AssetReference& reference) {
         return (reference.mKind == NameKind::Event && reference.mRole == NameRole::Uses) ||
                (reference.mKind == NameKind::AnimationEvent && reference.mRole == NameRole::Defines);
+    }
+
+    void CheckOwners(const std::string& source, const AssetReference& name) {
+        const auto [first, last] = mOwners.equal_range(MakeUniqueKey(source, name));
+        for (auto owner = first; owner != last; ++owner) {
+            if (*owner->second != source)
+                Report(source, name, "\"" + name.mText + "\" is the name of " + *owner->second + " too");
+        }
     }
 
     void CheckEvent(const std::string& source, const AssetReference& event) {
@@ -195,6 +221,7 @@ private:
     std::unordered_map<std::string, const BuiltAsset*> mSources; // by the asset's name
     std::unordered_map<std::string, u32> mIds;
     Names mNames;
+    std::unordered_multimap<std::string, const std::string*> mOwners; // the sources by unique key
     std::set<std::string> mTriggeredEvents;
     std::vector<std::string> mReports;
 };

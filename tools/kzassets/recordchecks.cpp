@@ -15,7 +15,7 @@ public:
         if (mob.mSpeed <= 0.0f && !mob.mIsImmobile)
             Warn("mSpeed", "must be above 0, or the mob never moves; one that shall not move is mIsImmobile");
         for (u32 core = 1; core <= mob.mCoreCapacity; ++core)
-            Use("mCoreCapacity", NameKind::Bone, NameRole::UsesOfModel, KZFormat("l_core_%02u", core));
+            AddName("mCoreCapacity", NameKind::Bone, NameRole::UsesOfModel, KZFormat("l_core_%02u", core));
     }
 
     void Check(const PowerCoreDescription& core) {
@@ -33,10 +33,9 @@ public:
         const auto getName = [&](int upgrade) {
             return KZFormat("%s, upgrade %d", tower.mTowerTypeName.GetUtf8Ptr(), upgrade);
         };
-        mAsset->mReferences.push_back(
-            {getName(tower.mUpgrade).GetUtf8Ptr(), "", NameKind::TowerLevel, NameRole::Defines});
+        AddName("mTowerTypeName", NameKind::TowerLevel, NameRole::Defines, getName(tower.mUpgrade));
         if (tower.mUpgrade > 0)
-            Use("mUpgrade", NameKind::TowerLevel, NameRole::Uses, getName(tower.mUpgrade - 1));
+            AddName("mUpgrade", NameKind::TowerLevel, NameRole::Uses, getName(tower.mUpgrade - 1));
     }
 
 private:
@@ -50,7 +49,7 @@ private:
         mAsset->mWarnings.push_back(mSource.MakeError(GetPlace(member.c_str()), member + ": " + text));
     }
 
-    void Use(const std::string& member, NameKind kind, NameRole role, const KZString& name) {
+    void AddName(const std::string& member, NameKind kind, NameRole role, const KZString& name) {
         const std::string line = std::to_string(mSource.GetLine(GetPlace(member.c_str())));
         mAsset->mReferences.push_back({name.GetUtf8Ptr(), line + ": " + member, kind, role});
     }

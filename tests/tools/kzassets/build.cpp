@@ -261,16 +261,19 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
     }
 
     // A mod may use everything that the game has.
-    Write("../mod/Towers/big.tower.json", sources.at("Towers/gun.tower.json"));
+    Write("../mod/Towers/gun.tower.json", sources.at("Towers/gun.tower.json"));
     Write("../mod/first.script.json", sources.at("first.script.json"));
     testing::internal::CaptureStderr();
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("2 assets packed"));
     Write("../mod/horn.WAV", "");
+    Write("../mod/other.mission.json", sources.at("first.mission.json"));
     testing::internal::CaptureStderr();
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
-    EXPECT_THAT(testing::internal::GetCapturedStderr(),
-                HasSubstr("horn.WAV: the game does not play this file"));
+    EXPECT_THAT(
+        testing::internal::GetCapturedStderr(),
+        testing::AllOf(HasSubstr("horn.WAV: the game does not play this file"),
+                       HasSubstr("other.mission.json:1: mName: \"first\" is the name of first.mission")));
 
     Write("mine.sounds", sources.at("vorlune2_patch.sounds"));
     EXPECT_EQ(Run(), 0);
