@@ -309,6 +309,7 @@ TEST_F(DirectGame, IsFoundOnTheLocalNetworkByARepeatedSearch) {
         co_await Pick("HudPause", "$PAUSE_EXIT_TO_MAIN_MENU");
         EXPECT_EQ(gTowerSystem->GetTowers().size(), 2u);
         co_await UntilText("The match ends for your rival too");
+        co_await CheckScreen("leave");
         co_await Pick("MessageBox", "$YES");
         co_await ExpectWorkingMenu();
     };

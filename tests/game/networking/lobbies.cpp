@@ -59,9 +59,11 @@ protected:
         co_await UntilText("Same to you");
     }
 
-    GameScript Invite() {
+    static GameScript LookForFriends() {
         gpGameUI->OpenMainMenu(true);
         co_await Pick("MainMenu", "$MP_MENU_FRIEND");
+    }
+    GameScript Invite() {
         co_await UntilText("Invite");
         co_await CheckScreen("friends");
         co_await mMachines.Meet();
@@ -169,6 +171,7 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
     SKIP_WITHOUT_OWN_NETWORK();
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
+            co_await LookForFriends();
             co_await Invite();
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();
@@ -238,6 +241,19 @@ TEST_F(Lobbies, PassInvitationsThroughAServerAndEndWithIt) {
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
             co_await ReachServer();
+            // A lobby that had to be opened on this machine moves to the server once that answers.
+            if (index == 0) {
+                kill(mMachines.GetProcessId(2), SIGSTOP);
+                co_await LookForFriends();
+                co_await Soon("a lobby on this machine", [] { return GetNumLobbyMembers() == 1; });
+                const u64 id = KZGetCurrentLobby()->GetLobbyId();
+                kill(mMachines.GetProcessId(2), SIGCONT);
+                co_await Soon("a lobby on the server",
+                              [=] { return KZGetCurrentLobby()->GetLobbyId() != id; });
+            }
+            co_await mMachines.Meet();
+            if (index == 1)
+                co_await LookForFriends();
             co_await Invite();
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();
