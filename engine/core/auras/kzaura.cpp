@@ -29,6 +29,10 @@ constexpr f32 cDamageOverTimeStacks = 20.0f; // the assumed average for an aura 
 constexpr u32 cMaxTriggerDepth = 16;
 constexpr u32 cMaxTriggerRuns = 4096;
 
+// Each member of a crowd may apply an aura to all others, which takes seconds if a thousand stand in one place. Objects
+// that keep their distance are never as many within the radius of such an aura.
+constexpr u32 cMostOthers = 128;
+
 struct TriggerChain {
     u32 mDepth = 0;
     u32 mRuns = 0;
@@ -358,9 +362,9 @@ void KZAura::ExecuteTrigger(const KZAuraTriggerEffectDescription& trigger,
                     gpRandom->NextRange(0, static_cast<i32>(targets.size()) - 1))]);
             break;
         case KZAuraTriggerType::AddStacksToOthers:
-            for (const RuntimeHandle target : targets)
-                if (target != mTarget)
-                    sendStacks(target);
+            for (u32 i = 0; i < std::min<size_t>(targets.size(), cMostOthers); ++i)
+                if (targets[i] != mTarget)
+                    sendStacks(targets[i]);
             break;
     }
 }

@@ -20,7 +20,7 @@ namespace {
 
 constexpr u32 cInstancesPerSlice = 64;
 constexpr u32 cMostStepsPerFrame = 8;
-constexpr u32 cMostInstances = 10000; // that can be started with PlayEffect
+constexpr u32 cMostInstances = 10000; // Nobody would notice one more.
 constexpr u32 cGustCells[] = {32, 32, 4};
 
 // During a rest, an effect and a camera together should come no closer than the margin. A camera that has moved or
@@ -146,15 +146,17 @@ KZParticleEffectInstance* KZParticleSystem::CreateInstance(KZParticleEffectData*
 
 bool KZParticleSystem::WouldGoUnseen(const KZParticleEffectData& effect, const KZVector3& position,
                                      f32 distance) const {
-    return effect.mStopTime > 0.0 && effect.mSpawningTime + effect.mLongestLife <= cLongestBriefEffect &&
-           mWind == KZVector3::cZero && !IsNearView({position, distance + effect.mReach});
+    if (effect.mStopTime <= 0.0 || effect.mSpawningTime + effect.mLongestLife > cLongestBriefEffect)
+        return false;
+    return GetInstanceCount() >= cMostInstances ||
+           (mWind == KZVector3::cZero && !IsNearView({position, distance + effect.mReach}));
 }
 
 void KZParticleSystem::PlayEffect(KZParticleEffectData* effect, const KZVector3& position, f32 scale,
                                   const KZVector3& up) {
     if (!KZ_ASSERT(effect, "Can't play an effect with a null effect data pointer!"))
         return;
-    if (GetInstanceCount() >= cMostInstances) // Nobody would notice one more.
+    if (GetInstanceCount() >= cMostInstances)
         return;
     KZParticleEffectInstance* instance = CreateInstance(effect, false);
     if (!KZ_ASSERT(instance, "Failed to create a particle effect instance!"))

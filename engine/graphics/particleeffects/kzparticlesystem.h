@@ -39,8 +39,8 @@ public:
     // Appends the names of the loaded effects, and returns false while some are still loading.
     bool GetEffectNames(KZArray<KZString>* names) const;
 
-    // Returns true for a brief effect that would be over before a camera comes near, were it played within the
-    // distance of the position. There is no need to play it.
+    // Returns true for a brief effect that nobody would notice, were it played within the distance of the position: it
+    // would be over before a camera comes near, or thousands of others are playing. There is no need to play it.
     bool WouldGoUnseen(const KZParticleEffectData& effect, const KZVector3& position, f32 distance) const;
     // Plays an effect that removes itself when it has finished.
     void PlayEffect(KZParticleEffectData* effect, const KZVector3& position, f32 scale = 1.0f,

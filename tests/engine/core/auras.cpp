@@ -162,6 +162,32 @@ TEST_F(Auras, TriggersActOnTicksAndOnTheSurroundings) {
     Run({{"burn.aura", &burn}, {"blast.aura", &blast}}, test, makeCreatures);
 }
 
+// Otherwise a thousand forged mobs that heal each other would stop a client for many seconds.
+TEST_F(Auras, SpreadToAFewHundredOthersAtMost) {
+    KZAuraDescription mended, mending;
+    mended.mOnAuraStack = {Trigger(KZAuraTriggerType::ApplyDamage, 1.0f)};
+    mending.mRadius = 100.0f;
+    mending.mOnAuraStack = {Trigger(KZAuraTriggerType::AddStacksToOthers, 1.0f, "mended.aura")};
+    KZArray<Creature*> crowd(1000);
+    const auto makeCrowd = [&] {
+        for (Creature*& creature : crowd)
+            creature = KZCreate<Creature>();
+        gpObjectManager->UpdateGameObjects(0.0f);
+        gpAuraSystem->QueueAsyncUpdate();
+    };
+    const auto test = [&] {
+        gRenderBufferIndex ^= 1; // as the end of a frame does
+        Apply(*crowd[0], "mending.aura", 1.0f);
+        const auto reached =
+            std::ranges::count_if(crowd, [](const Creature* creature) { return creature->mDamage > 0.0f; });
+        EXPECT_GT(reached, 100);
+        EXPECT_LT(reached, 300);
+        for (Creature* creature : crowd)
+            gpObjectManager->AddToDeleteList(creature);
+    };
+    Run({{"mended.aura", &mended}, {"mending.aura", &mending}}, test, makeCrowd);
+}
+
 TEST_F(Auras, TriggersThatSetEachOtherOffEnd) {
     KZAuraDescription ping, pong;
     ping.mOnAuraStack = {Trigger(KZAuraTriggerType::AddStacks, 1.0f, "pong.aura"),
