@@ -12,8 +12,10 @@
 #include "game/core/powercores/powercore.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
 #include "game/core/world/gamesession.h"
 #include "game/core/world/gameworld.h"
+#include "game/ui/hud/hudtowerpanels.h"
 
 #include <algorithm>
 
@@ -56,11 +58,17 @@ bool IsUpgradeOffered(const KZMessageData_TowerSpawn& request, const BuildableBl
 } // namespace
 
 bool IsOfferedToClient(const KZMessage& message) {
+    const MissionSystem* mission = GetSessionMissionSystem();
+    if (message.mType == RequestTowerSell)
+        return mission && IsSellingAllowed(*mission);
+    if (message.mType == RequestFireSpecialWeapon) {
+        const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+        return !weapon || weapon->CanBeCharged();
+    }
     const auto* request = KZRead<RequestTowerSpawn, RequestTowerUpgrade>(&message);
     if (!request)
         return true;
     const GameWorld* world = GetSessionWorld();
-    const MissionSystem* mission = GetSessionMissionSystem();
     const BuildableBlock* pad = world ? world->FindBuildableBlockAt(request->mBuildPos) : nullptr;
     if (!pad || !mission)
         return false;

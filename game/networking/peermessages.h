@@ -5,7 +5,7 @@
 
 #include "engine/messages/kzmessage.h"
 
-// On the host: returns false for a tower that the client's screens would not offer.
+// On the host: returns false for a request that the client's screens would not offer.
 bool IsOfferedToClient(const KZMessage& message);
 // On a client: returns false if the host reports something that has already happened, or that is about nothing.
 bool IsNews(const KZMessage& message);

@@ -166,6 +166,12 @@ bool SpecialWeapon::CanFire() const {
                                                       mDescription->mAllowRetargetingWhileFiring);
 }
 
+// The other machine's time may run ahead of this one's by a frame or two.
+bool SpecialWeapon::CanBeCharged() const {
+    return mState == SpecialWeaponState::Firing || !mDescription ||
+           mTimeToCharge >= 0.5f * mDescription->mChargeTime;
+}
+
 bool SpecialWeapon::CastGroundRay(const KZVector3& target) {
     GameWorld* world = mGameWorld ? mGameWorld.Get() : GetSessionWorld();
     if (!world || !mDescription)
@@ -288,6 +294,7 @@ void SpecialWeapon::FixedUpdate(f32 deltaTime) {
         return;
     const f32 previousStateTime = std::exchange(mStateTime, mStateTime + deltaTime);
     mRetryLock = std::max(mRetryLock - deltaTime, 0.0f);
+    mTimeToCharge = mState <= SpecialWeaponState::Charging ? mTimeToCharge + deltaTime : 0.0f;
 
     if (mState == SpecialWeaponState::Charging) {
         if (previousStateTime < cEventDelay && mStateTime >= cEventDelay) {

@@ -38,6 +38,8 @@ public:
     SpecialWeaponState GetState() const { return mState; }
     // Returns false while the weapon cools down, and while it fires unless it may change its target then.
     bool CanFire() const;
+    // Returns false if the weapon has cooled down so recently that no player can have charged it since.
+    bool CanBeCharged() const;
     void SetState(SpecialWeaponState state);
     bool HasFired() const { return mHasFired; }
     // The flag is false only while the weapon fires. The fraction runs from 0 to 1.
@@ -70,7 +72,8 @@ private:
 
     SpecialWeaponState mState = SpecialWeaponState::Ready;
     f32 mStateTime = 0.0f;
-    f32 mRetryLock = 0.0f; // Seconds for which a held input is ignored after a refused aim.
+    f32 mTimeToCharge = 0.0f; // Seconds since the weapon has cooled down.
+    f32 mRetryLock = 0.0f;    // Seconds for which a held input is ignored after a refused aim.
     f64 mCoolDownTime = 0.0;
     f64 mCoolDownRemaining = 0.0;
     f64 mChargeRemaining = 0.0; // Negative once the request has been sent.

@@ -96,6 +96,12 @@ const TowerDescription* GetTowerOn(const BuildableBlock* pad) {
 
 } // namespace
 
+bool IsSellingAllowed(const MissionSystem& mission) {
+    const LoadoutDescription* mode =
+        mission.mGameType.IsEmpty() ? nullptr : gpGameUI->FindLoadoutDescription(mission.mGameType);
+    return !mode || !(static_cast<u32>(mode->mFlags) & static_cast<u32>(LoadoutFlags::NoSelling));
+}
+
 // The behaviour that all three panels share.
 
 void HudPurchasePanel::RegisterCallbacks(const KZSceneParams& params) {
@@ -164,10 +170,7 @@ BuildableBlock* HudTowerPanel::GetPad() const {
 }
 
 bool HudTowerPanel::IsSellingAllowed() const {
-    const LoadoutDescription* loadout = mMissionSystem && !mMissionSystem->mGameType.IsEmpty()
-                                            ? gpGameUI->FindLoadoutDescription(mMissionSystem->mGameType)
-                                            : nullptr;
-    return !loadout || (static_cast<u32>(loadout->mFlags) & static_cast<u32>(LoadoutFlags::NoSelling)) == 0;
+    return !mMissionSystem || ::IsSellingAllowed(*mMissionSystem);
 }
 
 KZArray<f32> HudTowerPanel::GetTowerFigures(const KZString& towerType, i32 upgrade) const {

@@ -8,6 +8,9 @@
 class BuildableBlock;
 class MissionSystem;
 
+// Returns false if the mission is played in a mode that forbids selling.
+bool IsSellingAllowed(const MissionSystem& mission);
+
 class HudPurchasePanel : public PlayerPanel {
 public:
     void SetResources(f32 resources) const { Invoke("SetResources", resources); }

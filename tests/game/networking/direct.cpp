@@ -5,6 +5,7 @@
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "game/core/descriptions/missiondescription.h"
+#include "game/core/missions/missionsystem.h"
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/progress/scoresystem.h"
 #include "game/core/towers/towersystem.h"
@@ -72,8 +73,15 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
                 return reticles.Get(2)->GetPosition().x * (index == 0 ? 1.0f : -1.0f) > 300.0f;
             });
             mMachines.SetReport("playing");
+            KZString& mode = GetSessionMissionSystem()->mGameType;
+            const KZString usualMode = std::exchange(mode, index == 0 ? KZString("steadfast") : mode);
+            const MessageListener sales({MessageType::TowerSell}, [](const KZMessage*) {
+                ADD_FAILURE() << "The mode forbids selling.";
+            });
+            co_await mMachines.Meet();
 
             if (index == 1) {
+                TryAction({.mKind = PlanAction::Kind::Sell, .mPlayerId = 2, .mPlace = {510.0f, 210.0f}});
                 co_await ForgeTheHostsMessages();
                 const KZSafePtr<PowerCore> oldCore = gPowerCoreSystem->GetCores()[0];
                 KZGetNetworkGame()->RequestRefresh();
@@ -81,6 +89,7 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
                               [&] { return !oldCore && gPowerCoreSystem->CountCoresInPlay(~0u) == 24; });
             }
             co_await mMachines.Meet();
+            mode = usualMode;
             EXPECT_EQ(gTowerSystem->GetTowers().size(), 2u);
             EXPECT_EQ(gpGameUI->GetMissionSummary(), nullptr);
 

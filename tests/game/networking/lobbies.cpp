@@ -3,6 +3,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/online/kzlobbies.h"
+#include "game/core/descriptions/specialweapondescription.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
 #include "game/gameplaymode/gameplayview.h"
@@ -180,10 +181,20 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
             const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
             co_await Soon("the special weapon",
                           [&] { return weapon->GetState() == SpecialWeaponState::Ready; });
+            const PlanAction shot = {
+                .mKind = PlanAction::Kind::SpecialWeapon, .mPlayerId = 2, .mPlace = {600.0f, 0.0f}};
+            f32& chargeTime = weapon->GetDescription()->mChargeTime;
+            const f32 usualChargeTime = std::exchange(chargeTime, index == 0 ? 1e6f : chargeTime);
             co_await mMachines.Meet();
             if (index == 1)
-                TryAction(
-                    {.mKind = PlanAction::Kind::SpecialWeapon, .mPlayerId = 2, .mPlace = {600.0f, 0.0f}});
+                TryAction(shot);
+            co_await Frames(20);
+            co_await mMachines.Meet();
+            EXPECT_FALSE(weapon->HasFired()) << "without having been charged";
+            chargeTime = usualChargeTime;
+            co_await mMachines.Meet();
+            if (index == 1)
+                TryAction(shot);
             co_await Soon("the client's shot",
                           [&] { return weapon->GetState() >= SpecialWeaponState::Firing; });
             u32 numFurtherShots = 0;
