@@ -76,13 +76,14 @@ bool PlayOnce(const Options& options, const RandomStyle& style, u32 numFrames, M
 
     Tally tally;
     u32 frame = 0, framesAlone = 0;
+    bool hasQuit = true; // unless the frames come to an end first
     const auto onFrame = [&] {
         alarm(cHangSeconds);
         if (style.mHasRival)
             machines.KeepPace(frame);
-        if (style.mHasRival && machines.HasOtherEnded() && ++framesAlone == cFramesAlone)
-            return false;
-        return frame++ < numFrames && !sHasFailed;
+        const bool isLeft = style.mHasRival && machines.HasOtherEnded() && ++framesAlone == cFramesAlone;
+        hasQuit = !isLeft && frame++ < numFrames && !sHasFailed;
+        return hasQuit;
     };
     const GameOptions game = {style.mSeed, options.mGameArguments, !style.mIsRepeatable};
     const int status = RunGame(game, [&] {
@@ -91,6 +92,8 @@ bool PlayOnce(const Options& options, const RandomStyle& style, u32 numFrames, M
         gpLog->AddListener("randomplay", &OnWarning, KZLogLevel::Warning);
         return PlayAtRandom(style, &tally, onFrame);
     });
+    if (hasQuit)
+        ++tally["actions quit"];
     std::string report;
     for (const auto& [name, count] : tally)
         report += name + " " + std::to_string(count) + "\n";

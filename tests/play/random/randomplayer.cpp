@@ -403,8 +403,7 @@ GameScript PlayAtRandom(RandomStyle style, Tally* tally, std::function<bool()> o
         script.Step();
         co_await Frames(1);
     }
-    if (gpGameManager->IsQuitRequested())
-        ++(*tally)["actions quit"];
-    if (IsPlaying())
+    // After a quit, it depends on the threads whether the game still comes to this line.
+    if (!gpGameManager->IsQuitRequested() && IsPlaying())
         (*tally)["digest state"] = static_cast<u32>(std::hash<std::string>()(DescribeGameState()));
 }
