@@ -18,6 +18,25 @@
 
 using enum BoostTowerState;
 
+namespace {
+
+// Returns null, after a log line, for a description without a block that can be built on.
+BuildableBlock* CreateTopPad(const BoostTowerDescription& boostTower) {
+    KZAssetReference<KZSerializedDataAsset> asset;
+    asset.Find(boostTower.mBlockAssetName);
+    const auto* description = GetRecord<BlockDescription>(asset.Get());
+    Block* block = description ? gBlockContent->CreateBlock(description->mId) : nullptr;
+    if (auto* pad = dynamic_cast<BuildableBlock*>(block))
+        return pad;
+    gpObjectManager->AddToDeleteList(block);
+    KZLogPrintf(KZLogCategory::TowerSystem, KZLogLevel::Error,
+                "The boost tower \"%s\" needs a block to build on, and \"%s\" is none.",
+                boostTower.mTowerTypeName.GetUtf8Ptr(), boostTower.mBlockAssetName.GetUtf8Ptr());
+    return nullptr;
+}
+
+} // namespace
+
 BoostTower::BoostTower() {
     GetAuraPropertyBag().mTargetMask = KZAuraFlags::Towers;
 }
@@ -26,10 +45,15 @@ BoostTower::~BoostTower() {
     BoostTower::Reset();
 }
 
+bool BoostTower::IsComplete(const BoostTowerDescription& description) {
+    BuildableBlock* pad = CreateTopPad(description);
+    gpObjectManager->AddToDeleteList(pad);
+    return pad != nullptr;
+}
+
 bool BoostTower::Initialize(BoostTowerDescription* description) {
-    if (!SetDescription(description))
+    if (!SetDescription(description) || !CreateBoostBlock())
         return false;
-    CreateBoostBlock();
     if (gItemSystem)
         gItemSystem->ApplyItemsToBoostTower(this);
     return true;
@@ -44,21 +68,14 @@ bool BoostTower::SetDescription(BoostTowerDescription* description) {
     return true;
 }
 
-void BoostTower::CreateBoostBlock() {
-    KZAssetReference<KZSerializedDataAsset> asset;
-    asset.Find(mBoostTowerDescription->mBlockAssetName);
-    const auto* description = asset ? dynamic_cast<BlockDescription*>(asset->GetObject()) : nullptr;
-    if (!description)
-        return;
-    Block* block = gBlockContent->CreateBlock(description->mId);
-    mBoostBlock = dynamic_cast<BuildableBlock*>(block);
-    if (!KZ_ASSERT(mBoostBlock, "Failed to create a block from id: %d!", description->mId)) {
-        gpObjectManager->AddToDeleteList(block);
-        return;
-    }
+bool BoostTower::CreateBoostBlock() {
+    mBoostBlock = CreateTopPad(*mBoostTowerDescription);
+    if (!mBoostBlock)
+        return false;
     mBoostBlock->SetAttachedBoostTower(this);
     mBoostBlock->AttachToParent(this);
     ShowBoostBlock(false);
+    return true;
 }
 
 void BoostTower::ShowBoostBlock(bool show) {

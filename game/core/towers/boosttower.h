@@ -21,6 +21,8 @@ public:
     BoostTower();
     ~BoostTower() override;
 
+    // Whether the description's block can be created and built on. If not, the log says so.
+    static bool IsComplete(const BoostTowerDescription& description);
     using KZGameObject3D::Initialize;
     bool Initialize(BoostTowerDescription* description);
     BoostTowerDescription* GetBoostTowerDescription() const { return mBoostTowerDescription; }
@@ -54,7 +56,7 @@ public:
 
 private:
     bool SetDescription(BoostTowerDescription* description);
-    void CreateBoostBlock();
+    bool CreateBoostBlock();
     void ShowBoostBlock(bool show);
     void SetState(BoostTowerState state);
     void Remove();

@@ -30,28 +30,34 @@ Tower::Tower() {
 
 Tower::~Tower() = default;
 
+bool Tower::IsComplete(const TowerDescription& description) {
+    KZAssetReference<KZSerializedDataAsset> asset;
+    const bool hasModel = FindModelDescription(description.mModelAssetName, &asset);
+    const bool hasWeapon = std::ranges::any_of(
+        description.mControllerDescriptions,
+        [](const TowerControllerDescription* weapon) { return weapon && weapon->GetComponentClassType(); });
+    if (!hasModel)
+        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load MID asset ( %s, %d ).\n",
+                    description.mModelAssetName.GetUtf8Ptr(), description.mUpgrade);
+    else if (!hasWeapon)
+        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to create tower controllers ( %s, %d ).\n",
+                    description.mTowerTypeName.GetUtf8Ptr(), description.mUpgrade);
+    return hasModel && hasWeapon;
+}
+
 bool Tower::Initialize(TowerDescription* description, bool isRestoring) {
     if (!CanTakeDescription(description, mTowerDescription, cLog, "Tower",
-                            "Initialize Tower called with NULL towerDescription."))
+                            "Initialize Tower called with NULL towerDescription.") ||
+        !IsComplete(*description))
         return false;
     mTowerDescription = description;
-    const char* name = description->mTowerTypeName.GetUtf8Ptr();
-    if (!CreateModel()) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to load MID asset ( %s, %d ).\n",
-                    description->mModelAssetName.GetUtf8Ptr(), description->mUpgrade);
-        return false;
-    }
-
+    CreateModel();
     StartLoad();
     mRandom.Seed(gpRandom->Next());
     DrawIdleLockOnTime();
     GetAuraPropertyBag().SetBaseValue(KZAuraProperty::Suppression, 0.0f);
     StackAurasOnSelf(*this, description->mDefaultAuras);
-    if (CreateControllers() == 0) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "Failed to create tower controllers ( %s, %d ).\n", name,
-                    description->mUpgrade);
-        return false;
-    }
+    CreateControllers();
     ComputeAimLimits();
     CreateBeam();
     if (gItemSystem)
@@ -62,16 +68,15 @@ bool Tower::Initialize(TowerDescription* description, bool isRestoring) {
         for (const TowerController* controller : mControllers)
             damagePerSecond += controller->GetDamagePerSecond();
         KZLogPrintf(cLog, KZLogLevel::Info, "Tower %s level %d created; weapon damage per second = %.2f\n",
-                    name, description->mUpgrade, static_cast<f64>(damagePerSecond));
+                    description->mTowerTypeName.GetUtf8Ptr(), description->mUpgrade,
+                    static_cast<f64>(damagePerSecond));
     }
     return true;
 }
 
-bool Tower::CreateModel() {
+void Tower::CreateModel() {
     const TowerDescription& description = *mTowerDescription;
     const KZModelInstanceDescription* model = FindModelDescription(description.mModelAssetName, &mModelAsset);
-    if (!model)
-        return false;
     SetVisible(false);
     mDrawable = KZCreate<KZGrannyDrawable>();
     mDrawable->SetModelInstanceDescription(model, this);
@@ -94,7 +99,6 @@ bool Tower::CreateModel() {
     for (const KZString& name : description.mFirePointNodeNameArray)
         if (const i32 bone = mDrawable->FindBone(name); bone >= 0)
             mFirePointBones.push_back(bone);
-    return true;
 }
 
 // A model's second material list, where it has one, holds the second player's colours.
@@ -116,9 +120,7 @@ void Tower::CreateBeam() {
             mTracers.emplace_back().mBone = bone;
 }
 
-u32 Tower::CreateControllers() {
-    if (!KZ_ASSERT(mTowerDescription, "CreateControllers() called on tower with no tower description."))
-        return 0;
+void Tower::CreateControllers() {
     for (TowerControllerDescription* weapon : mTowerDescription->mControllerDescriptions) {
         auto* controller = weapon ? AddComponent<TowerController>(weapon->GetComponentClassType()) : nullptr;
         if (controller && controller->Initialize(weapon, this))
@@ -126,7 +128,6 @@ u32 Tower::CreateControllers() {
         else if (controller)
             controller->SetEnabled(false);
     }
-    return static_cast<u32>(mControllers.size());
 }
 
 void Tower::Reset() {

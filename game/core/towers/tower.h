@@ -35,6 +35,8 @@ public:
     Tower();
     ~Tower() override;
 
+    // Whether the description has what a tower needs. If not, the log says what is missing.
+    static bool IsComplete(const TowerDescription& description);
     using KZGameObject3D::Initialize;
     bool Initialize(TowerDescription* description, bool isRestoring = false);
     TowerDescription* GetTowerDescription() const { return mTowerDescription; }
@@ -129,10 +131,10 @@ public:
 
 private:
     // Defined in tower.cpp.
-    bool CreateModel();
+    void CreateModel();
     void ShowOwnersColors();
     void CreateBeam();
-    u32 CreateControllers();
+    void CreateControllers();
     void EnableControllers(bool enabled);
     void SetState(TowerState state);
     void OnDeployed();

@@ -77,6 +77,13 @@ TowerSystem::~TowerSystem() {
 
 // Creation.
 
+bool TowerSystem::CanCreateTower(const KZString& name, u16 level) const {
+    if (const TowerDescription* description = GetTowerDescription(name, level))
+        return Tower::IsComplete(*description);
+    const BoostTowerDescription* boost = GetBoostTowerDescription(name);
+    return boost && BoostTower::IsComplete(*boost);
+}
+
 bool TowerSystem::CreateTower(const KZString& name, u16 level, u32 playerId, Tower** tower,
                               BoostTower** boostTower) {
     KZGameObject* created = nullptr;

@@ -49,6 +49,8 @@ public:
     bool AddDescription(KZSerializable* description, const KZString& assetName);
 
     // Creation. A name may be that of a tower or of a boost tower. Out pointers may be null.
+    // Ask before somebody pays: a mod's tower may lack its model. The log then names what is missing.
+    bool CanCreateTower(const KZString& name, u16 level) const;
     bool CreateTower(const KZString& name, u16 level, u32 playerId, Tower** tower, BoostTower** boostTower);
     bool PlaceTowerOnBlock(const KZString& name, u16 level, u32 playerId, BuildableBlock* pad,
                            Tower** tower = nullptr, BoostTower** boostTower = nullptr);

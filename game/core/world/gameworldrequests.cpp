@@ -57,6 +57,12 @@ bool Charge(u32 playerId, f32 price) {
     return true;
 }
 
+// A tower that cannot be created must not cost anything.
+bool ChargeForTower(const KZMessageData_TowerSpawn& request, f32 price) {
+    return gTowerSystem->CanCreateTower(request.mTowerName, static_cast<u16>(request.mLevel)) &&
+           Charge(request.mPlayerId, price);
+}
+
 // Returns -1 for an aura that the tower does not offer. Of two entries with one name, the later counts.
 f32 GetAuraPrice(const BoostTower& boostTower, const KZString& auraName) {
     f32 price = -1.0f;
@@ -146,7 +152,7 @@ void GameWorld::HandleRequestTowerSpawn(KZMessage* message) {
     const auto* boostTower = gTowerSystem->GetBoostTowerDescription(request->mTowerName);
     if (boostTower && pad->GetAttachedBoostTower())
         return WarnAboutTower("Tower spawn attempted of a boost tower on another", *request);
-    if ((tower || boostTower) && Charge(request->mPlayerId, tower ? GetTotalPrice(tower) : boostTower->mCost))
+    if ((tower || boostTower) && ChargeForTower(*request, tower ? GetTotalPrice(tower) : boostTower->mCost))
         KZPost<MessageType::TowerSpawn>(GetHandle(), cSubscribers, CopyRequest(*request));
 }
 
@@ -172,8 +178,8 @@ void GameWorld::HandleRequestTowerUpgrade(KZMessage* message) {
     if (!next || next == tower->GetTowerDescription() || tower->IsRetracting())
         return;
     // A request that skips levels pays for them too, or selling the tower would make a profit.
-    if (Charge(request->mPlayerId,
-               std::max(next->mCost, GetTotalPrice(next) - GetTotalPrice(tower->GetTowerDescription()))))
+    if (ChargeForTower(*request, std::max(next->mCost,
+                                          GetTotalPrice(next) - GetTotalPrice(tower->GetTowerDescription()))))
         KZPost<MessageType::TowerUpgrade>(GetHandle(), cSubscribers, CopyRequest(*request));
 }
 

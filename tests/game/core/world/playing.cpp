@@ -195,6 +195,32 @@ TEST(Requests, ABoostTowerBringsAPadAndIsRefundedOnlyWhenItGoes) {
     });
 }
 
+TEST(Requests, WhatCannotBeCreatedCostsNothing) {
+    Play([]() -> GameScript {
+        co_await StartLandfall();
+        BuildableBlock* pad = GetSessionWorld()->mBuildableBlocks[0];
+        Ask(pad, "gun");
+        co_await Becomes(pad, BuildState::Occupied);
+        const Tower* gun = pad->GetOccupantTower();
+        BuildableBlock* freePad = GetSessionWorld()->mBuildableBlocks[1];
+        gTowerSystem->GetTowerDescription("gun", 1)->mModelAssetName = "Towers/lost.mid";
+        gTowerSystem->GetTowerDescription("laser", 0)->mModelAssetName = "Towers/lost.mid";
+        for (TowerControllerDescription* weapon :
+             std::exchange(gTowerSystem->GetTowerDescription("cannon", 0)->mControllerDescriptions, {}))
+            DestroySerializableObject(weapon);
+
+        EXPECT_EQ(Ask<RequestTowerUpgrade>(pad, "gun", 1), 0);
+        EXPECT_FALSE(gun->IsRetracting());
+        EXPECT_EQ(Ask(freePad, "laser"), 0);
+        EXPECT_EQ(Ask(freePad, "cannon"), 0);
+        for (const char* block : {"Blocks/lost.block", "Blocks/gate.block"}) {
+            gTowerSystem->GetBoostTowerDescription("boost")->mBlockAssetName = block;
+            EXPECT_EQ(Ask(freePad, "boost"), 0) << block;
+        }
+        EXPECT_TRUE(freePad->CanBuild());
+    });
+}
+
 TEST(Spawns, MobsEnterAtEntriesAndCoresFillFreeSlots) {
     Play([]() -> GameScript {
         co_await StartLandfall();
