@@ -175,7 +175,7 @@ void KZLobby::HandleEvent(const LobbyMessage& event) {
                 mInvitableUsers.push_back(ToFriend(user));
             return;
         case Kind::Invite:
-            mInvitation = {event.GetLobby().id, ToFriend(event.user).mName};
+            mInvitation = {event.GetLobby().id, ToFriend(event.user)};
             return;
         default:
             return;

@@ -28,7 +28,7 @@ constexpr const char* cLobbyOwnerStateKey = "lobbyOwnerState";
 
 struct KZLobbyInvitation {
     u64 mLobbyId = 0;
-    KZString mSenderName;
+    KZOnlineFriend mSender;
 };
 
 class KZLobby : public KZSafePtrType {

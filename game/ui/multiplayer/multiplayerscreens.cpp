@@ -3,7 +3,6 @@
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
-#include "engine/online/kzlobbies.h"
 #include "game/ui/gameui.h"
 #include "game/ui/multiplayer/missionwish.h"
 #include "game/ui/uitext.h"
@@ -13,6 +12,8 @@ namespace {
 using Status = KZNetworkGame::Status;
 
 constexpr i32 cAcceptButton = 0;
+// How long a friend who has been invited too may take to move to this player's lobby.
+constexpr f32 cMoveSeconds = 3.0f;
 
 void SetMissionWish(const KZString& campaignId, const KZString& chapterId, const KZString& missionId) {
     gpCommandLineArgs->SetValue(KZOption::MpCampaignId, campaignId);
@@ -108,7 +109,9 @@ void MultiplayerJoinQueue::OnPressedInvite(i32 index, const KZString& campaignId
         return;
     SetMissionWish(campaignId, chapterId, missionId);
     PublishMissionWish("");
-    lobby->Invite(mShownFriends[static_cast<u32>(index)]);
+    const u64 friendId = mShownFriends[static_cast<u32>(index)];
+    mInvitedFriends.insert(friendId);
+    lobby->Invite(friendId);
 }
 
 // The queue goes on behind the other menus, but nobody is kept waiting for a player who has turned away.
@@ -118,7 +121,7 @@ void MultiplayerJoinQueue::GoBack() {
     gpGameUI->OpenMainMenu(true);
 }
 
-void MultiplayerJoinQueue::OnNotify(f32 /*deltaTime*/) {
+void MultiplayerJoinQueue::OnNotify(f32 deltaTime) {
     const KZNetworkGame* game = KZGetNetworkGame();
     if (!IsActive() || !game)
         return;
@@ -131,6 +134,8 @@ void MultiplayerJoinQueue::OnNotify(f32 /*deltaTime*/) {
         Invoke("SetStatus", status);
     if (mIsWithFriend)
         UpdateFriends();
+    if (KZLobby* lobby = KZGetCurrentLobby(); lobby && mIsWithFriend && !IsMultiplayerGame())
+        UpdateInvitation(lobby, deltaTime);
 }
 
 void MultiplayerJoinQueue::UpdateFriends() {
@@ -143,20 +148,38 @@ void MultiplayerJoinQueue::UpdateFriends() {
         std::ranges::transform(users, std::back_inserter(mShownFriends), &KZOnlineFriend::mUserId);
         Invoke("SetFriends", KZToFlashArray(users, [](const KZOnlineFriend& user) { return user.mName; }));
     }
-    const std::optional<KZLobbyInvitation> invitation = lobby->TakeInvitation();
-    if (!invitation || mInvitingLobby != 0 || IsMultiplayerGame())
+}
+
+// Two friends who invite each other have both agreed. If each went to the other's lobby, both would find it gone. So only
+// the one whose lobby has the higher id moves.
+void MultiplayerJoinQueue::UpdateInvitation(KZLobby* lobby, f32 deltaTime) {
+    if (std::optional<KZLobbyInvitation> invitation = lobby->TakeInvitation(); invitation && !mIsAsking) {
+        mInvitation = std::move(invitation);
+        mInvitationAge = 0.0f;
+    }
+    if (!mInvitation)
         return;
-    mInvitingLobby = invitation->mLobbyId;
+    const bool isMutual = mInvitedFriends.contains(mInvitation->mSender.mUserId);
+    if (isMutual && mInvitation->mLobbyId < lobby->GetLobbyId())
+        return KZGetLobbies()->OnGameLobbyJoinRequested(std::exchange(mInvitation, std::nullopt)->mLobbyId);
+    if (mIsAsking)
+        return;
+    if (isMutual && (mInvitationAge += deltaTime) < cMoveSeconds)
+        return;
+    mIsAsking = true;
     gpGameUI->OpenMessageBox("$MP_INVITATION_TITLE",
                              SubstituteNameAndNumber(GetLocalizedName("MP_INVITATION_TEXT"),
-                                                     EscapeMarkup(invitation->mSenderName), 0.0f),
+                                                     EscapeMarkup(mInvitation->mSender.mName), 0.0f),
                              {"$ACCEPT", "$DECLINE"}, -1, GetHandle());
 }
 
 void MultiplayerJoinQueue::HandleMessage(KZMessage* message) {
     if (const i32* button = KZRead<MessageType::MessageBoxButtonPressed>(message)) {
-        if (const u64 lobbyId = std::exchange(mInvitingLobby, 0); *button == cAcceptButton)
-            KZGetLobbies()->OnGameLobbyJoinRequested(lobbyId);
+        const std::optional<KZLobbyInvitation> invitation = std::exchange(mInvitation, std::nullopt);
+        mIsAsking = false;
+        // Somebody may have come to this player's lobby in the meantime.
+        if (invitation && *button == cAcceptButton && !IsMultiplayerGame())
+            KZGetLobbies()->OnGameLobbyJoinRequested(invitation->mLobbyId);
     }
     if (!message->IsHandled())
         MenuScreen::HandleMessage(message);

@@ -2,6 +2,7 @@
 
 // The screens through which players find each other and talk.
 
+#include "engine/online/kzlobbies.h"
 #include "game/ui/menus/menuscreen.h"
 
 // Shows the lobby's chat over the game, and sends what the player types.
@@ -35,11 +36,15 @@ public:
 private:
     void GoBack() override;
     void UpdateFriends();
+    void UpdateInvitation(KZLobby* lobby, f32 deltaTime);
 
     bool mIsWithFriend = false;
     const char* mShownStatus = nullptr;
     KZArray<u64> mShownFriends;
-    u64 mInvitingLobby = 0; // while the player is being asked
+    KZSet<u64> mInvitedFriends;
+    std::optional<KZLobbyInvitation> mInvitation; // until the player has answered it
+    f32 mInvitationAge = 0.0f;
+    bool mIsAsking = false;
 
     KZ_CLASS(MultiplayerJoinQueue, VLUISceneScaleform)
 };

@@ -74,6 +74,13 @@ protected:
             co_await Pick("MessageBox", "$ACCEPT");
     }
 
+    // Both press the button before either can see the other's invitation.
+    GameScript InviteEachOther() {
+        co_await UntilText("Invite");
+        co_await mMachines.Meet();
+        RunInMovie("findScene('MultiplayerJoinQueue').Status.Friends.onSelect(0);");
+    }
+
     // A community's server behind a relay, which machines 0 and 1 are told to use.
     void StartServer(bool isNetworkBad) {
         mMachines.Start(2, [&] {
@@ -222,6 +229,21 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
     ExpectOneSurvivor();
 }
 
+TEST_F(Lobbies, BringTogetherFriendsWhoInviteEachOther) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            co_await LookForFriends();
+            co_await InviteEachOther();
+            co_await UntilText("Ready?");
+            EXPECT_EQ(GetNumLobbyMembers(), 2);
+            co_await mMachines.Meet();
+        });
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
 TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
     SKIP_WITHOUT_OWN_NETWORK();
     StartServer(true);
@@ -265,7 +287,7 @@ TEST_F(Lobbies, PassInvitationsThroughAServerAndEndWithIt) {
             co_await mMachines.Meet();
             if (index == 1)
                 co_await LookForFriends();
-            co_await Invite();
+            co_await InviteEachOther();
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();
             if (index == 0)
