@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string>* errors,
                       bool allowComments) {
@@ -32,13 +33,27 @@ bool JsonSource::Parse(const std::filesystem::path& path, std::string text, std:
 
     // The parser reports each mistake in two lines: "* Line 3, Column 5" and "  Missing ',' or '}'".
     std::istringstream lines(messages);
+    bool isFirst = true;
     for (std::string place, problem; std::getline(lines, place) && std::getline(lines, problem);) {
-        unsigned line = 0;
-        std::sscanf(place.c_str(), "* Line %u", &line);
-        errors->push_back(path.string() + ":" + std::to_string(line) + ": " +
-                          problem.substr(problem.find_first_not_of(' ')));
+        problem.erase(0, problem.find_first_not_of(' '));
+        // After another mistake the parser may take the rest of the text for a surplus.
+        if (!std::exchange(isFirst, false) && problem.starts_with("Extra"))
+            continue;
+        u32 line = 0, column = 0;
+        std::sscanf(place.c_str(), "* Line %u, Column %u", &line, &column);
+        if (problem.starts_with("Missing ','"))
+            line = GetLineBefore(line, column);
+        errors->push_back(path.string() + ":" + std::to_string(line) + ": " + problem);
     }
     return false;
+}
+
+// The parser notices a missing comma only at what follows, which is often in another line.
+u32 JsonSource::GetLineBefore(u32 line, u32 column) const {
+    size_t begin = 0;
+    for (u32 i = 1; i < line; ++i)
+        begin = mText.find('\n', begin) + 1;
+    return GetLine(static_cast<std::ptrdiff_t>(mText.find_last_not_of(" \t\r\n", begin + column - 2)));
 }
 
 u32 JsonSource::GetLine(std::ptrdiff_t offset) const {

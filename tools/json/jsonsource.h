@@ -29,6 +29,9 @@ public:
     }
 
 private:
+    // Returns the line of the last text before a place.
+    u32 GetLineBefore(u32 line, u32 column) const;
+
     std::filesystem::path mPath;
     std::string mText;
     Json::Value mRoot;

@@ -114,7 +114,11 @@ public:
         }
         if (!type->mFactory || type == KZSerializable::ClassType() ||
             !KZClassTypes::IsDerivedFrom(type->mTypeHash, declaredClass)) {
-            Fail(name.isNull() ? value : name, path, std::string("\"class\" must name a ") + declared->mName);
+            const bool isOutermost = declared == KZSerializable::ClassType();
+            Fail(name.isNull() ? value : name, path,
+                 std::string(name.isNull() ? "\"class\" is missing; it must name a "
+                                           : "\"class\" must name a ") +
+                     (isOutermost ? "kind of record, such as TowerDescription" : declared->mName));
             return nullptr;
         }
         KZTypedClass* object = CreateSerializableByTypeHash(type->mTypeHash);

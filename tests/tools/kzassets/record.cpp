@@ -80,7 +80,10 @@ TEST_F(RecordSources, MistakesAreToldByLineAndMember) {
         const char* error;
     } cases[] = {
         {"{\n\"class\": \"Towr\" }", ":2: there is no class Towr"},
-        {"{ \"mCost\": 1 }", ":1: \"class\" must name a KZSerializable"},
+        {"{ \"mCost\": 1 }",
+         ":1: \"class\" is missing; it must name a kind of record, such as TowerDescription"},
+        {"{ \"class\": \"TowerDescription\",\n\"mCost\": 1\n\n\"mUpgrade\": 1 }",
+         ":2: Missing ',' or '}' in object declaration"},
         {"[]", ":1: must be an object"},
         {"{ \"class\": \"TowerDescription\",\n\"mCots\": 1 }",
          ":2: mCots: TowerDescription has no such member"},
