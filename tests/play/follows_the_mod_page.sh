@@ -34,7 +34,7 @@ awk '/^```/ { isInside = $0 == "```sh"; next } isInside' "$page" >"$work/command
 
 cd "$work/project"
 HOME=$work bash -euo pipefail "$work/commands" 2>&1 | tee "$work/page.log"
-! grep -E '\.(json|level):[0-9]+' "$work/page.log" || fail "the page's files have mistakes"
+! grep -E '\.(json|level):[0-9]+|, with [0-9]+ warnings?$' "$work/page.log" || fail "the page's files have mistakes"
 
 mv "$work/tidepool/Beta/Tidepool.mission.json" "$work/tidepool/Beta/Copy.mission.json"
 build/bin/kzassets pack content "$work/tidepool" build/bin/UCC/me/copy

@@ -349,6 +349,10 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
         } else {
             const std::unique_lock lock(sRecordMutex);
             rule.mCompileInTree(contentFolder, contentFolder / source, &asset);
+bool IsPlainFile(const std::string& source) {
+    return FindRule(source).mEnding.empty();
+}
+
         }
         // A library has thrown. One source must not end the build of the others.
     } catch (const std::exception& problem) {

@@ -50,6 +50,8 @@ struct CompiledAsset {
 std::string GetAssetName(const std::string& source);
 // Whether the source makes no asset but a file that the program opens by its name.
 bool IsProgramFile(const std::string& source);
+// Whether the source is of no known kind, so that its asset is a copy of it.
+bool IsPlainFile(const std::string& source);
 // Whether sources of this kind can define names that others use (names.h).
 bool MayDefineNames(const std::string& source);
 

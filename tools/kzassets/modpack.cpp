@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdio>
 #include <functional>
+#include <set>
 #include <system_error>
 
 #include <stdlib.h>
@@ -46,12 +47,16 @@ public:
 
     const fs::path& GetRoot() const { return mRoot; }
 
-    // Prints a message about a source with the path that its author knows.
-    void Report(std::string text) const {
-        if (text.starts_with(mRoot.string()))
-            text.replace(0, mRoot.string().size(), mMod.string());
-        std::fprintf(stderr, "%s\n", text.c_str());
+    // Prints messages about sources with the paths that their author knows.
+    void Report(const std::vector<std::string>& messages) {
+        for (std::string text : messages) {
+            if (text.starts_with(mRoot.string()))
+                text.replace(0, mRoot.string().size(), mMod.string());
+            std::fprintf(stderr, "%s\n", text.c_str());
+        }
+        mNumReported += messages.size();
     }
+    size_t GetNumReported() const { return mNumReported; }
 
 private:
     static fs::path MakeTemporaryFolder() {
@@ -63,6 +68,7 @@ private:
 
     const fs::path mRoot = MakeTemporaryFolder();
     const fs::path mMod;
+    size_t mNumReported = 0;
 };
 
 // Gives the files their database entries, and sorts them so that each follows its dependencies.
@@ -112,16 +118,50 @@ BuiltAssets ReadGameAssets(const fs::path& contentFolder) {
     return assets;
 }
 
+// Finds files that the game cannot use, such as those of a modelling program: they are of no kind that it knows, no
+// source names them, and they replace none of its own.
+std::vector<std::string> FindUselessFiles(const fs::path& contentFolder, const fs::path& modFolder,
+                                          const BuiltAssets& assets, const Database& database) {
+    std::set<std::string> used;
+    for (const DatabaseAsset& asset : database.mAssets) {
+        for (const u32 id : asset.mDependencies)
+            used.insert(database.mAssets[id].mName);
+    }
+    std::vector<std::string> warnings;
+    for (const auto& [source, asset] : assets) {
+        if (IsPlainFile(source) && !IsSoundFile(source) && !used.contains(asset.mName) &&
+            !fs::exists(contentFolder / source))
+            warnings.push_back(
+                (modFolder / source).string() +
+                ": is packed, but the game has no use for it; keep it outside the mod's folder");
+    }
+    return warnings;
+}
+
+bool IsInside(const fs::path& folder, const fs::path& outer) {
+    const fs::path relative = fs::weakly_canonical(folder).lexically_relative(fs::weakly_canonical(outer));
+    return !relative.empty() && *relative.begin() != "..";
+}
+
+bool CheckFolders(const fs::path& contentFolder, const fs::path& modFolder, const fs::path& packFolder) {
+    for (const fs::path& folder : {contentFolder, modFolder}) {
+        const char* problem = !fs::is_directory(folder)      ? "is no folder"
+                              : IsInside(packFolder, folder) ? "must not contain the folder of the packs"
+                                                             : nullptr;
+        if (problem) {
+            std::fprintf(stderr, "%s: %s\n", folder.c_str(), problem);
+            return false;
+        }
+    }
+    return true;
+}
+
 } // namespace
 
 int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const fs::path& packFolder) {
-    for (const fs::path& folder : {contentFolder, modFolder}) {
-        if (!fs::is_directory(folder)) {
-            std::fprintf(stderr, "%s: is no folder\n", folder.c_str());
-            return 1;
-        }
-    }
-    const Overlay overlay(contentFolder, modFolder);
+    if (!CheckFolders(contentFolder, modFolder, packFolder))
+        return 1;
+    Overlay overlay(contentFolder, modFolder);
     BuiltAssets assets = ReadGameAssets(contentFolder);
 
     bool ok = true;
@@ -141,10 +181,8 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         if (files.contains(name))
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": another source of the mod makes the same asset");
-        for (const auto* messages : {&compiled.mErrors, &compiled.mWarnings}) {
-            for (const std::string& message : *messages)
-                overlay.Report(message);
-        }
+        overlay.Report(compiled.mErrors);
+        overlay.Report(compiled.mWarnings);
         ok = ok && compiled.mErrors.empty();
         // The game may make the asset that this one replaces from another kind of source.
         std::erase_if(assets, [&](const auto& known) { return known.second.mName == name; });
@@ -153,16 +191,23 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         KZFile::GetLastWriteTime((modFolder / source).c_str(), &files[name].mTime);
     }
 
-    const Database database = MakeDatabase(overlay.GetRoot(), assets);
-    for (const std::string& warning : database.mWarnings)
-        overlay.Report(warning);
-    if (ok) {
-        for (const std::string& warning : CheckNames(overlay.GetRoot(), assets, database))
-            overlay.Report(warning);
+    if (files.empty()) {
+        std::fprintf(stderr, "%s: has nothing to pack\n", modFolder.c_str());
+        return 1;
     }
+
+    const Database database = MakeDatabase(overlay.GetRoot(), assets);
+    overlay.Report(database.mWarnings);
+    overlay.Report(FindUselessFiles(contentFolder, modFolder, assets, database));
+    if (ok)
+        overlay.Report(CheckNames(overlay.GetRoot(), assets, database));
     const size_t count = files.size();
     if (!ok || !WritePacks(packFolder, AddEntries(database, std::move(files)), true))
         return 1;
-    std::fprintf(stderr, "%zu assets packed into %s\n", count, packFolder.c_str());
+    const size_t numWarnings = overlay.GetNumReported();
+    const std::string ending = numWarnings == 0   ? ""
+                               : numWarnings == 1 ? ", with 1 warning"
+                                                  : ", with " + std::to_string(numWarnings) + " warnings";
+    std::fprintf(stderr, "%zu assets packed into %s%s\n", count, packFolder.c_str(), ending.c_str());
     return 0;
 }
