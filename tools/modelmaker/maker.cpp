@@ -257,9 +257,10 @@ void ListNames(const GrannyModel& model, MakeResult& result) {
     }
 }
 
-// Modelling programs that count in metres export models that nobody sees and no shot hits.
+// Modelling programs that count in metres export models that nobody sees and no shot hits, and those that count in
+// millimetres export models that fill the screen.
 void CheckSize(const GrannyModel& model, const std::filesystem::path& source, MakeResult& result) {
-    constexpr f32 cSmallest = 1, cVoxel = 30;
+    constexpr f32 cSmallest = 1, cLargest = 2000, cVoxel = 30;
     Float4 low = {1e9f, 1e9f, 1e9f, 0}, high = -low;
     for (const GrannyMesh* mesh : model.meshes) {
         for (size_t at = 0; at + mesh->vertexType->size <= mesh->vertices.size();
@@ -274,12 +275,14 @@ void CheckSize(const GrannyModel& model, const std::filesystem::path& source, Ma
     }
     const Float4 extent = high - low;
     const f32 size = std::max({extent[0], extent[1], extent[2]});
-    if (!model.meshes.empty() && size < cSmallest) {
+    if (!model.meshes.empty() && (size < cSmallest || size > cLargest)) {
+        const bool isSmall = size < cSmallest;
         char text[200];
-        std::snprintf(text, sizeof text,
-                      ": the model is only %.2g units large, and a block of a level is %g; enlarge it before "
-                      "the export",
-                      static_cast<f64>(size), static_cast<f64>(cVoxel));
+        std::snprintf(
+            text, sizeof text,
+            ": the model is%s %.4g units large, and a block of a level is %g; %s it before the export",
+            isSmall ? " only" : "", static_cast<f64>(size), static_cast<f64>(cVoxel),
+            isSmall ? "enlarge" : "shrink");
         result.warnings.push_back(source.string() + text);
     }
 }
