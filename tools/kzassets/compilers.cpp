@@ -22,6 +22,7 @@
 #include <duktape.h>
 
 #include <algorithm>
+#include <array>
 #include <charconv>
 #include <fstream>
 #include <mutex>
@@ -232,8 +233,9 @@ void CompileRecord(const fs::path& path, CompiledAsset* asset) {
     JsonSource source;
     if (!source.Read(path, &asset->mErrors))
         return;
-    if (KZSerializable* record = ParseRecord(source, &asset->mErrors, &asset->mReferences)) {
-        CheckRecord(path, source, record, asset);
+    std::vector<ParsedRecord> records;
+    if (KZSerializable* record = ParseRecord(source, &asset->mErrors, &asset->mReferences, &records)) {
+        CheckRecord(path, source, record, records, asset);
         asset->mBytes = WriteRecordFile(record);
         if (asset->mBytes.empty())
             asset->mErrors.push_back(path.string() + ": the record cannot be written");
@@ -315,6 +317,20 @@ Rule FindRule(std::string source) {
                          [&](const Rule& rule) { return source.ends_with(rule.mEnding); });
 }
 
+// The game finds these files by their places.
+void WarnIfMisplaced(const fs::path& contentFolder, const std::string& source, CompiledAsset* asset) {
+    const auto warn = [&](const char* text) {
+        asset->mWarnings.push_back((contentFolder / source).string() + ": " + text);
+    };
+    if (source.ends_with(".sounds") &&
+        !KZAudioManagerMiles::IsKnownSoundBank(source.substr(0, source.size() - 7)))
+        warn("the game does not load a sound bank of this name; put what you add into vorlune2_patch.sounds");
+    const bool isInMenus = std::ranges::any_of(std::array{".campaign.json", ".chapter.json", ".mission.json"},
+                                               [&](const char* ending) { return source.ends_with(ending); });
+    if (isInMenus && !source.starts_with("Beta/"))
+        warn("the menus do not show it, because it is not in the folder Beta/");
+}
+
 } // namespace
 
 std::string GetAssetName(const std::string& source) {
@@ -333,6 +349,10 @@ bool IsProgramFile(const std::string& source) {
     return FindRule(source).mClassHash == 0;
 }
 
+bool IsPlainFile(const std::string& source) {
+    return FindRule(source).mEnding.empty();
+}
+
 bool MayDefineNames(const std::string& source) {
     const Rule rule = FindRule(source);
     return rule.mCompile == &CompileRecord || rule.mCompile == &CompileModelSource ||
@@ -349,20 +369,12 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
         } else {
             const std::unique_lock lock(sRecordMutex);
             rule.mCompileInTree(contentFolder, contentFolder / source, &asset);
-bool IsPlainFile(const std::string& source) {
-    return FindRule(source).mEnding.empty();
-}
-
         }
         // A library has thrown. One source must not end the build of the others.
     } catch (const std::exception& problem) {
         asset.mErrors.push_back((contentFolder / source).string() + ": " + problem.what());
     }
-    if (source.ends_with(".sounds") &&
-        !KZAudioManagerMiles::IsKnownSoundBank(source.substr(0, source.size() - 7)))
-        asset.mWarnings.push_back((contentFolder / source).string() +
-                                  ": the game does not load a sound bank of this name; put what you add into "
-                                  "vorlune2_patch.sounds");
+    WarnIfMisplaced(contentFolder, source, &asset);
     for (AssetReference& reference : asset.mReferences) {
         // Only movies name files without a place, and they do so as seen from their own folder.
         if (reference.mPlace.empty() && reference.mKind == NameKind::Asset)

@@ -35,7 +35,8 @@ bool LooksLikeAsset(const std::string& name) {
 // Returns the names of the assets that a text may stand for. One of them is enough.
 std::vector<std::string> GetAssetNames(const AssetReference& reference) {
     std::vector<std::string> names;
-    if (reference.mKind == NameKind::Asset || reference.mKind == NameKind::MaterialList) {
+    if (reference.mKind == NameKind::Asset || reference.mKind == NameKind::AssetName ||
+        reference.mKind == NameKind::MaterialList) {
         names.push_back(reference.mText);
     } else if (reference.mKind == NameKind::EffectTemplate && !reference.mText.empty()) {
         for (const KZRenderMode mode :

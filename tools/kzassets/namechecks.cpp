@@ -192,7 +192,7 @@ private:
         };
         const std::string_view record = getPath(list).substr(0, getPath(list).rfind('.') + 1);
         for (const AssetReference& reference : asset.mReferences) {
-            if (reference.mKind != NameKind::Asset || !getPath(reference).starts_with(record))
+            if (reference.mKind != NameKind::AssetName || !getPath(reference).starts_with(record))
                 continue;
             for (const std::string& material : GetMaterials(reference.mText)) {
                 if (!known.contains(MakeKey(NameKind::Material, material)))

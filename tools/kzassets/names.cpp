@@ -14,7 +14,7 @@ struct Member {
     NameRule mRule;
 };
 
-// Any other text is of no interest, or the name of an asset.
+// Any other text may be the name of an asset.
 constexpr Member cMembers[] = {
     {"BoostTowerDescription", "mTowerTypeName", {Tower, Defines}},
     {"CampaignDescription", "mId", {Campaign, Defines}},
@@ -59,6 +59,7 @@ constexpr Member cMembers[] = {
     {"GameSettings", "mVLFighterTeleportArriveEffect", {ParticleEffect}},
     {"GameSettings", "mVLFighterTeleportDepartEffect", {ParticleEffect}},
     {"ItemDescription", "mTowerTypeName", {Tower}},
+    {"KZAuraReference", "mAura", {AssetName}},
     {"KZModelInstanceAttachedEffect", "mParticleEffectName", {ParticleEffect}},
     {"KZModelInstanceDescription", "mEffectFileName", {EffectTemplate}},
     {"KZModelInstanceLOD", "mMaterialListName", {MaterialList}},
@@ -90,6 +91,10 @@ constexpr Member cMembers[] = {
     {"TowerDescription", "mMobTargetNodeName", {Bone}},
     {"TriggerEventMissionEvent", "mTriggerEventName", {Event}},
 };
+
+// A member without a row above whose name has one of these words holds the name of an asset.
+constexpr std::string_view cAssetMembers[] = {"Asset", "FileName", "Filename",
+                                              "Icon",  "Texture",  "Thumbnail"};
 
 constexpr std::string_view cRaisedByGame[] = {
     // by missions and pads
@@ -136,7 +141,11 @@ constexpr std::string_view cFirePointEvent = "event_fire_"; // and the fire poin
 NameRule GetNameRule(std::string_view record, std::string_view member) {
     const auto found = std::ranges::find_if(
         cMembers, [&](const Member& known) { return known.mRecord == record && known.mName == member; });
-    return found != std::end(cMembers) ? found->mRule : NameRule();
+    if (found != std::end(cMembers))
+        return found->mRule;
+    const bool isAsset = std::ranges::any_of(
+        cAssetMembers, [&](std::string_view word) { return member.find(word) != member.npos; });
+    return {isAsset ? AssetName : Asset};
 }
 
 bool IsRaisedByGame(std::string_view event) {

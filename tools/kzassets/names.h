@@ -8,7 +8,8 @@
 #include <string_view>
 
 enum class NameKind : u8 {
-    Asset,
+    Asset,     // any text that may be an asset
+    AssetName, // one that must be an asset
     Animation,
     AnimationBucket,
     AnimationEvent, // also one that the game raises itself

@@ -87,8 +87,8 @@ std::vector<Enumerator> GetEnumerators(std::string_view text) {
 class Parser {
 public:
     Parser(const JsonSource& source, std::vector<std::string>* errors,
-           std::vector<AssetReference>* references)
-        : mSource(source), mErrors(errors), mReferences(references) {}
+           std::vector<AssetReference>* references, std::vector<ParsedRecord>* records)
+        : mSource(source), mErrors(errors), mReferences(references), mRecords(records) {}
 
     // Creates the object for a pointer of the declared class. Returns null after a mistake.
     KZTypedClass* ParseObject(const Json::Value& value, u32 declaredClass, const std::string& path) {
@@ -138,6 +138,8 @@ private:
     void ParseRecord(const Json::Value& value, KZSerializable* record, const std::string& path) {
         if (!value.isObject())
             return Fail(value, path, "must be an object");
+        if (mRecords)
+            mRecords->push_back({record, &value, path});
         const std::string prefix = path.empty() ? "" : path + ".";
         u32 numFound = value.isMember("class");
         for (const KZRecordType* type = record->GetRecordType(); type; type = type->mGetBase()) {
@@ -296,6 +298,7 @@ private:
     const JsonSource& mSource;
     std::vector<std::string>* mErrors;
     std::vector<AssetReference>* mReferences;
+    std::vector<ParsedRecord>* mRecords;
     std::vector<KZTypedClass*> mObjects; // in the order in which they are stored
 };
 
@@ -471,9 +474,9 @@ void StartRecords() {
 }
 
 KZSerializable* ParseRecord(const JsonSource& source, std::vector<std::string>* errors,
-                            std::vector<AssetReference>* references) {
+                            std::vector<AssetReference>* references, std::vector<ParsedRecord>* records) {
     const size_t numErrors = errors->size();
-    Parser parser(source, errors, references);
+    Parser parser(source, errors, references, records);
     const Json::Value& root = source.GetRoot();
     if (!root.isObject()) {
         errors->push_back(source.MakeError(root, "must be an object"));

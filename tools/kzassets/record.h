@@ -18,10 +18,19 @@
 // Registers the game's classes. Call it once, before any other function here.
 void StartRecords();
 
+// A record, or one inside it, and where the source has it.
+struct ParsedRecord {
+    const KZSerializable* mRecord;
+    const Json::Value* mText;
+    std::string mPath; // "mScriptEvents[2]", or empty for the outermost one
+};
+
 // Parses a source into a record, which the caller frees with DestroySerializableObject. After a mistake it returns
-// null and adds an error for each. Every string in the record is added to the references.
+// null and adds an error for each. Every string in the record is added to the references, and each record in it to
+// the list of records, if there is one.
 KZSerializable* ParseRecord(const JsonSource& source, std::vector<std::string>* errors,
-                            std::vector<AssetReference>* references);
+                            std::vector<AssetReference>* references,
+                            std::vector<ParsedRecord>* records = nullptr);
 
 // Returns the member by which the game and other records refer to this one, such as mMobName, if it is empty.
 std::string FindMissingName(KZSerializable* record);

@@ -3,24 +3,85 @@
 #include "game/core/descriptions/mobdescription.h"
 #include "game/core/descriptions/projectiledescription.h"
 #include "game/core/descriptions/towerdescription.h"
-#include "tools/kzassets/record.h"
 
 namespace {
 
+// A member without which the game loads the record, but does something that nobody wants.
+struct NeededMember {
+    std::string_view mRecord;
+    std::string_view mName;
+    const char* mConsequence;
+};
+
+constexpr NeededMember cNeededMembers[] = {
+    {"ChapterDescription", "mCampaignId", "the menus do not show the chapter"},
+    {"KZAuraDescription", "mFlags", "the aura acts on nothing"},
+    {"KZAuraReference", "mAura", "it applies no aura"},
+    {"KZAuraReference", "mStacks", "the aura has no effect"},
+    {"MissionDescription", "mChapterId", "the menus do not show the mission"},
+    {"MissionDescription", "mMapFileName", "the mission cannot be loaded"},
+    {"MissionDescription", "mModeLoadoutAssets", "the player has no mode to choose"},
+    {"MissionDescription", "mScoreSettingsAsset", "there is neither income nor a score"},
+    {"MissionDescription", "mScriptFileName", "no mobs come and the mission never ends"},
+    {"MissionDescription", "mStartingPowerCoreCount", "there is nothing to defend"},
+    {"MobDescription", "mHealth", "the mob dies as it appears"},
+    {"MobDescription", "mModelAssetName", "the mob never appears"},
+    {"PowerCoreDescription", "mSpeed", "a core that was dropped never floats home"},
+    {"SpawnGroundMobsEvent", "mEntrySpawnName", "the mobs appear in the middle of the level"},
+    {"SpawnMobsEvent", "mCount", "no mobs come"},
+    {"SpawnMobsEvent", "mHealthScale", "the mobs die as they appear"},
+    {"SpawnMobsEvent", "mMobName", "no mobs come"},
+    {"TowerControllerDescription", "mMaximumRange", "the weapon reaches nothing"},
+    {"TowerDescription", "mModelAssetName", "the tower cannot be built"},
+    {"WeaponProjectileControllerDescription", "mFireProjectileTypeName", "the weapon fires nothing"},
+};
+
+bool IsGiven(const Json::Value& value) {
+    return value.isNumeric() ? value.asDouble() > 0.0 : value.isString() ? value != "" : !value.empty();
+}
+
+// The member may be one of a base.
+const KZMember& FindMember(const KZRecordType* type, std::string_view name) {
+    const KZMember* member = type->Find(name);
+    return member ? *member : FindMember(type->mGetBase(), name);
+}
+
+// Checks one record of a source.
 class Checker {
 public:
-    Checker(const JsonSource& source, CompiledAsset* asset) : mSource(source), mAsset(asset) {}
+    Checker(const JsonSource& source, const ParsedRecord& record, CompiledAsset* asset)
+        : mSource(source), mRecord(record), mAsset(asset) {}
+
+    void Run() {
+        for (const KZRecordType* type = mRecord.mRecord->GetRecordType(); type; type = type->mGetBase()) {
+            for (const NeededMember& member : cNeededMembers) {
+                if (member.mRecord == type->mName)
+                    CheckNeeded(member, FindMember(type, member.mName));
+            }
+        }
+        if (const auto* mob = dynamic_cast<const MobDescription*>(mRecord.mRecord))
+            Check(*mob);
+        else if (const auto* projectile = dynamic_cast<const ProjectileDescription*>(mRecord.mRecord))
+            Check(*projectile);
+        else if (const auto* tower = dynamic_cast<const TowerDescription*>(mRecord.mRecord))
+            Check(*tower);
+        else if (const auto* weapon = dynamic_cast<const TowerControllerDescription*>(mRecord.mRecord))
+            Check(*weapon);
+    }
+
+private:
+    void CheckNeeded(const NeededMember& needed, const KZMember& member) {
+        const bool isNumber = member.mType->mForm <= KZStoredForm::F64 && !member.mType->mEnumerators;
+        if (!IsGiven((*mRecord.mText)[member.mName]))
+            Warn(member.mName,
+                 std::string(isNumber ? "must be above 0, or " : "must be given, or ") + needed.mConsequence);
+    }
 
     void Check(const MobDescription& mob) {
         if (mob.mSpeed <= 0.0f && !mob.mIsImmobile)
             Warn("mSpeed", "must be above 0, or the mob never moves; one that shall not move is mIsImmobile");
         for (u32 core = 1; core <= mob.mCoreCapacity; ++core)
             AddName("mCoreCapacity", NameKind::Bone, NameRole::UsesOfModel, KZFormat("l_core_%02u", core));
-    }
-
-    void Check(const PowerCoreDescription& core) {
-        if (core.mSpeed <= 0.0f)
-            Warn("mSpeed", "must be above 0, or a core that was dropped never floats home");
     }
 
     void Check(const ProjectileDescription& projectile) {
@@ -38,23 +99,32 @@ public:
             AddName("mUpgrade", NameKind::TowerLevel, NameRole::Uses, getName(tower.mUpgrade - 1));
     }
 
-private:
+    void Check(const TowerControllerDescription& weapon) {
+        if (weapon.GetFiringCycleTime() <= 0.0f)
+            Warn(weapon.mWeaponVolleySize > 0 ? "mWeaponCoolDown" : "mWeaponFirePeriod",
+                 "must be above 0, or the weapon fires in every frame");
+    }
+
     // A member that is missing counts as standing in the record's first line.
-    const Json::Value& GetPlace(const char* member) const {
-        const Json::Value& root = mSource.GetRoot();
-        return root.isMember(member) ? root[member] : root;
+    const Json::Value& GetPlace(const std::string& member) const {
+        const Json::Value& text = *mRecord.mText;
+        return text.isMember(member) ? text[member] : text;
+    }
+    std::string GetPath(const std::string& member) const {
+        return mRecord.mPath.empty() ? member : mRecord.mPath + "." + member;
     }
 
     void Warn(const std::string& member, const std::string& text) {
-        mAsset->mWarnings.push_back(mSource.MakeError(GetPlace(member.c_str()), member + ": " + text));
+        mAsset->mWarnings.push_back(mSource.MakeError(GetPlace(member), GetPath(member) + ": " + text));
     }
 
     void AddName(const std::string& member, NameKind kind, NameRole role, const KZString& name) {
-        const std::string line = std::to_string(mSource.GetLine(GetPlace(member.c_str())));
-        mAsset->mReferences.push_back({name.GetUtf8Ptr(), line + ": " + member, kind, role});
+        const std::string line = std::to_string(mSource.GetLine(GetPlace(member)));
+        mAsset->mReferences.push_back({name.GetUtf8Ptr(), line + ": " + GetPath(member), kind, role});
     }
 
     const JsonSource& mSource;
+    const ParsedRecord& mRecord;
     CompiledAsset* mAsset;
 };
 
@@ -74,15 +144,8 @@ void WarnIfNeverFound(const std::filesystem::path& path, const JsonSource& sourc
 } // namespace
 
 void CheckRecord(const std::filesystem::path& path, const JsonSource& source, KZSerializable* record,
-                 CompiledAsset* asset) {
+                 const std::vector<ParsedRecord>& records, CompiledAsset* asset) {
     WarnIfNeverFound(path, source, record, asset);
-    Checker checker(source, asset);
-    if (const auto* mob = dynamic_cast<const MobDescription*>(record))
-        checker.Check(*mob);
-    else if (const auto* core = dynamic_cast<const PowerCoreDescription*>(record))
-        checker.Check(*core);
-    else if (const auto* projectile = dynamic_cast<const ProjectileDescription*>(record))
-        checker.Check(*projectile);
-    else if (const auto* tower = dynamic_cast<const TowerDescription*>(record))
-        checker.Check(*tower);
+    for (const ParsedRecord& part : records)
+        Checker(source, part, asset).Run();
 }

@@ -158,7 +158,12 @@ TEST_F(Build, NamesMakeDependencies) {
 }
 
 // The game would only play or draw less, without a word.
-TEST_F(Build, NamesThatNothingDefinesAreReported) {
+TEST_F(Build, MissingMembersAndNamesAreReported) {
+    // Any asset will do for those that a mission needs.
+    const std::string mission = R"({"class": "MissionDescription", "mMapFileName": "first.script",
+        "mScriptFileName": "first.script", "mScoreSettingsAsset": "first.script",
+        "mModeLoadoutAssets": ["first.script"], "mStartingPowerCoreCount": 12,
+        )";
     const std::map<std::string, std::string> sources = {
         {"palette.txt", "red"},
         {"vorlune2_patch.sounds", R"({"sounds": {}, "events": {"Bang": {"stops": ["music"]}}})"},
@@ -185,18 +190,20 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
             "mAnimate_FireWeapon": "Fire",
             "mEventMap": [{"mKey": "event_fire", "mValue": "bangs"}, {"mKey": "event_loop_idle", "mValue": ""}],
             "mControllerDescriptions": [{"class": "SingleTargetControllerDescription",
-                "mFireProjectileTypeName": "ball"}]})"},
-        {"Towers/gun.mob.json", R"({"class": "MobDescription", "mMobName": "walker", "mSpeed": 40,
+                "mFireProjectileTypeName": "ball", "mMaximumRange": 100, "mWeaponFirePeriod": 1}]})"},
+        {"Towers/gun.mob.json",
+         R"({"class": "MobDescription", "mMobName": "walker", "mSpeed": 40, "mHealth": 9,
             "mModelAssetName": "Towers/gun.mid", "mCoreCapacity": 0})"},
-        {"first.mission.json",
-         R"({"class": "MissionDescription", "mName": "first", "mChapterId": "chapter_shore",
-            "mTowerTypes": [{"mTowerTypeName": "gun"}]})"},
-        {"pair.mission.json", R"({"class": "MissionDescription", "mName": "pair", "mChapterId": "first"})"},
-        {"shore.chapter.json",
+        {"Beta/first.mission.json",
+         mission +
+             R"("mName": "first", "mChapterId": "chapter_shore", "mTowerTypes": [{"mTowerTypeName": "gun"}]})"},
+        {"Beta/pair.mission.json", mission + R"("mName": "pair", "mChapterId": "first"})"},
+        {"Beta/shore.chapter.json",
          R"({"class": "ChapterDescription", "mId": "chapter_shore", "mCampaignId": "campaign_sea"})"},
-        {"sea.campaign.json", R"({"class": "CampaignDescription", "mId": "campaign_sea"})"},
+        {"Beta/sea.campaign.json", R"({"class": "CampaignDescription", "mId": "campaign_sea"})"},
         {"first.script.json", R"({"class": "MissionScriptDescription", "mScriptEvents": [
-            {"class": "TriggerEventMissionEvent", "mTriggerEventName": "bangs"}]})"},
+            {"class": "TriggerEventMissionEvent", "mTriggerEventName": "bangs"},
+            {"class": "SpawnFlyingMobsEvent", "mMobName": "walker", "mCount": 1, "mHealthScale": 1}]})"},
     };
     for (const auto& [source, text] : sources)
         Write(source, text);
@@ -238,16 +245,26 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
          ":3: mModels[0].mMaterialListName[0]: there is no asset \"pallete.materials\""},
         {"palette.materials.json", "Palette", "Material.001",
          ":3: mModels[0].mMaterialListName[0]: \"palette.materials\" has no material \"palette\""},
-        {"first.mission.json", "gun", "crab", "mTowerTypes[0].mTowerTypeName: there is no tower \"crab\""},
-        {"first.mission.json", "_shore", "_land",
-         ":1: mChapterId: there is no chapter or mission \"chapter_land\""},
-        {"first.mission.json", "\"first\"", "\"\"", "first.mission.json:1: mName: is missing"},
-        {"shore.chapter.json", "_sea", "_lake", ":1: mCampaignId: there is no campaign \"campaign_lake\""},
+        {"Beta/first.mission.json", "gun", "crab",
+         "mTowerTypes[0].mTowerTypeName: there is no tower \"crab\""},
+        {"Beta/first.mission.json", "_shore", "_land",
+         ":4: mChapterId: there is no chapter or mission \"chapter_land\""},
+        {"Beta/first.mission.json", "\"first\"", "\"\"", "first.mission.json:1: mName: is missing"},
+        {"Beta/first.mission.json", "12", "0", ":3: mStartingPowerCoreCount: must be above 0, or there is"},
+        {"Beta/first.mission.json", "[\"first.script\"]", "[]", ":3: mModeLoadoutAssets: must be given, or"},
+        {"Beta/first.mission.json", "first.script", "first", ":1: mMapFileName: there is no asset \"first\""},
+        {"Beta/shore.chapter.json", "_sea", "_lake",
+         ":1: mCampaignId: there is no campaign \"campaign_lake\""},
         {"Towers/gun.tower.json", "gun.mid", "gun.mid.json",
          "there is no asset \"Towers/gun.mid.json\"; this file becomes \"Towers/gun.mid\""},
         {"first.script.json", "\"bangs", "\"ends",
          ":2: mScriptEvents[0].mTriggerEventName: there is no event \"ends\""},
+        {"first.script.json", ", \"mHealthScale\": 1", "",
+         ":3: mScriptEvents[1].mHealthScale: must be above 0, or the mobs die as they appear"},
+        {"Towers/gun.tower.json", "\"mWeaponFirePeriod\": 1", "\"mWeaponVolleySize\": 1",
+         ":6: mControllerDescriptions[0].mWeaponCoolDown: must be above 0"},
         {"Towers/gun.model", "30 30 30", "0.3 0.3 0.3", "gun.model: the model is only 0.3 units large"},
+        {"Towers/gun.model", "30 30 30", "3000 30 30", "gun.model: the model is 3000 units large"},
     };
     for (const Mistake& mistake : cMistakes) {
         std::string text = sources.at(mistake.mSource);
@@ -267,13 +284,16 @@ TEST_F(Build, NamesThatNothingDefinesAreReported) {
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
     EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::StartsWith("2 assets packed"));
     Write("../mod/horn.WAV", "");
-    Write("../mod/other.mission.json", sources.at("first.mission.json"));
+    Write("../mod/gun.blend", "");
+    Write("../mod/other.mission.json", sources.at("Beta/first.mission.json"));
     testing::internal::CaptureStderr();
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
     EXPECT_THAT(
         testing::internal::GetCapturedStderr(),
-        testing::AllOf(HasSubstr("horn.WAV: the game does not play this file"),
-                       HasSubstr("other.mission.json:1: mName: \"first\" is the name of first.mission")));
+        testing::AllOf(
+            HasSubstr("horn.WAV: the game does not play this file"), HasSubstr("gun.blend: is packed, but"),
+            HasSubstr(", with 4 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
+            HasSubstr("other.mission.json:4: mName: \"first\" is the name of Beta/first.mission")));
 
     Write("mine.sounds", sources.at("vorlune2_patch.sounds"));
     EXPECT_EQ(Run(), 0);
@@ -314,6 +334,8 @@ TEST_F(Build, ModsBecomePacksThatTheGameCanMount) {
     Write("../mod/replaced.global.json",
           R"({"class": "KZGlobalSettings", "mEngineSettingsFileName": "new.lua"})");
     ASSERT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
+    EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "mod/pack"), 1)
+        << "the next pack would contain this one";
 
     EXPECT_THAT(ReadFile(mRoot / "pack/data0000.kzz"), HasSubstr("new.lua"))
         << "an asset that replaces the game's has dependencies of its own";
