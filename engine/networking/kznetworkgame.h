@@ -104,6 +104,9 @@ public:
         SendToPeer(Type, KZCreate<Payload>());
     }
     void SendSettings();
+    // Returns how many seconds a client that has played for so long is ahead of its server. The server's application mode
+    // must agree to send states only while it plays.
+    f32 GetLeadOverHost(f32 secondsPlayed) const;
     // A client calls this to make the server send all network objects again.
     void RequestRefresh();
 

@@ -119,12 +119,14 @@ void KZNetworkGame::UpdateReplication(f32 deltaTime) {
     KZApplicationMode* mode = GetCurrentMode();
     if (!mIsServer || !mode || !mode->QueryNetworkGame() || (mGameStateTimer += deltaTime) < cGameStatePeriod)
         return;
-    mGameStateTimer = 0.0f;
+    const auto numPeriods = static_cast<u16>(mGameStateTimer / cGameStatePeriod);
+    mGameStateTimer -= numPeriods * cGameStatePeriod;
     gpObjectManager->SendDirtyNetworkObjects();
     auto* state = KZCreate<KZMessageData_NetworkGameState>();
     if (!mode->OnNetworkEvent(state))
         return gpObjectManager->AddToDeleteList(state);
-    state->mSequenceNumber = ++mGameStateSendSequence;
+    // After a long frame, the number skips the states that were due, so that the client can tell the time by it.
+    state->mSequenceNumber = mGameStateSendSequence += numPeriods;
     state->mStateFlags = GetStateFlags();
     state->mNetworkObjectCount = gpObjectManager->GetNumNetworkObjects();
     KZPost<MessageType::NetGameState>(GetHandle(), GetHandle(), state);
@@ -146,6 +148,13 @@ void KZNetworkGame::HandleGameState(KZMessageData_NetworkGameState* state) {
                     "Our network object array (%u) is out of sync with the server (%u).", count,
                     state->mNetworkObjectCount);
     mode->OnNetworkObjectsOutOfSync(state);
+}
+
+f32 KZNetworkGame::GetLeadOverHost(f32 secondsPlayed) const {
+    if (!mMachine || mIsServer)
+        return 0.0f;
+    const auto numPeriods = static_cast<u32>(secondsPlayed / cGameStatePeriod);
+    return static_cast<i16>(numPeriods - mMachine->mGameStateSequence) * cGameStatePeriod;
 }
 
 void KZNetworkGame::RequestRefresh() {

@@ -12,6 +12,7 @@
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
+#include "engine/networking/kznetworkgame.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
 #include "engine/utilities/kzcommandlineargs.h"
@@ -39,6 +40,8 @@
 namespace {
 
 constexpr f32 cPlaytimeCreditPeriod = 60.0f;
+constexpr f32 cToleratedLead = 0.25f; // in seconds, of a client over its host
+constexpr f32 cFastestPursuit = 3.0f;
 
 GameWorld* RequireWorld(GameWorld* world) {
     if (!world)
@@ -269,6 +272,8 @@ void GameplayMode::Update(f32 deltaTime) {
         ReturnToMenu();
     if (!mLoader.Update())
         return;
+    if (IsOnline() && !IsAuthority() && mOutcome.mTimeSinceStart > 0.0f && !mOutcome.mWinners)
+        FollowHostsClock();
 
     if (mView->UpdateFlythrough(IsPaused() ? 0.0f : deltaTime))
         EndFollowCurve();
@@ -292,6 +297,14 @@ void GameplayMode::Update(f32 deltaTime) {
     SubmitDrawables(deltaTime);
     mOutcome.AwardPlaytime(GetMissionTime(), cPlaytimeCreditPeriod, GetHandle());
     GameWorldMode::Update(deltaTime);
+}
+
+// Either machine may have stood still for some seconds. The client then plays more slowly, or faster, until both show the
+// same moment again.
+void GameplayMode::FollowHostsClock() const {
+    const f32 lead = KZGetNetworkGame()->GetLeadOverHost(mOutcome.mTimeSinceStart);
+    const f32 excess = lead - KZClamp(lead, -cToleratedLead, cToleratedLead);
+    gTimeScale = KZClamp(1.0f - excess, 0.0f, cFastestPursuit);
 }
 
 void GameplayMode::SubmitDrawables(f32 deltaTime) {

@@ -104,7 +104,10 @@ public:
     bool QueryPointer() override;
     bool QueryLobby() override { return IsReadyForNetworkGame(); }
     bool QueryNetworkGame() override { return true; }
-    bool OnNetworkEvent(KZMessageData_NetworkGameState* /*state*/) override { return true; }
+    // A client tells the host's time by the states, so they begin with the play.
+    bool OnNetworkEvent(KZMessageData_NetworkGameState* /*state*/) override {
+        return mOutcome.mTimeSinceStart > 0.0f;
+    }
     bool IsMissionForTwoPlayers() const override;
 
 protected:
@@ -118,6 +121,7 @@ private:
     bool HandleEditorCommand(const KZArray<KZString>& words);
     void ResetRun();
     void ClearGameplayObjects();
+    void FollowHostsClock() const;
     void SubmitDrawables(f32 deltaTime);
     TowerRequest MakeTowerRequest(u32 player, RuntimeHandle pad) const;
 

@@ -123,6 +123,39 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+TEST_F(DirectGame, ShowsTheSameMomentAgainAfterEitherMachineHasStoodStill) {
+    const u16 port = Machines::FindFreePort();
+    for (const u32 index : {0, 1}) {
+        const auto script = [&]() -> GameScript {
+            const auto getTime = [] { return GetSessionMissionSystem()->GetElapsedTime(); };
+            const auto isInStep = [&] {
+                return std::abs(getTime() - std::stof(mMachines.GetReport(0))) < 1.0f;
+            };
+            co_await BuildAndCompare();
+            for (const u32 sleeper : {0, 1}) {
+                if (index == sleeper)
+                    sleep(2);
+                co_await mMachines.Meet();
+                mMachines.SetReport(std::to_string(getTime()));
+                co_await mMachines.Meet();
+                if (index == 1) {
+                    co_await Soon("the host's moment", isInStep);
+                    mMachines.SetReport("in step");
+                }
+                co_await Soon("the client", [&] {
+                    if (index == 0)
+                        mMachines.SetReport(std::to_string(getTime()));
+                    return mMachines.GetReport(1) == "in step";
+                });
+                co_await mMachines.Meet();
+            }
+        };
+        Start(index, script, GetDirectOptions({}, index, port));
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
 // Says what never happened, many times over.
 GameScript LieToTheClient() {
     KZNetworkConnection* connection = nullptr;
