@@ -250,8 +250,8 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     if (mMissionSystem)
         mMissionSystem->Update(step);
     FixedUpdateSimulation(step);
-    if (mScoreSystem)
-        mScoreSystem->Update(step);
+    if (mScoreSystem) // The scores that decide a match stay on the screen until its end is announced.
+        mScoreSystem->Update(IsOnline() && mOutcome.mMissionEnded ? 0.0f : step);
     gGameStats->FixedUpdate(step);
     if (!IsWorldReady() || mLoadingCheckpoint)
         return;

@@ -25,9 +25,13 @@ i32 GetStat(u32 playerId, KZStat stat) {
     return static_cast<i32>(std::min(gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), stat), 2e9f));
 }
 
-// Returns one score for each second of the mission.
+// Returns one score for each second of the mission, and then the final one.
 KZArray<f32> GetScores(u32 playerId) {
-    return gpStatsManager->GetStatArray(MapPlayerIdToLocal(playerId), KZStat::ScoreOverTime);
+    const u32 player = MapPlayerIdToLocal(playerId);
+    KZArray<f32> scores = gpStatsManager->GetStatArray(player, KZStat::ScoreOverTime);
+    if (!scores.empty())
+        scores.push_back(gpStatsManager->GetStatValue(player, KZStat::Score));
+    return scores;
 }
 
 struct BuiltTower {
@@ -80,22 +84,15 @@ const MissionDescription* GetMissionWithMedals() {
     return gpGameSession && !IsMatch() ? gpGameSession->GetMissionDescription() : nullptr;
 }
 
-ScoreRange GetRangeOfAllScores() {
-    ScoreRange range = {INT32_MAX, 100};
+// The graph begins at 0, although the first second may have brought some points already. Both machines of a match then
+// show the same labels.
+i32 GetTopOfGraph() {
+    i32 top = 100;
     for (u32 playerId = 1; playerId <= (HasTwoPlayers() ? 2 : 1); ++playerId) {
-        if (const KZArray<f32> scores = GetScores(playerId); !scores.empty()) {
-            const ScoreRange own = GetScoreRange(scores.front(), scores.back());
-            range = {std::min(range.mMin, own.mMin), std::max(range.mMax, own.mMax)};
-        }
+        if (const KZArray<f32> scores = GetScores(playerId); !scores.empty())
+            top = std::max(top, GetScoreRange(0.0f, scores.back()).mMax);
     }
-    return {range.mMin < range.mMax ? range.mMin : 0, range.mMax};
-}
-
-// The labels stand in even steps from 0, even if the scores begin higher.
-void AddScoreLabels(const TimelineGraph& graph, ScoreRange range) {
-    const i32 step = std::max((range.mMax - range.mMin) / 2, 1);
-    for (i32 i = 0; i <= range.mMax / step; ++i)
-        graph.AddLineOfInterestY(static_cast<f32>(i * step), false, "left", KZFormat("%d", i * step), "");
+    return top;
 }
 
 } // namespace
@@ -162,15 +159,15 @@ void MissionSummary::ShowGraph() const {
         graph.AddLineOfInterestX(static_cast<f32>(second), false, "bottom", label, "");
     }
 
-    const ScoreRange range = GetRangeOfAllScores();
-    const i32 span = range.mMax - range.mMin;
-    graph.SetRangeY(range.mMin, range.mMax);
-    graph.SetRangeYMarkers(span / 2, span / 10);
+    const i32 top = GetTopOfGraph();
+    graph.SetRangeY(0, top);
+    graph.SetRangeYMarkers(top / 2, top / 10);
     // The movie drops a label that would overlap an earlier one. The medals therefore come first, except for those at the
     // edges of the graph, which must leave room for the scores.
     if (const MissionDescription* mission = GetMissionWithMedals())
-        AddMedalLines(graph, *mission, {range.mMin + 1, range.mMax - 1});
-    AddScoreLabels(graph, range);
+        AddMedalLines(graph, *mission, {1, top - 1});
+    for (const i32 score : {0, top / 2, top})
+        graph.AddLineOfInterestY(static_cast<f32>(score), false, "left", KZFormat("%d", score), "");
     graph.DrawGraph();
 }
 
