@@ -54,6 +54,12 @@ auto* Read(const KZMessage& message) {
 
 // Mobs and power cores.
 
+// A fire goes on burning when its tower is gone, and then belongs to nobody. In a match, each machine would count what it
+// does for its own player.
+bool IsCounted(u32 attacker) {
+    return attacker != 0 || !IsOnline();
+}
+
 void HandleMobSpawned(const KZMessage& message) {
     const Mob* mob = Find<Mob>(message.mSender);
     if (KZ_ASSERT(mob, "Mob spawned msg without a valid Mob"))
@@ -61,14 +67,14 @@ void HandleMobSpawned(const KZMessage& message) {
 }
 
 void HandleMobDamaged(const KZMessage& message) {
-    if (const auto* hit = Read<MessageType::MobDamaged>(message))
+    if (const auto* hit = Read<MessageType::MobDamaged>(message); hit && IsCounted(std::get<u32>(*hit)))
         AddToStat(MapPlayerIdToLocal(std::get<u32>(*hit)), KZStat::TowersDamageDone, std::get<f32>(*hit));
 }
 
 void HandleMobDied(const KZMessage& message) {
     const KZMessageData_MobDied* died = Read<MessageType::MobDied>(message);
     const Mob* mob = died ? Find<Mob>(died->mHandle) : nullptr;
-    if (!died || !KZ_ASSERT(mob, "Mob died msg without a valid Mob"))
+    if (!died || !KZ_ASSERT(mob, "Mob died msg without a valid Mob") || !IsCounted(died->mPlayerId))
         return;
     const u32 player = MapPlayerIdToLocal(died->mPlayerId);
     Count(player, KZStat::MobsNumDestroyed);

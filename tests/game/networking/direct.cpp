@@ -98,6 +98,7 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
                 gMobSystem->GetMobs().back()->SetBaseHealth(0.0f);
             }
             co_await Soon("the mob to cross", [] { return HasMobFrom("p2_entry"); });
+            EXPECT_EQ(GetStat(KZStat::MobsNumDestroyed), 0.0f) << "Neither player has killed it.";
             co_await Soon("the third copy", [&] { return mMachines.GetReport(2) == "outside"; });
             co_await mMachines.Meet();
             co_await FinishMatch();
