@@ -5,6 +5,7 @@
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/messages/kzpost.h"
+#include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
 #include "engine/threads/kzparallelfor.h"
 #include "game/core/blocks/buildableblock.h"
@@ -101,10 +102,12 @@ void Tower::CreateModel() {
             mFirePointBones.push_back(bone);
 }
 
-// A model's second material list, where it has one, holds the second player's colours.
+// A model's second material list, where it has one, holds the colours of the other player, whom each machine of a match
+// shows in them.
 void Tower::ShowOwnersColors() {
     const KZModelInstanceDescription* model = mDrawable->GetModelInstanceDescription();
-    if (mPlayerId == 2 && !model->mModels.empty() && model->mModels[0].mMaterialListName.size() > 1)
+    if (MapPlayerIdToLocal(mPlayerId) == 2 && !model->mModels.empty() &&
+        model->mModels[0].mMaterialListName.size() > 1)
         mDrawable->SetMaterialIndex(1);
 }
 
