@@ -84,5 +84,5 @@ this.onOpen = function () {
         showMedal(players.Local.score);
     showEarned(this.TakeEarned());
     showFigures([players.Local, players.Remote].filter(function (player) { return player.name; }));
-    this.defaultFocus = verdict === '$DEFEAT' ? this.Again : this.Exit;
+    this.defaultFocus = verdict === '$DEFEAT' || players.Remote.name ? this.Again : this.Exit;
 };
