@@ -40,6 +40,8 @@ void MissionLoad::HandleMessage(KZMessage* message) {
 void MissionLoad::RegisterCallbacks(const KZSceneParams& params) {
     VLUISceneScaleform::RegisterCallbacks(params);
     SetUpJournal();
+    if (IsMultiplayerGame())
+        Invoke("ShowMatchControls");
     Proceed();
 }
 

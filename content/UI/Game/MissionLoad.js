@@ -17,13 +17,20 @@ if (missionId) {
 }
 
 // What a new player must know to begin.
+var actions = ['MOVE', 'SELECT', 'SPEED', 'PAUSE'];
 this.adapt = function () {
-    journal.Controls.rows = ['MOVE', 'SELECT', 'SPEED', 'PAUSE'].map(function (action) {
+    journal.Controls.rows = actions.map(function (action) {
         var row = describeControl(action);
         return [row[0], row[input.device === 'keyboard' ? 1 : 2]];
     });
 };
 screen.watch(this);
+
+// A match has no fast forward.
+this.ShowMatchControls = function () {
+    actions[2] = 'WEAPON';
+    this.adapt();
+};
 
 // The drifters' script is written with the Tifinagh letters of its font.
 function toDrifterScript(tag, letters) {
