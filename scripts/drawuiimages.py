@@ -34,7 +34,7 @@ def glyph(name, width, commands, label="", size=26, color=INK):
 
 def draw_glyphs():
     keys = {key.lower(): key for key in "A D E F J K L N P Q S T W 0 9 Esc Enter Space Home PgUp PgDn F11".split()}
-    keys.update(backspace="Backspace", slash="/", up="↑", down="↓", left="←", right="→")
+    keys.update(backspace="Backspace", slash="/", grave="`", up="↑", down="↓", left="←", right="→")
     for name, label in keys.items():
         width = max(48, 28 + 15 * len(label))
         glyph("key_" + name, width, box("#77838F", 1, 1, width - 2, 46, 9) + box(SLATE, 3, 3, width - 4, 42, 7), label)

@@ -18,6 +18,7 @@ var controls = {
     SCREENSHOT: ['key_f11', ''],
     RIVAL: ['key_k', ''],
     RIVAL_WINDOW: ['key_n key_j', ''],
+    CHAT: ['key_grave', ''],
     MENU_MOVE: ['key_left key_up key_down key_right', 'pad_dpad pad_ls'],
     MENU_SELECT: ['mouse_left key_enter', 'pad_a'],
     MENU_BACK: ['key_esc', 'pad_b']
