@@ -10,6 +10,7 @@
 #include "engine/utilities/kzcommandlineargs.h"
 
 #include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -47,6 +48,16 @@ bool IsModWhole(const KZFileName& mapName) {
                     "The pack %s is damaged or missing, so the game goes on without this mod.",
                     name.GetUtf8Ptr());
     return isWhole;
+}
+
+// Each option overrides the previous one. Without any option, a loose file is preferred if it exists.
+bool PrefersPack(const std::function<bool()>& isLooseFileNewer) {
+    bool prefersPack = gpCommandLineArgs->IsSpecified(KZOption::PreferPackFiles);
+    if (gpCommandLineArgs->IsSpecified(KZOption::PreferLocalFiles))
+        prefersPack = false;
+    if (gpCommandLineArgs->IsSpecified(KZOption::PreferLatestFiles))
+        prefersPack = !isLooseFileNewer();
+    return prefersPack;
 }
 
 } // namespace
@@ -153,6 +164,15 @@ void KZAssetManager::AddPackedFile(const KZFileName& name, const PackedFile& fil
         KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
                     "The mods %s and %s both have the file %s, and the game uses the newer one for both.",
                     earlierMod.GetUtf8Ptr(), mod.GetUtf8Ptr(), name.GetUtf8Ptr());
+
+    u64 looseTime = 0;
+    if (!mod.IsEmpty() && KZFile::GetLastWriteTime(mCompiledAssetDirectory + name + "bin", &looseTime) &&
+        !PrefersPack([&] { return KZCompareFileTime(looseTime, file.mFileTime) > 0; }))
+        KZLogPrintf(
+            KZLogCategory::AssetLoading, KZLogLevel::Warning,
+            "The mod %s and the game both have the file %s, and the game uses its own for both. Rename the "
+            "mod's, or start the game with -preferpackfiles to replace the game's.",
+            mod.GetUtf8Ptr(), name.GetUtf8Ptr());
 }
 
 bool KZAssetManager::ReadPackedRadEntry(KZStream* stream, const KZFileName& fileName) {
@@ -214,14 +234,9 @@ bool KZAssetManager::IsNewerThanPackedFile(const KZAsset& asset, u64 packedTime)
     return KZCompareFileTime(localTime, packedTime) > 0;
 }
 
-// Each option overrides the previous one. Without any option, a loose file is preferred if it exists.
 bool KZAssetManager::ShouldUsePack(const KZAsset& asset, u64 packedTime) const {
-    bool usePack = gpCommandLineArgs->IsSpecified(KZOption::PreferPackFiles);
-    if (gpCommandLineArgs->IsSpecified(KZOption::PreferLocalFiles))
-        usePack = false;
-    if (gpCommandLineArgs->IsSpecified(KZOption::PreferLatestFiles))
-        usePack = !IsNewerThanPackedFile(asset, packedTime);
-    return usePack || !KZFile::Exists(BuildFullPath(asset));
+    return PrefersPack([&] { return IsNewerThanPackedFile(asset, packedTime); }) ||
+           !KZFile::Exists(BuildFullPath(asset));
 }
 
 // Counts a pack against the memory budget when it first loads. Returns false if the pack must wait.
