@@ -11,6 +11,8 @@
 class KZDownloadableContent : public KZOnlineFeature {
 public:
     virtual void RequestDownload() {}
+    // True from the request until the content has been mounted.
+    virtual bool IsPending() const { return false; }
     void Update(f32) override {}
 
     KZ_CLASS(KZDownloadableContent, KZOnlineFeature)
@@ -23,6 +25,7 @@ public:
 
     // A request during a download starts another one afterwards.
     void RequestDownload() override { mDownloadRequested = true; }
+    bool IsPending() const override { return mDownloadRequested || mOperationMode != OperationMode::Idle; }
 
     void RegisterMessages() override;
     void HandleMessage(KZMessage* message) override;

@@ -54,6 +54,7 @@ private:
     void EnterState();
     void PollState();
     void RequestNextState();
+    bool IsWaitingForMods();
     void ShowLoadingScreen();
     void Fail(const KZString& reason);
 
@@ -74,5 +75,6 @@ private:
     bool mMissionLoadPending = false;
     bool mResumeRequested = false;
     bool mShowLoadingScreen = true;
+    bool mWasWaitingForMods = false;
     bool mHasFailed = false;
 };

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # follows_the_mod_page.sh PROGRAM: does what content/mods.md says, word for word. It writes the page's files and runs its
 # commands, with a player in place of ./play.sh who builds the mod's tower and wins its mission.
-# Then a second mod brings the same names, and the log must say so.
+# Then a second mod brings the same names and one of the game's, and the log must say so.
 source "$(dirname "$0")/common.bash"
 content=$(cd "$(dirname "$0")/../../content" && pwd)
 page=$content/mods.md
@@ -37,11 +37,23 @@ HOME=$work bash -euo pipefail "$work/commands" 2>&1 | tee "$work/page.log"
 ! grep -E '\.(json|level):[0-9]+|, with [0-9]+ warnings?$' "$work/page.log" || fail "the page's files have mistakes"
 
 mv "$work/tidepool/Beta/Tidepool.mission.json" "$work/tidepool/Beta/Copy.mission.json"
+cp content/Towers/gun_0.tower.json "$work/tidepool/Towers"
 build/bin/kzassets pack content "$work/tidepool" build/bin/UCC/me/copy
 cat >"$work/plan.json" <<'END'
 { "mission": "Beta/Copy.mission", "downloaded": true, "expect": "left", "actions": [{"time": 0, "do": "leave"}] }
 END
 ./play.sh >"$work/copy.log" 2>&1 || true # Warnings count as a failure.
-for text in '"result": "left"' 'both have the file Mobs.crab.mob,' 'Duplicate id "Tidepool".*Copy.mission'; do
+for text in '"result": "left"' 'both have the file Mobs.crab.mob,' \
+  'game both have the file Towers.gun_0.tower,' 'Duplicate id "Tidepool".*Copy.mission'; do
   grep -q "$text" "$work/copy.log" || fail "the log of the second mod lacks: $text"
 done
+
+# While another copy holds the player's key, the mods are read late. A mission that is started directly waits for them.
+cp "$tools/vorlune2" build/bin
+exec 9<"$work/player/vorlune2/profile1.key"
+flock 9
+XDG_DATA_HOME=$work/player build/bin/vorlune2 -skiplauncher -debugport 0 -gfx_quality 0 -windowsize 160 120 \
+  -mode GameplayMode -mission Beta/Tidepool.mission >"$work/second.log" 2>&1 &
+game=$!
+wait_for grep "state = MissionLoadingComplete" "$work/second.log"
+end_game
