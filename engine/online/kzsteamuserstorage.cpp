@@ -175,7 +175,7 @@ void KZSteamUserStorage::KeepUnreadableFile(const KZString& name, const KZString
     const std::string database = KZFile::GetNativeName(KZFile::GetDocumentsFolder() + "\\online.db");
     gpOnlineManager->TellPlayer(
         KZFormat("%s cannot be read. It is damaged, or comes from another version of the "
-                 "game. Nothing is lost: it is kept in %s as \"%s\".",
+                 "game or of a mod. Nothing is lost: it is kept in %s as \"%s\".",
                  subject.GetUtf8Ptr(), database.c_str(), keptName.c_str()));
 }
 

@@ -40,7 +40,7 @@ constexpr Description cDescriptions[] = {
     {KZOption::HiRes, "hires", "WIDTH HEIGHT", "the size of screenshots", 2, {"1920", "1080"}},
     {KZOption::WmvName, "wmvname", "FILE", "play a film from the folder \"media\" at start-up", 1, {""}},
     {KZOption::Hwnd, "hwnd", "ID", "open inside the X11 window with this id", 1, {"0"}},
-    {KZOption::SimpleRenderer, "simplerenderer", "", "draw with the fewest passes", 0},
+    {KZOption::SimpleRenderer, "simplerenderer", "", "draw with the fewest passes, without particles, the ring and the arrows on the road", 0},
     {KZOption::NoCulling, "noculling", "", "also draw what the camera cannot see", 0},
     {KZOption::NoInstancing, "noinstancing", "", "draw every model by itself", 0},
     {KZOption::VSync, "vsync", "true/false", "wait for the monitor", 1, {"false"}},
