@@ -59,8 +59,10 @@ bool Charge(u32 playerId, f32 price) {
 
 // A tower that cannot be created must not cost anything.
 bool ChargeForTower(const KZMessageData_TowerSpawn& request, f32 price) {
-    return gTowerSystem->CanCreateTower(request.mTowerName, static_cast<u16>(request.mLevel)) &&
-           Charge(request.mPlayerId, price);
+    if (gTowerSystem->CanCreateTower(request.mTowerName, static_cast<u16>(request.mLevel)))
+        return Charge(request.mPlayerId, price);
+    WarnAboutTower("Tower request refused, because the tower cannot be created", request);
+    return false;
 }
 
 // Returns -1 for an aura that the tower does not offer. Of two entries with one name, the later counts.
