@@ -100,6 +100,8 @@ private:
     }
 
     void Check(const TowerControllerDescription& weapon) {
+        if (weapon.GetClassType() == TowerControllerDescription::ClassType())
+            Warn("class", "must name a kind of weapon, or the weapon never fires");
         if (weapon.GetFiringCycleTime() <= 0.0f)
             Warn(weapon.mWeaponVolleySize > 0 ? "mWeaponCoolDown" : "mWeaponFirePeriod",
                  "must be above 0, or the weapon fires in every frame");

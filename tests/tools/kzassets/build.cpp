@@ -261,6 +261,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          ":2: mScriptEvents[0].mTriggerEventName: there is no event \"ends\""},
         {"first.script.json", ", \"mHealthScale\": 1", "",
          ":3: mScriptEvents[1].mHealthScale: must be above 0, or the mobs die as they appear"},
+        {"Towers/gun.tower.json", "\"class\": \"SingleTargetControllerDescription\",", "",
+         ":6: mControllerDescriptions[0].class: must name a kind of weapon"},
         {"Towers/gun.tower.json", "\"mWeaponFirePeriod\": 1", "\"mWeaponVolleySize\": 1",
          ":6: mControllerDescriptions[0].mWeaponCoolDown: must be above 0"},
         {"Towers/gun.model", "30 30 30", "0.3 0.3 0.3", "gun.model: the model is only 0.3 units large"},
