@@ -166,7 +166,7 @@ void KZLobby::HandleEvent(const LobbyMessage& event) {
         case Kind::Joined:
             return OnLobbyMemberChange(event, cLobbyMemberEntered);
         case Kind::Left:
-            return OnLobbyMemberChange(event, cLobbyMemberLeft);
+            return OnLobbyMemberChange(event, event.flag ? cLobbyServerLost : cLobbyMemberLeft);
         case Kind::Chat:
             return OnLobbyChatMessage(event);
         case Kind::Present:

@@ -22,7 +22,7 @@ host::online::Lobbies* KZGetLobbyService();
 enum class KZLobbyType : u32 { Public, Private };
 
 // The values of KZMessageData_ChatEventMsg::mStateChange.
-constexpr u32 cLobbyMemberEntered = 1, cLobbyMemberLeft = 2;
+constexpr u32 cLobbyMemberEntered = 1, cLobbyMemberLeft = 2, cLobbyServerLost = 4;
 // The key under which the owner publishes its state. Other members cannot write it.
 constexpr const char* cLobbyOwnerStateKey = "lobbyOwnerState";
 

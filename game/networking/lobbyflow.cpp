@@ -21,6 +21,7 @@ using StateId = KZStateMachineConnection::StateId;
 
 constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr const char* cMemberStateKey = "lobbyMemberState";
+constexpr std::chrono::seconds cSilenceOfALostPartner(3);
 
 namespace KZLobbyState {
 constexpr const char *cWaiting = "waiting", *cPendingReadyCheck = "pending_ready_check",
@@ -176,6 +177,7 @@ void LobbyFlow::OnChatEvent(const KZMessageData_ChatEventMsg& event) {
         SetLobbyState("joinstatus", "closed");
     } else {
         mPartnerName = event.mUserName;
+        mIsServerLost = event.mStateChange == cLobbyServerLost;
         OnSessionLost();
     }
 }
@@ -210,6 +212,8 @@ bool LobbyFlow::IsWorldReady() const {
 }
 
 bool LobbyFlow::HoldBack(const KZMessage& message) {
+    if (mLastGameMessage)
+        mLastGameMessage = std::chrono::steady_clock::now();
     if (Game().IsServer())
         return !IsOfferedToClient(message);
     const bool isUnasked = message.mType == MessageType::MultiplayerStartToPlayAgain && !mWantsAnotherMatch;
@@ -232,7 +236,8 @@ void LobbyFlow::UpdateSession() {
     if (Game().GetStatus() != Status::Offline)
         return KZGetCurrentLobby() ? HandleLobbyDataChange() : UpdateDirectGame();
 
-    mMissionName = mPartnerName = "";
+    mMissionName = mPartnerName = mPartnerState = "";
+    mLastGameMessage.reset();
     mIsWorldReady = mIsWaitingShown = mWantsAnotherMatch = mPeerWantsAnotherMatch = false;
     gpCommandLineArgs->SetSpecified(KZOption::Host, false);
     if (gpGameUI->GetMultiplayerChat())
@@ -252,13 +257,15 @@ void LobbyFlow::HandleLobbyDataChange() {
     if (lobby->GetMemberCount() != 2 || lobby->GetMembers().empty())
         return;
     mPartnerName = lobby->GetMembers()[0].mName;
+    mPartnerState =
+        GetLobbyData(IsLobbyOwner() ? cMemberStateKey : cLobbyOwnerStateKey, KZNetworkGame::cNoLobbyState);
     if (Game().mLobbyState == cWaiting) {
         KZPost<MessageType::ShowReadyCheck>(cNetworkGameHandle, cSubscribers);
         SetMyLobbyState(cPendingReadyCheck);
     } else if (IsLobbyOwner()) {
-        EvaluateAsOwner(GetLobbyData(cMemberStateKey, KZNetworkGame::cNoLobbyState));
+        EvaluateAsOwner(mPartnerState);
     } else {
-        EvaluateAsMember(*lobby, GetLobbyData(cLobbyOwnerStateKey, KZNetworkGame::cNoLobbyState));
+        EvaluateAsMember(*lobby, mPartnerState);
     }
 }
 
@@ -425,6 +432,7 @@ void LobbyFlow::ShowWaiting(const char* text) {
 void LobbyFlow::StartPlaying() {
     KZPost<MessageType::MultiplayerAllPlayersGameWorldReadyToPlay>(cNetworkGameHandle, cSubscribers);
     SetMyLobbyState(cPlaying);
+    mLastGameMessage = std::chrono::steady_clock::now();
     RememberPartner();
     if (KZGetCurrentLobby())
         gpGameUI->OpenMultiplayerChat(true);
@@ -435,6 +443,7 @@ void LobbyFlow::StartPlaying() {
 void LobbyFlow::HandleStartToPlay() {
     Game().RestartHandshake();
     mMissionName = "";
+    mLastGameMessage.reset();
     mIsWorldReady = mWantsAnotherMatch = mPeerWantsAnotherMatch = false;
     SetMode(KZApplicationModeId::Menu);
     gpGameUI->CloseAllShellUI();
@@ -451,6 +460,7 @@ void LobbyFlow::OnSessionLost() {
         return;
     // Nothing takes a player out of a mission that they play alone while the queue runs.
     const bool isAlone = IsInMode(KZApplicationModeId::Gameplay) && mMissionName.IsEmpty();
+    mLossText = ExplainLoss();
     const KZString name = mPartnerName.IsEmpty() ? GetLocalizedName("MP_OTHER_KEEPER") : mPartnerName;
     KZPost<MessageType::MultiplayerLeaveLobby>(cNetworkGameHandle, cSubscribers, name,
                                                !isAlone && !IsSummaryOpen());
@@ -467,8 +477,31 @@ void LobbyFlow::Leave(const KZString& lostName, bool returnToMenu) {
         gpGameUI->CloseAllShellUI();
         gpGameUI->OpenMainMenu(true);
     }
-    if (lostName.IsEmpty())
+    if (!lostName.IsEmpty())
+        ShowLoss(lostName);
+}
+
+// Returns null if the connection broke.
+const char* LobbyFlow::ExplainLoss() {
+    if (std::exchange(mIsServerLost, false))
+        return "MP_SERVER_LOST";
+    if (mPartnerName.IsEmpty())
+        return "MP_NOBODY_THERE";
+    if (mPartnerState == cPendingReadyCheck || mPartnerState == cNotReady)
+        return "MP_RIVAL_NOT_READY";
+    // During a match, both machines send something several times a second until their players leave.
+    const bool isSilent = mLastGameMessage && !IsSummaryOpen() &&
+                          std::chrono::steady_clock::now() - *mLastGameMessage > cSilenceOfALostPartner;
+    return isSilent ? nullptr : "MP_RIVAL_LEFT";
+}
+
+void LobbyFlow::ShowLoss(const KZString& lostName) {
+    if (const char* text = std::exchange(mLossText, nullptr)) {
+        gpGameUI->OpenMessageBox(
+            "$MP_WAITING_TITLE",
+            SubstituteNameAndNumber(GetLocalizedName(text), EscapeMarkup(lostName), 0.0f), {"$OK"});
         return;
+    }
     gpGameUI->OpenMessageBox(
         "$MP_SESSION_DC_TITLE",
         KZFormat("%s %s %s", GetLocalizedName("MP_SESSION_DC_1").GetUtf8Ptr(),

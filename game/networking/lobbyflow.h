@@ -10,6 +10,7 @@
 #include "game/networking/towerbacklog.h"
 #include "game/ui/gameui.h"
 
+#include <chrono>
 #include <optional>
 
 class KZLobby;
@@ -49,6 +50,8 @@ private:
     void UpdateDirectGame();
     void HandleStartToPlay();
     void Leave(const KZString& lostName, bool returnToMenu);
+    const char* ExplainLoss();
+    void ShowLoss(const KZString& lostName);
 
     void ChooseMission();
     void SelectMission(const KZString& missionId);
@@ -62,6 +65,11 @@ private:
     TowerBacklog mTowerBacklog;
     KZString mMissionName; // on the server, once it is chosen
     KZString mPartnerName;
+    KZString mPartnerState; // in a lobby
+    // When the partner last sent a game message. This is set during a match.
+    std::optional<std::chrono::steady_clock::time_point> mLastGameMessage;
+    bool mIsServerLost = false;
+    const char* mLossText = nullptr; // See ExplainLoss.
     bool mIsWorldReady = false;
     bool mIsWaitingShown = false;
     bool mWantsAnotherMatch = false;

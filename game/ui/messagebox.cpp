@@ -1,6 +1,7 @@
 #include "game/ui/messagebox.h"
 
 #include "engine/messages/kzpost.h"
+#include "game/ui/gameui.h"
 #include "game/ui/uiparams.h"
 
 namespace {
@@ -61,4 +62,5 @@ void MultiplayerReadyCheck::OnPressedButton(i32 buttonIndex) {
 void MultiplayerReadyCheck::OnTimerExpired() {
     MessageBox::OnTimerExpired();
     OnPressedButton(cDeclineButton);
+    gpGameUI->OpenMessageBox("$MP_WAITING_TITLE", "$MP_READY_CHECK_EXPIRED", {"$OK"});
 }

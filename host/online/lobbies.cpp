@@ -164,7 +164,7 @@ bool Lobbies::Apply(LobbyMessage* event) {
             const bool isOver = event->lobbies.empty() || event->user.id == mLobby.owner;
             for (const User& member : std::vector(mLobby.members)) {
                 if (member.id != mUser.id && (isOver || member.id == event->user.id))
-                    Part(member);
+                    Part(member, event->lobbies.empty() && event->flag);
             }
             if (isOver)
                 mLobby.owner = mUser.id;
@@ -180,11 +180,11 @@ bool Lobbies::Apply(LobbyMessage* event) {
     }
 }
 
-void Lobbies::Part(const User& member) {
+void Lobbies::Part(const User& member, bool isServerLost) {
     if (member.id == mLobby.owner)
         mPeerEvents[static_cast<size_t>(Side::Client)].push_back({Kind::Left, mLobby.gameServer});
     mPeerEvents[static_cast<size_t>(Side::GameServer)].push_back({Kind::Left, member.id});
-    mEvents.push_back({.kind = Kind::Left, .user = member});
+    mEvents.push_back({.kind = Kind::Left, .flag = isServerLost, .user = member});
     std::erase_if(mLobby.members, [&](const User& each) { return each.id == member.id; });
 }
 

@@ -33,7 +33,7 @@ public:
 
     // Returns the next Found, Entered, Changed, Joined, Left, Chat, Present or Invite event. The current
     // lobby changes only during this call. When the owner leaves or the hub is lost, all other members are
-    // reported as Left, and the player is left in a lobby of one.
+    // reported as Left, and the player is left in a lobby of one. The flag of Left is set if a server was lost.
     std::optional<LobbyMessage> NextEvent();
     // The lobby's id is 0 while the player is not in one.
     const Lobby& GetLobby() const { return mLobby; }
@@ -79,7 +79,7 @@ private:
     void Post(Task task);
     void Run();
     bool Apply(LobbyMessage* event);
-    void Part(const User& member);
+    void Part(const User& member, bool isServerLost);
 
     const Identity* mIdentity;
     User mUser;

@@ -157,7 +157,7 @@ void LobbyLink::OnConnectionLost() {
     const bool wasOnServer = mIsOnServer;
     const std::optional<LobbyMessage> request = std::exchange(mEntering, std::nullopt);
     if (mLobby)
-        mDeliver({Kind::Left});
+        mDeliver({.kind = Kind::Left, .flag = wasOnServer});
     Disconnect();
     if (wasOnServer)
         mServerRetry = Clock::now() + cServerRetryDelay;

@@ -70,8 +70,8 @@ protected:
         EXPECT_EQ(GetNumLobbyMembers(), 0);
         EXPECT_TRUE(IsAuthority());
     }
-    static GameScript ExpectLoss() {
-        co_await UntilText("Connection lost", 30.0f); // Nobody should have to wait longer for a lost player.
+    static GameScript ExpectLoss(const char* text) {
+        co_await UntilText(text, 30.0f); // Nobody should have to wait longer for a lost player.
         co_await Pick("MessageBox", "$OK");
         co_await UntilGone("MessageBox");
         co_await Frames(3);

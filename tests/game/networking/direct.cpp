@@ -108,7 +108,7 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
             co_await BuildAndCompare();
             if (index == 1)
                 co_return; // which quits the game
-            co_await ExpectLoss();
+            co_await ExpectLoss("has left the match");
             co_await ExpectWorkingMenu();
         };
         Start(index, script, GetDirectOptions({}, index, port));
@@ -291,7 +291,7 @@ TEST_P(DirectGameWithQuitter, TellsTheOtherWhoHasWon) {
             if (index == GetParam())
                 co_return;
             co_await UntilText(index == 0 ? "Victory" : "Defeat");
-            co_await UntilText("Connection lost");
+            co_await UntilText("has left the match");
             EXPECT_EQ(GetShownTexts().find(index == 0 ? "Defeat" : "Victory"), std::string::npos);
             EXPECT_NE(GetShownTexts().find("Other keeper"), std::string::npos);
         };
@@ -316,7 +316,7 @@ TEST_P(DirectGameWithDeveloper, EndsWhenTheKeySwitchesToTheNextMode) {
                     "the match to end", [] { return !IsOnline(); }, 30.0f);
                 EXPECT_EQ(gpGameManager->GetModeId(), KZApplicationModeId::Example);
             } else {
-                co_await ExpectLoss();
+                co_await ExpectLoss("has left the match");
                 co_await ExpectWorkingMenu();
             }
             co_await mMachines.Meet();
@@ -339,7 +339,7 @@ TEST_F(DirectGame, IsFoundOnTheLocalNetworkByARepeatedSearch) {
         mMachines.SetReport("asked");
         co_await BuildAndCompare();
         co_await Soon("the host to leave", [] { return !IsOnline(); });
-        co_await ExpectLoss();
+        co_await ExpectLoss("has left the match");
         co_await ExpectWorkingMenu();
     };
     Start(1, search, {.mArguments = {"-joinhost"}});

@@ -101,21 +101,21 @@ protected:
     }
 
     // The time for noticing begins when the other player is gone, which may take long on a busy machine.
-    GameScript ExpectLossOfOther() {
+    GameScript ExpectLossOfOther(const char* text) {
         co_await Soon("the other to go",
                       [&] { return mMachines.GetReport(mMachines.GetIndex() ^ 1) == "gone"; });
-        co_await ExpectLoss();
+        co_await ExpectLoss(text);
     }
 
     // The owner of the lobby, or its member, gets the signal. The other one must notice.
-    GameScript LoseOne(bool isOwnerLost, int signal) {
+    GameScript LoseOne(bool isOwnerLost, int signal, const char* text = "Connection lost") {
         const bool isLost = IsLobbyOwner() == isOwnerLost;
         co_await mMachines.Meet();
         if (isLost) {
             mMachines.SetReport("gone");
             raise(signal);
         }
-        co_await ExpectLossOfOther();
+        co_await ExpectLossOfOther(text);
         co_await ExpectWorkingMenu();
         mMachines.SetReport("survived");
     }
@@ -158,7 +158,7 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
             const bool leavesFirst = IsLobbyOwner();
             co_await mMachines.Meet();
             if (!leavesFirst)
-                co_await ExpectLossOfOther();
+                co_await ExpectLossOfOther("has left the match");
             co_await Pick("MissionSummary", "$EXIT");
             mMachines.SetReport("gone");
             co_await ExpectWorkingMenu();
@@ -292,7 +292,7 @@ TEST_F(Lobbies, PassInvitationsThroughAServerAndEndWithIt) {
             co_await BuildAndCompare();
             if (index == 0)
                 kill(mMachines.GetProcessId(2), SIGKILL);
-            co_await ExpectLoss();
+            co_await ExpectLoss("The server no longer answers");
             co_await ExpectWorkingMenu();
         });
     }
@@ -316,7 +316,7 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
             co_await mMachines.Meet();
             if (isAccepted)
                 break;
-            co_await ExpectLossOfOther();
+            co_await ExpectLossOfOther("did not get ready");
             EXPECT_TRUE(IsPlaying());
         }
         EXPECT_GT(CountSentPackets(), 0u);
@@ -361,7 +361,8 @@ TEST_P(LostPlayer, IsNoticedBeforeTheMatch) {
                 co_await Launch();
                 co_await Soon("loading", [] { return gpGameSession != nullptr; });
             }
-            co_await LoseOne(isOwnerLost, signal);
+            co_await LoseOne(isOwnerLost, signal,
+                             step == Step::ReadyCheck ? "did not get ready" : "has left the match");
         });
     }
     ExpectOneSurvivor();
