@@ -3,6 +3,7 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
+#include "engine/networking/kzplayers.h"
 #include "engine/online/kzlobbies.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/loadoutdescription.h"
@@ -223,6 +224,7 @@ bool LobbyFlow::HoldBack(const KZMessage& message) {
 void LobbyFlow::UpdateSession() {
     if (!IsReadyForSession() || gpGameManager->IsShuttingDown())
         return;
+    UpdateSummary();
     // A developer's key can switch to a tool's mode, in which the match cannot go on.
     if (const KZApplicationModeId next = gpGameManager->GetModeId();
         Game().GetStatus() != Status::Offline &&
@@ -246,6 +248,22 @@ void LobbyFlow::UpdateSession() {
         Game().mFollowsHostsWorld = false;
     if (IsInMode(KZApplicationModeId::Menu))
         RestoreSelections();
+}
+
+// Tells a player who has finished a match whether there can be another one.
+void LobbyFlow::UpdateSummary() {
+    const VLUISceneScaleform* summary = gpGameUI->GetMissionSummary();
+    if (!summary || !summary->IsActive() || !gpGameSession || !gpGameSession->IsDuplicatedLevel()) {
+        mShownAnswer = nullptr;
+        return;
+    }
+    const bool isPartnerWilling = mPeerWantsAnotherMatch || mPartnerState == cReadyToPlayAgain;
+    const char* answer = !IsOnline()          ? "$MP_RIVAL_GONE"
+                         : mWantsAnotherMatch ? "$WAITING_FOR_PLAYER"
+                         : isPartnerWilling   ? "$MP_RIVAL_WANTS_MORE"
+                                              : "";
+    if (std::exchange(mShownAnswer, answer) != answer)
+        summary->Invoke("SetRivalsAnswer", answer, IsOnline());
 }
 
 void LobbyFlow::HandleLobbyDataChange() {

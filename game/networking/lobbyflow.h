@@ -52,6 +52,7 @@ private:
     void Leave(const KZString& lostName, bool returnToMenu);
     const char* ExplainLoss();
     void ShowLoss(const KZString& lostName);
+    void UpdateSummary();
 
     void ChooseMission();
     void SelectMission(const KZString& missionId);
@@ -73,6 +74,7 @@ private:
     bool mIsWorldReady = false;
     bool mIsWaitingShown = false;
     bool mWantsAnotherMatch = false;
+    const char* mShownAnswer = nullptr;           // in the summary
     bool mPeerWantsAnotherMatch = false;          // in a direct game
     std::optional<GameSelections> mOwnSelections; // what the player had chosen for playing alone
 };

@@ -32,6 +32,17 @@ this.SetButtonExitLabel = function (label) { this.Exit.label = label; };
 this.Exit.onClick = function () { scene.OnPressedExit(); };
 this.Again.onClick = function () { scene.OnPressedPlayAgain(); };
 
+// Nobody can play again with a rival who has left.
+this.SetRivalsAnswer = function (answer, isThere) {
+    this.Answer.text = answer;
+    this.Again.enabled = isThere;
+    if (isThere)
+        return;
+    this.defaultFocus = this.Exit;
+    if (getFocus(1) === this.Again)
+        this.focus(this.Exit);
+};
+
 function showFigures(shown) {
     var table = scene.Figures.Table;
     var isForTwo = shown.length > 1;

@@ -148,6 +148,8 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
             co_await FinishMatch();
             co_await CheckScreen("summary");
 
+            if (index == 1)
+                co_await UntilText("Your rival wants to play again");
             gpGameUI->GetMissionSummary()->Invoke("OnPressedPlayAgain");
             if (IsLobbyOwner())
                 co_await Pick("MultiplayerJoinQueue", "$CONTINUE");
@@ -157,8 +159,10 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
 
             const bool leavesFirst = IsLobbyOwner();
             co_await mMachines.Meet();
-            if (!leavesFirst)
+            if (!leavesFirst) {
                 co_await ExpectLossOfOther("has left the match");
+                co_await CheckScreen("alone");
+            }
             co_await Pick("MissionSummary", "$EXIT");
             mMachines.SetReport("gone");
             co_await ExpectWorkingMenu();
