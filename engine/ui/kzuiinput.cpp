@@ -69,8 +69,12 @@ void KZUIManagerScaleform::UpdateMouse() {
     const KZMouseState* mouse = gpDeviceManager->GetMouseState();
     if (!mouse || !mouse->mIsValid)
         return;
-    if (mouse->mMoved)
+    // A menu may open before the mouse moves again. It must not find the mouse where the last menu left it.
+    const host::window::Window* window = gpGameManager->GetWindow();
+    const bool isCaptured = window && window->GetCursor().IsCaptured();
+    if (mouse->mMoved || (isCaptured && !mWasMouseCaptured))
         SendMouseEvent(InputEvent::MouseMove);
+    mWasMouseCaptured = isCaptured;
     if (mouse->mDelta.mWheel != 0)
         SendMouseEvent(InputEvent::MouseWheel, static_cast<f32>(mouse->mDelta.mWheel / cWheelNotch));
     if (mouse->mChanged[0])
@@ -89,8 +93,11 @@ void KZUIManagerScaleform::SendMouseEvent(u8 type, f32 wheelDelta) {
         return;
     const host::window::Point cursor = window->GetCursorPosition();
     const KZVector2 scale = GetPictureScale(*window);
-    mRootMovie->HandleEvent({static_cast<InputEvent::Type>(type), static_cast<f32>(cursor.mX) * scale.x,
-                             static_cast<f32>(cursor.mY) * scale.y, wheelDelta});
+    mRootMovie->HandleEvent({.type = static_cast<InputEvent::Type>(type),
+                             .x = static_cast<f32>(cursor.mX) * scale.x,
+                             .y = static_cast<f32>(cursor.mY) * scale.y,
+                             .wheelDelta = wheelDelta,
+                             .isMouseHidden = window->GetCursor().IsCaptured()});
 }
 
 host::window::Point KZUIManagerScaleform::MovieToClientPoint(f32 x, f32 y) const {

@@ -162,6 +162,7 @@ private:
     u32 mReloadCountdown = 0; // in Updates
     i32 mLastInputDevice = -1;
     bool mWasTyping = false; // when the last input was processed
+    bool mWasMouseCaptured = false;
 
     std::atomic<bool> mIsDrawn = true;
     std::unique_ptr<KZUIRenderer> mRenderer; // the render thread may use it once the root movie is ready

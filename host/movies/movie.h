@@ -32,8 +32,9 @@ struct InputEvent {
     f32 x = 0.0f;
     f32 y = 0.0f;
     f32 wheelDelta = 0.0f;
-    u32 keyCode = 0;   // a virtual-key code
-    u32 character = 0; // a UTF-16 unit, which may be half of a surrogate pair
+    u32 keyCode = 0;            // a virtual-key code
+    u32 character = 0;          // a UTF-16 unit, which may be half of a surrogate pair
+    bool isMouseHidden = false; // then the mouse has no place, and is over nothing
 };
 
 class Movie {

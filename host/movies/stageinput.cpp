@@ -85,8 +85,9 @@ void Stage::UpdateHover() {
 
 void Stage::HandleEvent(const InputEvent& event) {
     if (event.type <= InputEvent::MouseWheel) {
-        mMouse = GetViewMatrix().ApplyInverse({event.x, event.y});
-        mHasMouse = true;
+        mHasMouse = !event.isMouseHidden;
+        if (mHasMouse)
+            mMouse = GetViewMatrix().ApplyInverse({event.x, event.y});
         UpdateHover();
     }
     switch (event.type) {

@@ -98,6 +98,7 @@ public:
     // Returns the state of the keys, mouse and gamepads, which the messages do not carry.
     Input& GetInput() { return mInput; }
     Cursor& GetCursor() { return mCursor; }
+    const Cursor& GetCursor() const { return mCursor; }
     // Returns the position from the top left of the client area, or (-1, -1) if the cursor is outside it.
     // This is thread-safe.
     Point GetCursorPosition() const;

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# plays_with_the_mouse.sh PROGRAM: clicks through the running game's menus into a mission, builds a tower, goes back to
-# the checkpoint, pauses and quits. The log tells what the game has understood.
+# plays_with_the_mouse.sh PROGRAM: clicks through the running game's menus into a mission, builds a tower, upgrades it
+# after a pause, goes back to the checkpoint, pauses and quits. The log tells what the game has understood.
 source "$(dirname "$0")/common.bash"
 
 # repeat_until PATTERN COMMAND...: a screen that is still opening or closing takes no input, so the command is repeated
@@ -42,8 +42,16 @@ repeat_until "state = Playing" click 610 660
 # the next click builds. Once the tower stands, a click offers its upgrade.
 step_left() { user mousemove_relative -- -60 0 && xdotool click 1; }
 patience=5 repeat_until "$(opens HudTowerBuildPanel)" step_left
-patience=10 repeat_until "$(opens HudTowerUpgradePanel)" xdotool click 1
+select_tower() { user mousedown 1 && user sleep 0.3 mouseup 1; }
+patience=10 repeat_until "$(opens HudTowerUpgradePanel)" select_tower
 user click 3
+
+# After a pause the same panel pulls the cursor to where it was before. The first click must buy all the same.
+repeat_until "$(opens HudPause)" xdotool key Escape
+resume_and_select() { user key Escape sleep 0.5 && select_tower; }
+repeat_until "$(opens HudTowerUpgradePanel)" resume_and_select
+user sleep 1 click 1
+wait_for grep "Upgrading tower" "$work/log"
 patience=10 repeat_until "state = Playing" xdotool key BackSpace
 
 repeat_until "$(opens HudPause)" xdotool key Escape

@@ -186,6 +186,7 @@ TEST_F(DisplayTest, MouseReachesWhatIsOnTop) {
         }, this);
         this.list.onWheel = function (delta) { log('wheel' + delta); };
         delete this.list.row.onWheel;
+        this.grow = function () { this.below.height = 100 + this.below.height; };
     )");
     Send(InputEvent::MouseMove, 20, 20);
     Send(InputEvent::MouseDown, 20, 20);
@@ -200,6 +201,12 @@ TEST_F(DisplayTest, MouseReachesWhatIsOnTop) {
     EXPECT_TRUE(movie->Invoke("root.list.remove"));
     Advance();
     EXPECT_THAT(log->lines, testing::ElementsAre("ronOut", "bonOver"));
+    // While the mouse is hidden it is over nothing, even if something changes where it was.
+    log->lines.clear();
+    movie->HandleEvent({.type = InputEvent::MouseMove, .x = 20, .y = 20, .isMouseHidden = true});
+    EXPECT_TRUE(movie->Invoke("root.grow"));
+    Advance();
+    EXPECT_THAT(log->lines, testing::ElementsAre("bonOut"));
 }
 
 TEST_F(DisplayTest, EachPlayerHasAFocus) {
