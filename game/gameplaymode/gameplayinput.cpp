@@ -51,13 +51,21 @@ bool OffersBuildMenu(BuildableBlock& pad, u32 playerId) {
            (!carrier || carrier->IsDeployed());
 }
 
-// The boost tower that stands on the pad or carries it, if it is on its way up.
-BoostTower* FindRisingBoostTower(KZGameObject3D* target) {
-    const auto* pad = dynamic_cast<BuildableBlock*>(target);
-    BoostTower* boostTower = pad ? pad->GetOccupantBoostTower() : nullptr;
-    if (pad && !boostTower)
-        boostTower = pad->GetAttachedBoostTower();
-    return boostTower && !boostTower->IsDeployed() && !boostTower->IsRetracting() ? boostTower : nullptr;
+// The pad itself, or the one below the boost tower that carries it.
+BuildableBlock* FindGroundPad(KZGameObject3D* target) {
+    auto* pad = dynamic_cast<BuildableBlock*>(target);
+    const BoostTower* carrier = pad ? pad->GetAttachedBoostTower() : nullptr;
+    return carrier ? carrier->GetPadBlock() : pad;
+}
+
+// Whether a tower stands there to stay, or is about to.
+bool IsTaken(const BuildableBlock& pad) {
+    const Tower* tower = pad.GetOccupantTower();
+    return pad.GetPendingOccupantTower() || (tower && !tower->IsRetracting());
+}
+
+bool IsBoostTower(const KZString& towerName) {
+    return gTowerSystem->GetBoostTowerDescription(towerName) != nullptr;
 }
 
 KZString GetTestSpawnName(const GameWorld& world, bool SpawnBlock::*role) {
@@ -143,15 +151,47 @@ void GameplayInput::HandleKeysOutsideKiosk() {
     for (u32 i = 0; i < std::size(cHotKeyTowers); ++i) {
         const auto binding = static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i);
         if (IsAsked(binding) && mission && mission->IsTowerAvailable(cHotKeyTowers[i]))
-            BuildAtOnce(cHotKeyTowers[i]);
+            Order(cHotKeyTowers[i]);
     }
 }
 
-void GameplayInput::BuildAtOnce(const KZString& towerName) {
-    mRisingBoostTower = FindRisingBoostTower(mTarget);
-    mAwaitedTowerName = towerName;
-    if (!mRisingBoostTower)
-        mMode.RequestTowerSpawn(1, towerName, 0, cNoHandle);
+// The last word counts, but a weapon does not replace the boost tower that was ordered for it.
+void GameplayInput::Order(const KZString& towerName) {
+    BuildableBlock* pad = FindGroundPad(mTarget);
+    if (!pad)
+        return;
+    auto order = std::ranges::find_if(mOrders, [=](const PadOrder& each) { return each.mPad == pad; });
+    if (order == mOrders.end())
+        order = mOrders.insert(order, {pad, {}});
+    KZArray<KZString>& towers = order->mTowers;
+    const bool isForBoostTower = !towers.empty() && IsBoostTower(towers[0]) && !IsBoostTower(towerName);
+    towers.resize(isForBoostTower ? 1 : 0);
+    towers.push_back(towerName);
+    BuildOrders();
+}
+
+void GameplayInput::BuildOrders() {
+    std::erase_if(mOrders, [this](PadOrder& order) { return !BuildNext(&order); });
+}
+
+// Returns whether anything remains to be built there.
+bool GameplayInput::BuildNext(PadOrder* order) {
+    BuildableBlock* pad = order->mPad;
+    const BoostTower* boostTower = pad ? pad->GetOccupantBoostTower() : nullptr;
+    const bool isBoosted = boostTower && !boostTower->IsRetracting();
+    if (isBoosted)
+        pad = boostTower->GetBoostBlock();
+    if (!pad || IsTaken(*pad))
+        return false;
+    if (!pad->CanBuild() || (isBoosted && !boostTower->IsDeployed()))
+        return true;
+
+    // The player may point elsewhere by now, but it is this pad that must leave the mobs a way.
+    gPathSystem->SetPreviewBlock(pad->GetHandle(), GetInputPlayerId(1) - 1);
+    mMode.RequestTowerSpawn(1, order->mTowers[0], 0, pad->GetHandle());
+    order->mTowers.erase(order->mTowers.begin());
+    // A weapon must not take the place of a boost tower that was refused.
+    return !order->mTowers.empty() && !pad->CanBuild();
 }
 
 void GameplayInput::Update() {
@@ -159,15 +199,7 @@ void GameplayInput::Update() {
     if (!gpInputBindingTable->IsDown(GameplayCameraViewOpponent))
         mMode.GetView()->GetCameraComponent()->SetViewOpponent(false);
 
-    const BoostTower* boostTower = mRisingBoostTower;
-    const BuildableBlock* top = boostTower ? boostTower->GetBoostBlock() : nullptr;
-    if (!top || boostTower->IsRetracting() || top->GetOccupantTower() || top->GetPendingOccupantTower()) {
-        mRisingBoostTower = nullptr;
-    } else if (boostTower->IsDeployed() && top->CanBuild() &&
-               !gPathSystem->IsPathBlocked(GetInputPlayerId(1) - 1)) {
-        mRisingBoostTower = nullptr;
-        mMode.RequestTowerSpawn(1, mAwaitedTowerName, 0, top->GetHandle());
-    }
+    BuildOrders();
 }
 
 void GameplayInput::HandleDisplayKeys() {

@@ -5,7 +5,7 @@
 #include "engine/utilities/kzsafeptr.h"
 #include "engine/utilities/kzstring.h"
 
-class BoostTower;
+class BuildableBlock;
 class GameplayMode;
 class KZGameObject3D;
 enum class KZBindingId : u32;
@@ -20,6 +20,7 @@ public:
     void OnGestureEvent(const KZGestureEvent& gesture);
     // Call this once a frame.
     void Update();
+    void ForgetOrders() { mOrders.clear(); }
 
     // What lay under the reticle of the user who last pressed a button.
     KZGameObject3D* GetTarget() const;
@@ -27,12 +28,21 @@ public:
     bool ShowsGridPartition() const { return mShowGridPartition; }
 
 private:
+    // What the keys have ordered for a pad on the ground, in the order of building. It waits while a sold tower leaves, and
+    // while a boost tower rises.
+    struct PadOrder {
+        KZSafePtr<BuildableBlock> mPad;
+        KZArray<KZString> mTowers;
+    };
+
     bool IsAsked(KZBindingId binding) const;
     void HandleKeysOutsideKiosk();
     void HandleDisplayKeys();
     void HandleOfflineKeys();
 
-    void BuildAtOnce(const KZString& towerName);
+    void Order(const KZString& towerName);
+    void BuildOrders();
+    bool BuildNext(PadOrder* order);
     void Select(u32 user, KZGameObject3D* target) const;
     void ShowMobInfo(u32 user) const;
     void SpawnTestMob() const;
@@ -43,9 +53,7 @@ private:
     u32 mInputCode = 0; // the code of the event that is being handled
     u32 mPressedInFlight = 0;
     KZSafePtr<KZGameObject3D> mTarget;
-    // A tower that was asked for while the boost tower below it was still rising.
-    KZSafePtr<BoostTower> mRisingBoostTower;
-    KZString mAwaitedTowerName;
+    KZArray<PadOrder> mOrders;
     bool mShowHealthBars = false;
     bool mShowGridPartition = false;
     f64 mLastCheckpointBackTime = -1e9;
