@@ -64,7 +64,10 @@ public:
     bool OpenReportABug(bool open) { return Toggle(open, "ReportABug"); }
     bool OpenTowerEncyclopedia(bool open) { return Toggle(open, "TowerEncyclopedia"); }
     // These are open at most once.
-    bool OpenCheckpointLoad(bool open) { return Hold(&mCheckpointLoad, open, "CheckpointLoad", "Game"); }
+    // This one tells whether the mission starts again or goes back to a later checkpoint.
+    bool OpenCheckpointLoad(bool open, bool startsAgain = false) {
+        return Hold(&mCheckpointLoad, open, "CheckpointLoad", "Game", startsAgain);
+    }
     bool OpenMissionLoad(bool open);
     bool OpenMissionLoadout(bool open);
     bool OpenMultiplayerChat(bool open);

@@ -95,6 +95,12 @@ void CheckpointLoad::RegisterMessages() {
     Subscribe(MessageType::GameWorldNowPlaying);
 }
 
+void CheckpointLoad::RegisterCallbacks(const KZSceneParams& params) {
+    VLUISceneScaleform::RegisterCallbacks(params);
+    if (params.mValue != 0)
+        Invoke("ShowRestart");
+}
+
 void CheckpointLoad::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::GameWorldNowPlaying)
         InvokeClose();

@@ -35,6 +35,7 @@ private:
 class CheckpointLoad : public VLUISceneScaleform {
 public:
     void RegisterMessages() override;
+    void RegisterCallbacks(const KZSceneParams& params) override;
     void HandleMessage(KZMessage* message) override;
     void OnOpenComplete() override { mHidesLevel = true; }
     bool HidesLevel() const { return mHidesLevel; }

@@ -1,3 +1,4 @@
-// Covers the level while the game goes back to a checkpoint.
+// Covers the level while the game goes back to a checkpoint, of which the first is the start.
 
 this.hidesLevel = true;
+this.ShowRestart = function () { this.Message.text = '$LOADING_RESTART'; };

@@ -66,8 +66,9 @@ void HudPause::HandleMessage(KZMessage* message) {
         if (*button != cYesButton) {
             mPendingAction = Action::Resume;
         } else {
+            // The level must not show between the menu and its cover.
             if (mPendingAction == Action::Restart)
-                gpGameUI->OpenCheckpointLoad(true); // The level must not show between the menu and its cover.
+                gpGameUI->OpenCheckpointLoad(true, true);
             InvokeClose();
         }
     }

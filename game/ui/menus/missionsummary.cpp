@@ -205,7 +205,7 @@ void MissionSummary::OnPressedPlayAgain() {
     if (IsMatch()) // The rival has left.
         return OnPressedExit();
     mPlaysAgain = true;
-    gpGameUI->OpenCheckpointLoad(true); // The level must not show between this screen and its cover.
+    gpGameUI->OpenCheckpointLoad(true, true); // The level must not show between this screen and its cover.
     InvokeClose();
 }
 

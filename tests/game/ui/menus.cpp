@@ -205,6 +205,7 @@ TEST(Screens, CoverTheLevelWhileItStartsAgain) {
         co_await Choose(Device::Keys, "$YES");
         co_await UntilGone("HudPause");
         EXPECT_TRUE(RunInMovie("return isShown('CheckpointLoad');").GetBool());
+        EXPECT_THAT(GetShownTexts(), HasSubstr("Starting from the beginning"));
         co_await Within(5, "the start", [] { return GetStat(KZStat::TowersBuilt) == 0.0f && IsPlaying(); });
         EXPECT_TRUE(isCovered);
         co_await UntilGone("CheckpointLoad");
@@ -217,6 +218,7 @@ TEST(Screens, CoverTheLevelWhileItStartsAgain) {
         co_await Within(60, "the line", isLineShown);
         co_await Press(Keyboard_BACK);
         co_await UntilShown("CheckpointLoad");
+        EXPECT_THAT(GetShownTexts(), HasSubstr("Going back to the checkpoint"));
         co_await UntilGone("CheckpointLoad");
         EXPECT_FALSE(isLineShown());
     });
