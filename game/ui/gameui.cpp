@@ -234,13 +234,13 @@ void GameUI::HandleMessage(KZMessage* message) {
         if (!isPaused || showsMenu)
             ShowPause(isPaused);
     } else if (const KZString* achievement = KZRead<MessageType::AchievementAccomplished>(message)) {
-        mEarned.push_back({GetAchievementName(*achievement), ""});
+        mEarned.push_back({GetAchievementName(*achievement), "", false});
     } else if (message->mType == MessageType::InternalPlayerItemsEdited &&
                message->mSender == gpOnlineManager->GetItems()->GetHandle()) {
         // The menus send this message too, but only to have the profile saved.
         const KZArray<u32>& items = gpOnlineManager->GetItems()->GetInternalItems();
         if (const ItemDescription* item = items.empty() ? nullptr : gItemSystem->FindItemById(items.back()))
-            mEarned.push_back({item->mNameLocalized, item->mDescriptionStringTableId});
+            mEarned.push_back({item->mNameLocalized, item->mDescriptionStringTableId, true});
     } else if (const auto* line = KZRead<MessageType::StartPlaySoundDialogue>(message)) {
         const KZString text = KZString("$") + std::get<KZString>(*line);
         ShowSubtitle(GetSpeakerDisplayName(text), text, std::get<f32>(*line));

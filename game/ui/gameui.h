@@ -42,6 +42,7 @@ struct Subtitle {
 struct Earned {
     KZString mName;
     KZString mEffect; // what an item does; empty for an achievement
+    bool mIsItem = false;
 };
 
 class GameUI : public KZAssetLoader, public KZUIHub, public GameMenus {

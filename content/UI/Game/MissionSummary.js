@@ -73,15 +73,18 @@ function showMedal(score) {
     scene.Figures.Award.text = words.join(' ');
 }
 
-// Names what the player has earned, and tells below it what the items do.
+// Names the items that the player has earned, tells below them what they do, and then names the achievements.
 function showEarned(earned) {
-    function join(member, separator) {
-        return earned.map(function (entry) { return translate(entry[member]); }).filter(Boolean).join(separator);
+    function join(entries, member, separator) {
+        return entries.map(function (entry) { return translate(entry[member]); }).filter(Boolean).join(separator);
     }
-    if (earned.length > 0) {
-        scene.Earned.text = '<font color="#F2C14E" size="18"><b>' + formatText('$SUMMARY_EARNED', join('name', ', ')) +
-            '</b></font><br>' + join('desc', ' ');
+    function makeLines(heading, areItems) {
+        var entries = earned.filter(function (entry) { return entry.isItem === areItems; });
+        return entries.length === 0 ? [] : ['<font color="#F2C14E" size="18"><b>' +
+            formatText(heading, join(entries, 'name', ', ')) + '</b></font>', join(entries, 'desc', ' ')];
     }
+    scene.Earned.text = makeLines('$SUMMARY_ITEMS', true).concat(makeLines('$SUMMARY_ACHIEVEMENTS', false))
+        .filter(Boolean).join('<br>');
 }
 
 this.onOpen = function () {

@@ -193,7 +193,8 @@ KZArray<f32> MissionSummary::GetMedalScores() const {
 
 KZFlashValue MissionSummary::TakeEarned() const {
     return KZToFlashArray(gpGameUI->TakeEarned(), [](const Earned& earned) {
-        return KZMakeFlashObject({{"name", earned.mName}, {"desc", earned.mEffect}});
+        return KZMakeFlashObject(
+            {{"name", earned.mName}, {"desc", earned.mEffect}, {"isItem", earned.mIsItem}});
     });
 }
 

@@ -500,9 +500,10 @@ TEST(Screens, NameWhatTheMissionHasEarnedAndTheNextMedal) {
         co_await CheckScreen("Victory");
         EXPECT_EQ(result.mMedal, "Silver");
         EXPECT_THAT(GetShownTexts(), HasSubstr("Silver medal. Gold takes 9,000,000."));
-        EXPECT_THAT(GetShownTexts(), testing::ContainsRegex("You have earned: Long barrels.*First light"));
+        EXPECT_THAT(GetShownTexts(),
+                    testing::ContainsRegex("Items earned: Long barrels.*Guns reach 10 % farther.*"
+                                           "Achievements earned: .*First light"));
         EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("Long barrels, Long barrels")));
-        EXPECT_THAT(GetShownTexts(), HasSubstr("Guns reach 10 % farther."));
     });
 }
 
