@@ -24,6 +24,7 @@ private:
 
     KZArray<KZVector2> mSamples[2]; // time and score, for players 1 and 2
     f32 mClock = 0.0f;              // the time of the next sample
-    f32 mAccumulator = 0.0f;
+    // Each sample lies between two changes of the score, because these reach a client a little late.
+    f32 mAccumulator = 0.5f;
     RuntimeHandle mPreparedPanel = cNoHandle;
 };
