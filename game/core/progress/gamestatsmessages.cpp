@@ -54,10 +54,11 @@ auto* Read(const KZMessage& message) {
 
 // Mobs and power cores.
 
-// A fire goes on burning when its tower is gone, and then belongs to nobody. In a match, each machine would count what it
-// does for its own player.
+// Keeps the figures of both machines of a match equal. A fire that burns on without its tower belongs to nobody, and each
+// machine would count it for its own player. The last shots may hit after the end, when one machine shows the figures
+// already.
 bool IsCounted(u32 attacker) {
-    return attacker != 0 || !IsOnline();
+    return !IsOnline() || (attacker != 0 && !(gpGameSession && gpGameSession->GetWinners()));
 }
 
 void HandleMobSpawned(const KZMessage& message) {
