@@ -266,8 +266,8 @@ bool ReadPointer(const KZStoredType& type, KZSerializeContext* context, KZStream
 // Objects that stay in the array are read in place, so that pointers to them survive when content is reloaded while
 // the game runs. This is not inlined, because the functions around it call each other once for each block of a road,
 // and all need room on the stack.
-[[gnu::noinline]] bool ReadObjects(const KZStoredType& type, KZSerializeContext* context, KZStream* stream, void* array,
-                 u32 count) {
+[[gnu::noinline]] bool ReadObjects(const KZStoredType& type, KZSerializeContext* context, KZStream* stream,
+                                   void* array, u32 count) {
     const KZStoredType& element = *type.mElement;
     const auto getSlot = [&](u32 i) {
         return static_cast<u8*>(type.mGetElements(array)) + u64{i} * element.mSize;
