@@ -140,7 +140,9 @@ TEST_F(DirectGame, ShowsTheSameMomentAgainAfterEitherMachineHasStoodStill) {
                 mMachines.SetReport(std::to_string(getTime()));
                 co_await mMachines.Meet();
                 if (index == 1) {
+                    const f32 start = getTime();
                     co_await Soon("the host's moment", isInStep);
+                    EXPECT_LT(getTime() - start, 8.0f); // Chance brings it later.
                     mMachines.SetReport("in step");
                 }
                 co_await Soon("the client", [&] {
