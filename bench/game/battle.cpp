@@ -7,6 +7,7 @@
 // For a profiler, "bench_game_battle TOWERS THREADS" fights just one battle.
 
 #include "bench/ratio.h"
+#include "engine/core/kzgamemanager.h"
 #include "engine/core/kzstatsmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzmobpayloads.h"
@@ -210,7 +211,8 @@ public:
     }
 
     GameScript Prepare() {
-        co_await Frames(5); // in which the roads get their shape
+        gpGameManager->RequestEnginePause(false, false, false); // "-zel" waits for a visitor.
+        co_await Frames(5);                                     // in which the roads get their shape
         KZPost<RecalculatePathGraph>(cNoHandle, cSubscribers);
         KZPost<PowerCoreInitialSpawn>(cNoHandle, GetGameplayMode().GetHandle());
         co_await Frames(2);

@@ -38,6 +38,9 @@ namespace {
 constexpr int cMaxTime = 100;
 // The interpreter's own functions pass no time-out checks, so their work is measured in seconds.
 constexpr f64 cMostNativeSeconds = 1.0;
+// Looking at the clock takes longer than most calls of a script, so it is first done after so many steps, and then again
+// after as many.
+constexpr u32 cStepsPerLook = 64;
 // A script that was stopped may still clean up for so long, for instance to show that a screen is broken.
 constexpr int cCleanUpTime = 20;
 constexpr f64 cCleanUpSeconds = 0.2;
@@ -93,9 +96,13 @@ duk_ret_t CallHandler(duk_context* context) {
     for (duk_idx_t i = 0; i < count; ++i)
         arguments.push_back(machine.Get(i));
     Value result;
-    const f64 begin = GetWorkTime();
+    // The script does not answer for the program's work.
+    const f64 begin = machine.IsTimed() ? GetWorkTime() : 0.0;
     handler->Call({&result, self, arguments});
-    machine.Allow(GetWorkTime() - begin); // The script does not answer for the program's work.
+    if (begin > 0.0)
+        machine.Allow(GetWorkTime() - begin);
+    else
+        machine.StopClock();
     machine.Push(result);
     return 1;
 }
@@ -145,7 +152,7 @@ void* Machine::Reallocate(void* block, size_t size) {
     if (others + size > mMostBytes) {
         mWasTooLarge = true;
         mTimeLeft = -1;
-        mNumSteps = 0;
+        mNumSteps = cStepsPerLook;
     }
     void* moved = others + size <= cHardLimit ? std::realloc(block, size) : nullptr;
     if (moved)
@@ -182,10 +189,12 @@ void Machine::CountMemory(size_t before, size_t now) {
 bool Machine::IsNativeCodeOverdue() {
     // Looking at the clock takes about as long as so many steps. Collecting garbage takes steps too, and would be very
     // slow if each of them failed.
-    constexpr u32 cStepsPerLook = 64;
-    if (mNumSteps++ % cStepsPerLook != 0)
+    if (mNumSteps++ < cStepsPerLook)
         return false;
-    if (mTimeLeft >= 0 && GetWorkTime() > mDeadline)
+    mNumSteps = 0;
+    if (!IsTimed())
+        mDeadline = GetWorkTime() + cMostNativeSeconds;
+    else if (mTimeLeft >= 0 && GetWorkTime() > mDeadline)
         mTimeLeft = -1;
     return mTimeLeft < 0 && Stop();
 }
@@ -204,7 +213,8 @@ bool Machine::Stop() {
 bool Machine::RunProtected(duk_safe_call_function code, void* data) {
     if (mDepth == 0) {
         mTimeLeft = cMaxTime;
-        mDeadline = GetWorkTime() + cMostNativeSeconds;
+        mNumSteps = 0;
+        StopClock();
         mWasOverdue = mWasTooLarge = false;
         mMostBytes = std::max(cMostBytes, mAllocatedBytes + cFreshBytes);
         if (!mReleased.empty())

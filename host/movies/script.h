@@ -66,6 +66,9 @@ public:
     // in the script, so do that only inside Run.
     void CountMemory(size_t before, size_t now);
 
+    // The clock runs only for scripts that do a lot in the interpreter's own functions.
+    bool IsTimed() const { return mDeadline > 0.0; }
+    void StopClock() { mDeadline = 0.0; }
     // Gives the running script more time, in seconds.
     void Allow(f64 seconds) { mDeadline += seconds; }
 
