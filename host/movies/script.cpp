@@ -187,8 +187,7 @@ void Machine::CountMemory(size_t before, size_t now) {
 }
 
 bool Machine::IsNativeCodeOverdue() {
-    // Looking at the clock takes about as long as so many steps. Collecting garbage takes steps too, and would be very
-    // slow if each of them failed.
+    // Not every step of an overdue script fails, because collecting garbage takes steps too, and would become very slow.
     if (mNumSteps++ < cStepsPerLook)
         return false;
     mNumSteps = 0;
