@@ -25,7 +25,7 @@ namespace {
 
 // The part of the screen that a reticle may enter. The HUD covers the top.
 constexpr f32 cScreenEdge = 0.96f, cScreenTop = 0.78f;
-constexpr f32 cRingReach = 0.75f; // A pad must reach so far into the ring that one sees it.
+constexpr f32 cRingReach = 0.75f; // A target must reach so far into the ring that one sees it.
 constexpr f32 cReportPeriod = 0.25f;
 constexpr f32 cSecondReticleOffset = 90.0f; // its distance from the first reticle at the start
 
@@ -198,9 +198,9 @@ void PlayerReticles::UpdateReticle(GameWorld* world, ReticleObject* reticle, con
     KZVector3 position = reticle->GetPosition();
     KZGameObject3D* target = PickTarget(*world, eye.mPosition, direction, &position);
     if (!IsSelectable(target)) {
-        if (BuildableBlock* pad = FindPadInRing(*world, position, reticle->GetRadius() * cRingReach,
-                                                reticle->mPlayerPermissions))
-            target = pad;
+        if (Block* block = FindTargetInRing(*world, eye.mPosition, position,
+                                            reticle->GetRadius() * cRingReach, reticle->mPlayerPermissions))
+            target = block;
     }
     reticle->mPointedObject = target;
     gPathSystem->SetPreviewBlock(target ? target->GetHandle() : cNoHandle, reticle->mPlayerId - 1);

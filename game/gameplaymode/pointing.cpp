@@ -21,12 +21,17 @@ BuildableBlock* GetTopPad(BuildableBlock* pad) {
                                                                                  : pad;
 }
 
-f32 GetDistance(const BuildableBlock& pad, const KZVector3& point) {
-    const KZBoundingBox box = GameWorld::GetBlockBounds(pad, pad.GetPosition());
-    const auto getGap = [](f32 value, f32 min, f32 max) { return value - KZClamp(value, min, max); };
-    return KZVector3(getGap(point.x, box.mMin.x, box.mMax.x), getGap(point.y, box.mMin.y, box.mMax.y),
-                     getGap(point.z, box.mMin.z, box.mMax.z))
-        .Length();
+// How far the line of sight to the ring's centre passes the box by. The gap is measured level, like the ring, and at each
+// height of the box, because a tall thing is also seen in a ring that lies on the ground behind it.
+f32 GetGap(const KZBoundingBox& box, const KZVector3& eye, const KZVector3& centre) {
+    f32 smallest = cMaxFloat;
+    for (const f32 height : {box.mMin.z, box.GetCenter().z, box.mMax.z}) {
+        const KZVector3 point = eye + (centre - eye) * ((eye.z - height) / (eye.z - centre.z));
+        const KZVector2 gap(point.x - KZClamp(point.x, box.mMin.x, box.mMax.x),
+                            point.y - KZClamp(point.y, box.mMin.y, box.mMax.y));
+        smallest = std::min(smallest, gap.Length());
+    }
+    return smallest;
 }
 
 } // namespace
@@ -57,18 +62,23 @@ bool IsSelectable(const KZGameObject3D* target) {
     return block && (block->HasPointerTargetFlag() || dynamic_cast<const BuildableBlock*>(block));
 }
 
-BuildableBlock* FindPadInRing(const GameWorld& world, const KZVector3& centre, f32 radius,
-                              u32 playerPermissions) {
-    BuildableBlock* nearest = nullptr;
-    for (BuildableBlock* pad : world.mBuildableBlocks) {
-        if (!pad || !(pad->mPlayerPermissions & playerPermissions) ||
-            !pad->HasAttributeFlag(BlockAttributeFlags::Buildable) ||
-            pad->GetBuildState() == BuildState::NotBuildable)
+Block* FindTargetInRing(const GameWorld& world, const KZVector3& eye, const KZVector3& centre, f32 radius,
+                        u32 playerPermissions) {
+    if (eye.z <= centre.z)
+        return nullptr;
+    Block* nearest = nullptr;
+    for (Block* block : world.mBlocks) {
+        if (!block || !(block->mPlayerPermissions & playerPermissions) ||
+            !block->HasAttributeFlag(BlockAttributeFlags::Buildable | BlockAttributeFlags::PointerTarget))
             continue;
-        if (const f32 distance = GetDistance(*pad, centre); distance < radius) {
-            radius = distance;
-            nearest = pad;
+        auto* pad = dynamic_cast<BuildableBlock*>(block);
+        if (pad && pad->GetBuildState() == BuildState::NotBuildable)
+            continue;
+        const KZBoundingBox box = GameWorld::GetBlockBounds(*block, block->GetPosition());
+        if (const f32 gap = GetGap(box, eye, centre); gap < radius) {
+            radius = gap;
+            nearest = pad ? GetTopPad(pad) : block;
         }
     }
-    return nearest ? GetTopPad(nearest) : nullptr;
+    return nearest;
 }

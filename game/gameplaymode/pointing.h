@@ -5,7 +5,7 @@
 
 #include "engine/math/kzvector.h"
 
-class BuildableBlock;
+class Block;
 class GameWorld;
 class KZGameObject3D;
 
@@ -17,6 +17,7 @@ KZGameObject3D* PickTarget(const GameWorld& world, const KZVector3& eye, const K
 // Whether a player could select the object: a pad, or a pointer target such as the master key.
 bool IsSelectable(const KZGameObject3D* target);
 
-// Returns the nearest pad within the radius that belongs to one of these players, or null.
-BuildableBlock* FindPadInRing(const GameWorld& world, const KZVector3& centre, f32 radius,
-                              u32 playerPermissions);
+// Returns what the player sees nearest to the centre of a ring on the ground, among the pads and pointer targets that
+// belong to one of these players. Returns null if nothing reaches into the ring.
+Block* FindTargetInRing(const GameWorld& world, const KZVector3& eye, const KZVector3& centre, f32 radius,
+                        u32 playerPermissions);

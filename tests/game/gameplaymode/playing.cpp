@@ -176,10 +176,19 @@ TEST(Playing, SelectingTheWinchOfSaltGateOffersTheMasterKey) {
     Play([]() -> GameScript {
         const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission"};
         co_await StartMission(saltGate);
-        const KZVector3 winch(405.0f, -15.0f, 0.0f);
-        co_await PointAt(winch);
-        co_await Frames(10);
-        EXPECT_EQ(GetReticle().GetState(), ReticleState::UsableEmpty);
+        // A pad lies right beside the winch. Its wheel hides the ground behind it.
+        const struct {
+            KZVector3 place;
+            bool isOnWinch;
+        } cases[] = {
+            {{438, -24, 0}, false}, {{390, 50, 0}, true}, {{390, -40, 0}, true}, {{350, 5, 0}, true}};
+        for (const auto& test : cases) {
+            co_await PointAt(test.place);
+            co_await Frames(10);
+            const auto* target = dynamic_cast<Block*>(GetGameplayMode().GetReticles()->GetTarget(1));
+            EXPECT_EQ(target && target->HasPointerTargetFlag(), test.isOnWinch) << &test - cases;
+            EXPECT_EQ(GetReticle().GetState(), ReticleState::UsableEmpty);
+        }
         co_await Click(0);
         co_await Within(2, "the master key's panel", [] { return gpGameUI->GetMasterKeyPanel() != nullptr; });
         co_await Frames(20);
