@@ -1,5 +1,6 @@
 #include "tools/kzassets/recordchecks.h"
 
+#include "game/core/descriptions/missionscript.h"
 #include "game/core/descriptions/mobdescription.h"
 #include "game/core/descriptions/projectiledescription.h"
 #include "game/core/descriptions/towerdescription.h"
@@ -15,6 +16,7 @@ struct NeededMember {
 
 constexpr NeededMember cNeededMembers[] = {
     {"ChapterDescription", "mCampaignId", "the menus do not show the chapter"},
+    {"Event", "mName", "nothing can trigger the event"},
     {"KZAuraDescription", "mFlags", "the aura acts on nothing"},
     {"KZAuraReference", "mAura", "it applies no aura"},
     {"KZAuraReference", "mStacks", "the aura has no effect"},
@@ -67,6 +69,10 @@ public:
             Check(*tower);
         else if (const auto* weapon = dynamic_cast<const TowerControllerDescription*>(mRecord.mRecord))
             Check(*weapon);
+        else if (const auto* event = dynamic_cast<const MissionScriptEvent*>(mRecord.mRecord))
+            Check(*event);
+        else if (const auto* named = dynamic_cast<const Event*>(mRecord.mRecord))
+            Check(*named);
     }
 
 private:
@@ -105,6 +111,22 @@ private:
         if (weapon.GetFiringCycleTime() <= 0.0f)
             Warn(weapon.mWeaponVolleySize > 0 ? "mWeaponCoolDown" : "mWeaponFirePeriod",
                  "must be above 0, or the weapon fires in every frame");
+    }
+
+    // These three only hold what the kinds of events have in common.
+    void Check(const MissionScriptEvent& event) {
+        const KZClassType* type = event.GetClassType();
+        if (type == MissionScriptEvent::ClassType() || type == WaitMissionEvent::ClassType() ||
+            type == ImmediateMissionEvent::ClassType())
+            Warn("class", "must name a kind of event, such as PlaySoundMissionEvent, or nothing happens");
+    }
+
+    void Check(const Event& event) {
+        for (const MissionScriptEvent* step : event.mScriptEvents) {
+            if (dynamic_cast<const WaitMissionEvent*>(step))
+                Warn("mScriptEvents", std::string("must have no ") + step->GetClassType()->mName +
+                                          ", because only a mission's script can wait");
+        }
     }
 
     // A member that is missing counts as standing in the record's first line.
