@@ -1,6 +1,8 @@
 #include "game/gameplaymode/gameplayinput.h"
 
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/core/kzgamemanager.h"
+#include "engine/core/kzstatsmanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzinputlayer.h"
 #include "engine/graphics/kzgamecamera.h"
@@ -21,9 +23,11 @@
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/gameworld.h"
+#include "game/core/world/towerprices.h"
 #include "game/gameplaymode/gameplaymode.h"
 #include "game/gameplaymode/gameplayview.h"
 #include "game/gameplaymode/playerreticles.h"
+#include "game/gameplaymode/towerrequests.h"
 #include "game/graphics/reticleobject.h"
 #include "game/ui/gameui.h"
 
@@ -66,6 +70,19 @@ bool IsTaken(const BuildableBlock& pad) {
 
 bool IsBoostTower(const KZString& towerName) {
     return gTowerSystem->GetBoostTowerDescription(towerName) != nullptr;
+}
+
+bool IsAffordable(const KZString& towerName) {
+    const BoostTowerDescription* boostTower = gTowerSystem->GetBoostTowerDescription(towerName);
+    const f32 price =
+        boostTower ? boostTower->mCost : GetTotalPrice(gTowerSystem->GetTowerDescription(towerName, 0));
+    return gpStatsManager->GetStatValue(MapPlayerIdToLocal(GetInputPlayerId(1)), KZStat::Resources) >= price;
+}
+
+// The sound for a key that cannot build.
+void PlayRefusal() {
+    if (gpAudioManager)
+        gpAudioManager->PlayCue("UI_action_fails", cNoHandle);
 }
 
 KZString GetTestSpawnName(const GameWorld& world, bool SpawnBlock::*role) {
@@ -147,19 +164,18 @@ void GameplayInput::HandleKeysOutsideKiosk() {
         mMode.GetReticles()->SetVisible(gpUIManager->mIsRenderingEnabled);
     }
 
-    const MissionSystem* mission = mMode.GetMissionSystem();
     for (u32 i = 0; i < std::size(cHotKeyTowers); ++i) {
-        const auto binding = static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i);
-        if (IsAsked(binding) && mission && mission->IsTowerAvailable(cHotKeyTowers[i]))
+        if (IsAsked(static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i)))
             Order(cHotKeyTowers[i]);
     }
 }
 
 // The last word counts, but a weapon does not replace the boost tower that was ordered for it.
 void GameplayInput::Order(const KZString& towerName) {
+    const MissionSystem* mission = mMode.GetMissionSystem();
     BuildableBlock* pad = FindGroundPad(mTarget);
-    if (!pad)
-        return;
+    if (!pad || !mission || !mission->IsTowerAvailable(towerName))
+        return PlayRefusal();
     auto order = std::ranges::find_if(mOrders, [=](const PadOrder& each) { return each.mPad == pad; });
     if (order == mOrders.end())
         order = mOrders.insert(order, {pad, {}});
@@ -181,14 +197,18 @@ bool GameplayInput::BuildNext(PadOrder* order) {
     const bool isBoosted = boostTower && !boostTower->IsRetracting();
     if (isBoosted)
         pad = boostTower->GetBoostBlock();
-    if (!pad || IsTaken(*pad))
+    if (!pad || IsTaken(*pad)) {
+        PlayRefusal();
         return false;
+    }
     if (!pad->CanBuild() || (isBoosted && !boostTower->IsDeployed()))
         return true;
 
     // The player may point elsewhere by now, but it is this pad that must leave the mobs a way.
     gPathSystem->SetPreviewBlock(pad->GetHandle(), GetInputPlayerId(1) - 1);
-    mMode.RequestTowerSpawn(1, order->mTowers[0], 0, pad->GetHandle());
+    const bool isAffordable = IsAffordable(order->mTowers[0]);
+    if (!mMode.MakeTowerRequest(1, pad->GetHandle()).Spawn(order->mTowers[0], 0) || !isAffordable)
+        PlayRefusal();
     order->mTowers.erase(order->mTowers.begin());
     // A weapon must not take the place of a boost tower that was refused.
     return !order->mTowers.empty() && !pad->CanBuild();

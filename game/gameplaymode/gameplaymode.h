@@ -44,6 +44,8 @@ public:
     void EnterLevel();
     void EndFollowCurve();
     void ReturnToMenu() const;
+    TowerRequest MakeTowerRequest(u32 player,
+                                  RuntimeHandle pad) const; // cNoHandle stands for the target block.
 
     // Checkpoints (gameplaymoderecord.cpp). One is saved when play begins and at each wave.
 
@@ -123,7 +125,6 @@ private:
     void ClearGameplayObjects();
     void FollowHostsClock() const;
     void SubmitDrawables(f32 deltaTime);
-    TowerRequest MakeTowerRequest(u32 player, RuntimeHandle pad) const;
 
     // Defined in gameplaymodemessages.cpp.
     void SubscribeToLoadRequests();

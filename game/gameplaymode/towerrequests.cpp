@@ -26,13 +26,15 @@ KZMessageData_TowerSpawn* CreateTowerPayload(const TowerRequest& request, const 
 
 } // namespace
 
-void TowerRequest::Spawn(const KZString& towerName, u16 level) const {
+bool TowerRequest::Spawn(const KZString& towerName, u16 level) const {
     if (mPad && mPad->GetAttachedBoostTower() && gTowerSystem->GetBoostTowerDescription(towerName))
-        return; // Boost towers do not stack.
-    if (mPad && mPad->CanBuild() && (mPad->mPlayerPermissions & mPlayerId) && gPathSystem &&
-        !gPathSystem->IsPathBlocked(mPlayerId - 1))
-        KZPost<MessageType::RequestTowerSpawn>(mSender, cSubscribers,
-                                               CreateTowerPayload(*this, towerName, level));
+        return false; // Boost towers do not stack.
+    if (!mPad || !mPad->CanBuild() || !(mPad->mPlayerPermissions & mPlayerId) || !gPathSystem ||
+        gPathSystem->IsPathBlocked(mPlayerId - 1))
+        return false;
+    KZPost<MessageType::RequestTowerSpawn>(mSender, cSubscribers,
+                                           CreateTowerPayload(*this, towerName, level));
+    return true;
 }
 
 void TowerRequest::Upgrade(const KZString& towerName, u16 level) const {

@@ -1,5 +1,6 @@
 // A mission as the player meets it. The input goes in where the window's would.
 
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/deviceio/kzinputtable.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -169,6 +170,41 @@ TEST(Playing, TowersOrderedByKeyAreBuiltOnceTheirPadIsReady) {
                 GetGameplayMode().RequestTowerSell(1, GetGoodPad(pad).GetHandle(), true);
             co_await Frames(2);
         }
+    });
+}
+
+TEST(Playing, AKeyThatCannotBuildSoundsLikeOtherRefusals) {
+    struct Ear : KZAudioManager {
+        u64 PlayCue(const KZString& cue, RuntimeHandle) override {
+            mHasHeardRefusal |= cue == "UI_action_fails";
+            return 0;
+        }
+        bool mHasHeardRefusal = false;
+    };
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        const KZVector3 pad = GetGoodPad(0).GetBuildPosition(), road = pad + KZVector3(0, 66, 0);
+        const struct {
+            KZVector3 mPlace;
+            KZInputCode mKey;
+            f32 mResources;
+            bool mIsRefused;
+        } cases[] = {{road, Keyboard_N1, 400, true}, // no pad
+                     {pad, Keyboard_N0, 400, true},  // not in this mission
+                     {pad, Keyboard_N1, 99, true},
+                     {pad, Keyboard_N1, 100, false},
+                     {pad, Keyboard_N1, 400, true}}; // taken
+        for (const auto& test : cases) {
+            co_await PointAt(test.mPlace);
+            co_await Frames(10);
+            gpStatsManager->SetStatValue(1, KZStat::Resources, test.mResources);
+            Ear ear;
+            KZAudioManager* audioManager = std::exchange(gpAudioManager, &ear);
+            co_await Press(test.mKey);
+            gpAudioManager = audioManager;
+            EXPECT_EQ(ear.mHasHeardRefusal, test.mIsRefused) << &test - cases;
+        }
+        EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f);
     });
 }
 
