@@ -39,7 +39,7 @@ function extend(members, base) {
 global.input = {
     device: 'keyboard',
     hovered: null, // the control under the mouse
-    restingAt: null, // where the mouse lay when keys or a pad were last used
+    restingAt: null, // where the mouse lay when keys or a pad were last used, or when a menu appeared
 
     // A screen that appears under a resting mouse must not take the focus from the keys.
     isMouseInUse: function () {

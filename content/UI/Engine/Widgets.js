@@ -314,10 +314,13 @@ define('Dialog', {
         this.row.tween({}, 0, function () {
             this.row.tween({alpha: 1}, secondsBeforeAnswer, function () { this.takesAnswers = true; }.bind(this));
         }.bind(this));
+        // Enter must not lose anything.
+        var first = Math.max(labels.indexOf('$NO'), 0);
         this.buttons = labels.map(function (label, index) {
             return this.row.add({type: 'Button', x: 472 + 16 - (labels.length - index) * (width + 16), width: width,
-                label: label, isPrimary: index === 0, onClick: function () { this.choose(index); }.bind(this)});
+                label: label, isPrimary: index === first, onClick: function () { this.choose(index); }.bind(this)});
         }, this);
+        this.defaultButton = this.buttons[first];
         this.box.resize(520, this.row.y + 64);
         this.box.x = 380;
         this.box.y = Math.round((720 - this.box.height) / 2);

@@ -118,6 +118,9 @@ function arrange() {
             return;
         // A scene for both players shows the second one's focus only once that player navigates.
         setFocusSilently(player, front && (player === 1 || !front.isFor(1)) ? findFocus(front) : null);
+        // The mouse still lies where it pressed something in the last menu.
+        if (player === style.mousePlayer && front && isModal(front))
+            input.restMouse();
     });
 }
 
@@ -125,7 +128,7 @@ function arrange() {
 function showBrokenNotice(scene) {
     var dialog = scene.add({type: 'Dialog', onChoose: function () { (scene.OnPressedBack || scene.Close).call(scene); }});
     dialog.show('$BROKEN_SCREEN_TITLE', formatText('$BROKEN_SCREEN_MESSAGE', escapeMarkup(scene.sceneName)), ['$BACK']);
-    scene.defaultFocus = dialog.buttons[0];
+    scene.defaultFocus = dialog.defaultButton;
     scene.lastFocus = null;
     scene.onOpen = nothing;
 }

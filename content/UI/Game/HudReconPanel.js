@@ -2,7 +2,6 @@
 
 var box = this.Top.Waves;
 var weapon = this.Corner.Weapon;
-var pace = this.Top.Pace;
 var rival = this.Rival;
 var cardsWidth = 384;
 var gap = 6;
@@ -71,16 +70,23 @@ this.SetWaveTime = function (time) {
         box.Wait.value = (shownShare = share) / 128;
 };
 
+function showLine(panel, text, y) {
+    panel.Text.text = text;
+    panel.visible = text !== '';
+    panel.resize(Math.ceil(panel.Text.textWidth) + 32, 36);
+    panel.x = Math.round(640 - panel.width / 2);
+    panel.y = y;
+}
+
 this.SetPace = function (isWaitingForTower, isWayBlocked, gameSpeed) {
-    var text = isWayBlocked ? '$HUD_WAY_BLOCKED' :
-        isWaitingForTower ? formatText('$HUD_WAITING_FOR_TOWER', actionGlyph('build')) :
-        gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
-    if (text === shownPace)
+    var speed = gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
+    var hint = isWayBlocked ? '$HUD_WAY_BLOCKED' :
+        isWaitingForTower ? formatText('$HUD_WAITING_FOR_TOWER', actionGlyph('build')) : '';
+    if (speed + hint === shownPace)
         return;
-    pace.Text.text = shownPace = text;
-    pace.visible = text !== '';
-    pace.resize(Math.ceil(pace.Text.textWidth) + 32, 36);
-    pace.x = Math.round(640 - pace.width / 2);
+    shownPace = speed + hint;
+    showLine(this.Top.Speed, speed, 112);
+    showLine(this.Top.Hint, hint, speed ? 152 : 112);
 };
 
 // Frames the small picture of the rival's side. Its place is given in fractions of the window.

@@ -7,7 +7,7 @@ var campaignId = game.GetSelectedCampaignId() || 'campaign_beta';
 var chapters = game.GetChaptersInCampaign(campaignId);
 var missions = [];
 
-this.callbacks('GetChapterSWF', 'GetMissionLocation', 'OnPressedPlay', 'OnPressedChapterChange');
+this.callbacks('GetChapterSWF', 'GetMissionLocation', 'IsMissionWon', 'OnPressedPlay', 'OnPressedChapterChange');
 
 function describe(index) {
     var mission = missions[index] || {name: '$NO_MISSIONS', desc: '', image: ''};
@@ -24,6 +24,15 @@ function indexOfMission(id) {
     }).indexOf(true), 0);
 }
 
+// The mission that was chosen last or, once that is won, the next one that is not.
+function findNext() {
+    var last = indexOfMission(game.GetSelectedMissionId());
+    var open = missions.slice(last).concat(missions.slice(0, last)).filter(function (mission) {
+        return !mission.disabled && !scene.IsMissionWon(mission.id);
+    });
+    return open.length > 0 ? missions.indexOf(open[0]) : last;
+}
+
 function showChapter(index) {
     var chapter = chapters[index] || {desc: ''};
     missions = chapter.id ? game.GetMissionsInChapter(chapter.id) : [];
@@ -32,7 +41,7 @@ function showChapter(index) {
         return {label: '<font color="' + style.quiet + '">' + (number + 1) + '</font>    ' + translate(mission.name),
             detail: mission.disabled ? '$MISSION_LOCKED' : ''};
     });
-    describe(indexOfMission(game.GetSelectedMissionId()));
+    describe(findNext());
     if (chapter.id)
         scene.OnPressedChapterChange(chapter.id);
 }

@@ -6,6 +6,7 @@ var field = corner.Talk.Field;
 var lines = [];
 var mostLines = 5;
 var secondsShown = 12;
+var top = 0; // where the room for lines begins
 
 this.callbacks('SendChatText');
 
@@ -13,9 +14,8 @@ function fadeLater(object) {
     object.tween({}, secondsShown, function () { object.tween({alpha: 0}, 1); });
 }
 
-// Beside a menu's title there is room for two lines.
 function hideLinesAbove() {
-    lines.forEach(function (line) { line.visible = corner.Talk.y + line.y >= 4; });
+    lines.forEach(function (line) { line.visible = corner.Talk.y + line.y >= top; });
 }
 
 this.OnReceiveChatText = function (sender, text) {
@@ -23,8 +23,10 @@ this.OnReceiveChatText = function (sender, text) {
     var face = line.add({type: 'shape'});
     var words = line.add({type: 'text', x: 10, y: 4, width: 340, size: 15, wrap: true, color: style.ink,
         text: '<font color="' + style.accent + '"><b>' + escapeMarkup(sender) + '</b></font> ' + escapeMarkup(text)});
+    var width = Math.min(words.textWidth, 340) + 20;
     var height = words.textHeight + 8;
-    face.draw([{rect: [0, 0, Math.min(words.textWidth, 340) + 20, height], radius: style.radius, fill: '#10161CD9'}]);
+    face.draw([{rect: [0, 0, width, height], radius: style.radius, fill: '#10161CD9'}]);
+    line.x = 360 - width;
     lines.push(line);
     if (lines.length > mostLines)
         lines.shift().remove();
@@ -51,11 +53,11 @@ field.onEnter = function (text) {
     stopTyping();
 };
 
-// Over a menu the chat moves up beside the title, where it covers nothing.
+// In a match the chat lies between the scores and the rival's picture, and over a menu beside the title.
 this.adapt = function () {
-    corner.place = screen.hasMenu ? 9 : 1;
-    corner.Talk.x = screen.hasMenu ? 856 : 16;
-    corner.Talk.y = screen.hasMenu ? 72 : 544;
+    corner.Talk.x = screen.hasMenu ? 856 : 904;
+    corner.Talk.y = screen.hasMenu ? 72 : 332;
+    top = screen.hasMenu ? 4 : 188;
     hideLinesAbove();
 };
 screen.watch(this);

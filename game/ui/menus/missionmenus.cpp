@@ -6,6 +6,8 @@
 #include "engine/online/kzuserstorage.h"
 #include "game/core/descriptions/campaigndescription.h"
 #include "game/core/descriptions/missiondescription.h"
+#include "game/core/progress/achievementtasks.h"
+#include "game/core/progress/gamestats.h"
 #include "game/ui/gameui.h"
 
 #include <algorithm>
@@ -95,6 +97,7 @@ void MissionSelect::RegisterCallbacks(const KZSceneParams& params) {
     MenuScreen::RegisterCallbacks(params);
     RegisterCallback("GetChapterSWF", &MissionSelect::GetChapterSWF);
     RegisterCallback("GetMissionLocation", [] {});
+    RegisterCallback("IsMissionWon", &MissionSelect::IsMissionWon, {"missionId"});
     RegisterCallback("OnPressedPlay", &MissionSelect::OnPressedPlay, {"missionId"});
     RegisterCallback("OnPressedChapterChange", &MissionSelect::OnPressedChapterChange, {"newChapterId"});
 }
@@ -108,6 +111,10 @@ KZFlashValue MissionSelect::GetChapterSWF(const KZFlashParams& params) const {
     const ChapterDescription* chapter =
         ReadOnlyString(params, &id) ? gpGameUI->FindChapterDescription(id) : nullptr;
     return chapter ? KZToFlash(chapter->mChapterSelectionSWF) : KZFlashValue();
+}
+
+bool MissionSelect::IsMissionWon(const KZString& missionId) const {
+    return gGameStats->GetMissionCompletionLevel(missionId) >= static_cast<f32>(MissionCompletionLevel::Won);
 }
 
 void MissionSelect::OnPressedChapterChange(const KZString& newChapterId) {

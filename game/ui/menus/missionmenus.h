@@ -36,6 +36,7 @@ public:
 private:
     void GoBack() override;
     KZFlashValue GetChapterSWF(const KZFlashParams& params) const;
+    bool IsMissionWon(const KZString& missionId) const;
     void OnPressedChapterChange(const KZString& newChapterId);
     void OnPressedPlay(const KZString& missionId);
 

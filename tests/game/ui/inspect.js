@@ -62,10 +62,30 @@ function boundsOf(field) {
     return {left: from.x, top: from.y, right: to.x, bottom: to.y};
 }
 
+// The panels of a battle show side by side, each in a scene of its own.
+function findCoveredPanels() {
+    var panels = findShown(function (object) {
+        var scene = sceneOf(object);
+        return object.resize && object.face && scene && /^(HUD|UI|Overlay)$/.test(scene.layerName);
+    }).map(function (panel) {
+        var from = panel.toStage(0, 0);
+        var to = panel.toStage(panel.width, panel.height);
+        return {left: from.x, top: from.y, right: to.x, bottom: to.y, name: sceneOf(panel).sceneName};
+    });
+    var faults = [];
+    panels.forEach(function (panel, index) {
+        panels.slice(index + 1).forEach(function (other) {
+            if (panel.left < other.right && other.left < panel.right && panel.top < other.bottom && other.top < panel.bottom)
+                faults.push('covered: ' + panel.name + ' | ' + other.name);
+        });
+    });
+    return faults;
+}
+
 function isMasked(object) { return !!object && (!!object.mask || isMasked(object.parent)); }
 
 function findFaults() {
-    var faults = findKeys().map(function (key) { return 'a key: ' + key; });
+    var faults = findKeys().map(function (key) { return 'a key: ' + key; }).concat(findCoveredPanels());
     var placed = [];
     var leeway = 3; // Lines are a little taller than their letters.
     findTexts().forEach(function (field) {

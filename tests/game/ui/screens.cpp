@@ -63,9 +63,9 @@ std::string GetShownTexts() {
 
 GameScript CheckScreen(std::string name) {
     co_await Frames(15);
-    EXPECT_EQ(RunInMovie("return findFaults();").GetString(), "") << name;
     if (const char* folder = getenv("KZ_PICTURES"))
         co_await SavePicture(std::filesystem::path(folder) / (name + ".png"));
+    EXPECT_EQ(RunInMovie("return findFaults();").GetString(), "") << name;
 }
 
 // Without a display there is no cursor, so this does what the window and the input layers do with a click.
