@@ -73,18 +73,18 @@ void MeasureMobs(Stage& stage, const char* name) {
         }
         gpGraphicsManager->SetDrawingEnabled(false);
     };
-    // The first frames fill the passes' buckets, so the best of several counts.
-    const auto findBest = [&](auto&& code) {
-        double best = 1e30;
-        for (u32 turn = 0; turn < 25; ++turn) {
-            stage.Run();
-            best = std::min(best, bench::Seconds(code));
-        }
-        return best;
+    // They take turns, so that each finds the cache full of other data, as in a game. The first frames fill the passes'
+    // buckets, so the best of several turns counts.
+    double bare = 1e30, all = 1e30, half = 1e30;
+    const auto measure = [&](double* best, auto&& code) {
+        stage.Run();
+        *best = std::min(*best, bench::Seconds(code));
     };
-    const double bare = findBest(poseAll);
-    const double all = findBest([&] { updateAndSubmit(cCount); });
-    const double half = findBest([&] { updateAndSubmit(cCount / 2); });
+    for (u32 turn = 0; turn < 25; ++turn) {
+        measure(&bare, poseAll);
+        measure(&all, [&] { updateAndSubmit(cCount); });
+        measure(&half, [&] { updateAndSubmit(cCount / 2); });
+    }
     std::printf("%s, %u bones: poses %.2f ms, update and submit %.2f ms\n", name, boneCount, bare * 1e3,
                 all * 1e3);
     bench::Report(KZFormat("10,000 mobs of %u bones, to their bare poses", boneCount).GetUtf8Ptr(),

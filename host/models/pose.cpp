@@ -3,9 +3,15 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
+#include <memory>
+#include <mutex>
 #include <vector>
 
 namespace host::models {
+
+// For each bone of a skeleton, the track that moves it in an animation, or null if it stays at rest.
+using BoneTracks = std::vector<const GrannyTransformTrack*>;
 
 struct GrannyModelInstance {
     const GrannyModel* model;
@@ -15,12 +21,11 @@ struct GrannyModelInstance {
 struct GrannyControl {
     GrannyModelInstance* instance;
     const GrannyAnimation* animation;
+    std::shared_ptr<const BoneTracks> tracks;
     f32 startClock;
     f32 clock;
     f32 weight = 1;
     u32 loopCount = 1;
-    // One track for each bone, or null if the bone stays at rest.
-    std::pmr::vector<const GrannyTransformTrack*> tracks{Memory()};
 };
 
 struct GrannyLocalPose {
@@ -84,6 +89,35 @@ private:
     f32 mFraction = 0;
 };
 
+BoneTracks MatchTracks(const GrannySkeleton& skeleton, const GrannyAnimation& animation) {
+    BoneTracks tracks;
+    for (const GrannyBone& bone : skeleton.bones) {
+        const auto track =
+            std::ranges::find_if(animation.transformTracks, [&](const GrannyTransformTrack& other) {
+                return bone.name && !std::strcmp(bone.name, other.bone);
+            });
+        tracks.push_back(track != animation.transformTracks.end() ? &*track : nullptr);
+    }
+    return tracks;
+}
+
+// A crowd plays few animations on few skeletons. All its controls share their tracks, which then stay in the cache.
+// Files outlive their controls, so no address in the map can stand for another file.
+std::shared_ptr<const BoneTracks> ShareTracks(const GrannySkeleton* skeleton,
+                                              const GrannyAnimation* animation) {
+    static std::mutex lock;
+    static std::map<std::pair<const void*, const void*>, std::weak_ptr<const BoneTracks>> inUse;
+    const std::scoped_lock guard(lock);
+    std::weak_ptr<const BoneTracks>& entry = inUse[{skeleton, animation}];
+    std::shared_ptr<const BoneTracks> tracks = entry.lock();
+    if (!tracks) {
+        tracks = std::make_shared<const BoneTracks>(MatchTracks(*skeleton, *animation));
+        entry = tracks;
+        std::erase_if(inUse, [](const auto& other) { return other.second.expired(); });
+    }
+    return tracks;
+}
+
 f32 TimeWithinLoop(const GrannyControl& control) {
     const f32 clock = control.clock - control.startClock, duration = control.animation->duration;
     if (duration <= 0 || (control.loopCount > 0 && clock <= 0)) {
@@ -135,21 +169,12 @@ GrannyControl* GrannyPlayControlledAnimation(f32 startClock, const GrannyAnimati
     if (!animation || !instance) {
         return nullptr;
     }
-    GrannyControl* control = New<GrannyControl>(GrannyControl{instance, animation, startClock, startClock});
-    bool movesBones = animation->transformTracks.empty();
-    for (const GrannyBone& bone : instance->model->skeleton->bones) {
-        const auto track =
-            std::ranges::find_if(animation->transformTracks, [&](const GrannyTransformTrack& other) {
-                return bone.name && !std::strcmp(bone.name, other.bone);
-            });
-        const bool isMoved = track != animation->transformTracks.end();
-        control->tracks.push_back(isMoved ? &*track : nullptr);
-        movesBones |= isMoved;
+    std::shared_ptr<const BoneTracks> tracks = ShareTracks(instance->model->skeleton, animation);
+    if (!animation->transformTracks.empty() && std::ranges::count(*tracks, nullptr) == std::ssize(*tracks)) {
+        return nullptr; // It moves none of the bones.
     }
-    if (!movesBones) {
-        Delete(control);
-        return nullptr;
-    }
+    GrannyControl* control =
+        New<GrannyControl>(GrannyControl{instance, animation, std::move(tracks), startClock, startClock});
     instance->controls.push_back(control);
     return control;
 }
@@ -245,12 +270,13 @@ void GrannySampleModelAnimations(const GrannyModelInstance* instance, u32 firstB
             continue;
         }
         const f32 share = control->weight / totalWeight;
+        const BoneTracks& tracks = *control->tracks;
         Sampler sampler(TimeWithinLoop(*control));
         for (u32 i = firstBone; i < endBone; ++i) {
             const GrannyTransform& rest = bones[i].localTransform;
             Float4 position = Load3(rest.position), orientation = Load(rest.orientation);
             Float4 scale = {rest.scaleShear[0][0], rest.scaleShear[1][1], rest.scaleShear[2][2], 0};
-            if (const GrannyTransformTrack* track = control->tracks[i]) {
+            if (const GrannyTransformTrack* track = tracks[i]) {
                 position = sampler.Sample(track->position, position);
                 orientation = sampler.SampleOrientation(track->orientation, orientation);
                 scale = sampler.Sample(track->scale, scale);

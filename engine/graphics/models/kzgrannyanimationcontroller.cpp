@@ -351,6 +351,7 @@ void KZGrannyAnimationController::BuildPose(f32 elapsed) {
     KZGrannyDrawable* drawable = mDrawable;
     if (!drawable)
         return;
+    drawable->PrefetchBones(); // They are written after the sampling.
     const auto boneCount = static_cast<u32>(mpSkeleton->bones.size());
     LocalPose local = std::move(tLocalPose);
     if (!local || GrannyGetLocalPoseBoneCount(local.get()) < boneCount)
