@@ -13,6 +13,7 @@ namespace {
 
 constexpr i32 cPlayingState = 16; // of the gameplay mode
 constexpr u32 cShortestJournal = 8;
+constexpr f32 cLongestJournal = 1000.0f; // in seconds
 
 bool IsWaitingForOthers() {
     const KZNetworkGame* game = gpNetworkManager ? gpNetworkManager->GetNetworkGame() : nullptr;
@@ -59,6 +60,8 @@ void MissionLoad::SetUpJournal() {
         return;
     }
     mJournal.emplace(text, mission->mUseAlienInfoText);
+    if (IsMultiplayerGame()) // A match begins by itself, and leaves no time to watch the text appear.
+        mJournal->Advance(cLongestJournal);
     Invoke("ShowInfoText", mJournal->GetShownText());
 }
 
