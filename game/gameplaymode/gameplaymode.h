@@ -44,8 +44,8 @@ public:
     void EnterLevel();
     void EndFollowCurve();
     void ReturnToMenu() const;
-    TowerRequest MakeTowerRequest(u32 player,
-                                  RuntimeHandle pad) const; // cNoHandle stands for the target block.
+    // Without a pad, the request is about the one that the player points at.
+    TowerRequest MakeTowerRequest(u32 player, RuntimeHandle pad) const;
 
     // Checkpoints (gameplaymoderecord.cpp). One is saved when play begins and at each wave.
 
