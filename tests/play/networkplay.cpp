@@ -91,26 +91,31 @@ GameScript PlayOwnPart(const Plan& plan, std::filesystem::path pictureFolder, Ma
         if (picture && picture->Step())
             picture.reset();
         machines.KeepPace(step);
-        // Otherwise the relay's delay would last for minutes of play.
+        // At full speed, the relay's delay would last for minutes of play, and the match could end before the last order
+        // arrives. Orders are therefore given at the speed of a real game.
         if (plan.mHasBadNetwork)
-            std::this_thread::sleep_for(std::chrono::milliseconds(4));
+            std::this_thread::sleep_for(std::chrono::milliseconds(nextAction < actions.size() ? 16 : 4));
         co_await Frames(1);
     }
     machines.KeepPace(winners ? cMaxSteps : step);
     if (picture)
         co_await *picture;
 
-    // The last snapshots may still be on their way to the client.
     const std::string result = !winners ? "unfinished" : *winners & 1 ? "won" : "lost";
     const auto describe = [&] { return "player 1 has " + result + "\n" + DescribeMatch(); };
+    bool isSame = false;
+    const auto compare = [&] {
+        machines.SetReport(describe());
+        return isSame = machines.GetReport(0) == machines.GetReport(1);
+    };
     co_await Frames(5);
-    machines.SetReport(describe());
+    compare();
     co_await machines.Meet();
-    co_await UntilInRealTime(60.0f, [&] { return describe() == machines.GetReport(0); });
-    const std::string hostsView = machines.GetReport(0);
+    // The last orders and snapshots may still be on their way.
+    co_await UntilInRealTime(60.0f, compare);
     std::printf("Player %u sees, with %zu actions left:\n%s", playerId, actions.size() - nextAction,
                 describe().c_str());
-    *isGood = describe() == hostsView && result == plan.mExpectedResult && nextAction == actions.size();
+    *isGood = isSame && result == plan.mExpectedResult && nextAction == actions.size();
     co_await machines.Meet();
     machines.SetReport(std::to_string(busiest));
 }
