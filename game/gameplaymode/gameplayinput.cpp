@@ -41,6 +41,8 @@ using enum KZBindingId;
 constexpr const char* cHotKeyTowers[] = {"boost",    "gun",        "inferno", "laser",   "cannon",
                                          "temporal", "concussion", "meteor",  "missile", "tesla"};
 constexpr f32 cMobInfoRadius = 60.0f;
+constexpr u32 cMostRequests = 10;
+constexpr f64 cRequestPeriod = 1.0;
 constexpr f32 cFastSpeed = 3.0f, cFastestSpeed = 5.0f;
 
 bool IsKiosk() {
@@ -183,6 +185,7 @@ void GameplayInput::Order(const KZString& towerName) {
     const bool isForBoostTower = !towers.empty() && IsBoostTower(towers[0]) && !IsBoostTower(towerName);
     towers.resize(isForBoostTower ? 1 : 0);
     towers.push_back(towerName);
+    order->mNumRequests = 0;
     BuildOrders();
 }
 
@@ -197,21 +200,32 @@ bool GameplayInput::BuildNext(PadOrder* order) {
     const bool isBoosted = boostTower && !boostTower->IsRetracting();
     if (isBoosted)
         pad = boostTower->GetBoostBlock();
-    if (!pad || IsTaken(*pad)) {
-        PlayRefusal();
+    const auto end = [=] {
+        if (order->mNumRequests == 0) // Otherwise the tower that was asked for stands.
+            PlayRefusal();
         return false;
-    }
-    if (!pad->CanBuild() || (isBoosted && !boostTower->IsDeployed()))
+    };
+    if (!pad || IsTaken(*pad))
+        return end();
+    if (!pad->CanBuild() || (isBoosted && !boostTower->IsDeployed()) || gGameTime < order->mNextRequest)
         return true;
+    if (isBoosted)
+        std::erase_if(order->mTowers, &IsBoostTower);
+    if (order->mTowers.empty())
+        return end();
 
     // The player may point elsewhere by now, but it is this pad that must leave the mobs a way.
     gPathSystem->SetPreviewBlock(pad->GetHandle(), GetInputPlayerId(1) - 1);
     const bool isAffordable = IsAffordable(order->mTowers[0]);
-    if (!mMode.MakeTowerRequest(1, pad->GetHandle()).Spawn(order->mTowers[0], 0) || !isAffordable)
+    if (!mMode.MakeTowerRequest(1, pad->GetHandle()).Spawn(order->mTowers[0], 0) || !isAffordable) {
         PlayRefusal();
-    order->mTowers.erase(order->mTowers.begin());
-    // A weapon must not take the place of a boost tower that was refused.
-    return !order->mTowers.empty() && !pad->CanBuild();
+        return false; // A weapon must not take the place of a boost tower that was refused.
+    }
+    ++order->mNumRequests;
+    if (IsAuthority())
+        return !pad->CanBuild();
+    order->mNextRequest = gGameTime + cRequestPeriod;
+    return order->mNumRequests < cMostRequests;
 }
 
 void GameplayInput::Update() {

@@ -29,10 +29,13 @@ public:
 
 private:
     // What the keys have ordered for a pad on the ground, in the order of building. It waits while a sold tower leaves, and
-    // while a boost tower rises.
+    // while a boost tower rises. A client asks its host again from time to time, because the host's answer takes a while,
+    // and because a sold tower may leave the host's pad a little later.
     struct PadOrder {
         KZSafePtr<BuildableBlock> mPad;
         KZArray<KZString> mTowers;
+        u32 mNumRequests = 0;
+        f64 mNextRequest = 0.0;
     };
 
     bool IsAsked(KZBindingId binding) const;

@@ -2,7 +2,6 @@
 
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/deviceio/kzinputtable.h"
-#include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/networking/kzplayers.h"
@@ -17,12 +16,10 @@
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
 #include "game/core/world/gameworld.h"
-#include "game/gameplaymode/gameplayview.h"
-#include "game/gameplaymode/playerreticles.h"
-#include "game/graphics/reticleobject.h"
 #include "game/ui/hud/hudtowerpanels.h"
 #include "tests/game/gameplaymode/devices.h"
 #include "tests/game/gameplaymode/landfall.h"
+#include "tests/game/gameplaymode/reticle.h"
 #include "tests/reports.h"
 
 #include <fstream>
@@ -33,25 +30,8 @@
 
 namespace {
 
-ReticleObject& GetReticle(u32 user = 1) {
-    return *GetGameplayMode().GetReticles()->Get(user);
-}
-
-// Steers the first reticle with the mouse, or the second with the stick, until it rests on the point.
 Until PointAt(KZVector3 point, u32 user = 1) {
-    return Within(30, "the reticle", [=] {
-        const KZVector3 right = GetGameplayMode().GetView()->GetCameraComponent()->GetRightAxis();
-        const KZVector3 way = point - GetReticle(user).GetPosition();
-        const KZVector2 wish(way.Dot(right), way.Dot(KZVector3::cUnitZ.Cross(right)));
-        const bool hasArrived = wish.Length() < 8.0f;
-        const KZVector2 tilt =
-            hasArrived ? KZVector2() : wish.GetNormalized() * std::min(15000 + wish.Length() * 200, 32000.0f);
-        if (user == 2)
-            GetDevices().SetPad(0, {.mLeftX = static_cast<i16>(tilt.x), .mLeftY = static_cast<i16>(tilt.y)});
-        else if (!hasArrived)
-            GetDevices().MoveMouse(static_cast<i32>(wish.x / 4), static_cast<i32>(-wish.y / 4));
-        return hasArrived;
-    });
+    return Within(30, "the reticle", [=] { return SteerReticle(point, user); });
 }
 
 BuildableBlock& GetGoodPad(u32 index) {
