@@ -45,8 +45,6 @@ std::optional<KnownServer> FindKnownServer(Database* database, const std::string
 
 std::unique_ptr<Client> Client::Open(const std::filesystem::path& folder, Reporter reporter,
                                      const KeepWaiting& keepWaiting) {
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
     std::unique_ptr<Client> client(new Client);
     client->mReporter = std::move(reporter);
     client->mIdentity = Identity::Acquire(folder, "profile", client->mReporter, 64, keepWaiting);

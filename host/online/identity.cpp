@@ -41,6 +41,11 @@ Identity::~Identity() {
 std::unique_ptr<Identity> Identity::Acquire(const std::filesystem::path& folder, const std::string& prefix,
                                             const Reporter& reporter, u32 maxSlots,
                                             const KeepWaiting& keepWaiting) {
+    std::error_code folderError;
+    if (std::filesystem::create_directories(folder, folderError); folderError) {
+        reporter(folder.string() + " cannot be created: " + folderError.message() + ".");
+        return nullptr;
+    }
     const auto mayWait = [&, start = std::chrono::steady_clock::now()] {
         const auto waited = std::chrono::steady_clock::now() - start;
         return waited < cPatience &&

@@ -17,9 +17,10 @@ UserId GetUserIdOfKey(const PublicKey& key);
 class Identity {
 public:
     // Takes the first key file of the folder that no running program holds ("profile1.key", "profile2.key" and
-    // so on), creating it if necessary. Two copies of the game on one machine are therefore two users. The first
-    // file is worth waiting for, because an earlier copy may still be ending. Returns null after reporting the
-    // reason. A damaged file is left as it is, and the identity is then a temporary one, which the caller reports.
+    // so on), creating it and the folder if necessary. Two copies of the game on one machine are therefore two
+    // users. The first file is worth waiting for, because an earlier copy may still be ending. Returns null after
+    // reporting the reason. A damaged file is left as it is, and the identity is then a temporary one, which the
+    // caller reports.
     static std::unique_ptr<Identity> Acquire(const std::filesystem::path& folder, const std::string& prefix,
                                              const Reporter& reporter, u32 maxSlots = 64,
                                              const KeepWaiting& keepWaiting = {});

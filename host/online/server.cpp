@@ -54,8 +54,6 @@ std::unique_ptr<Server> Server::Start(const ServerOptions& options, const Report
 bool Server::Open() {
     const Reporter reporter = [this](const std::string& problem) { mReports.Report(problem); };
     const std::filesystem::path& folder = mOptions.folder;
-    std::error_code error;
-    std::filesystem::create_directories(folder, error);
     mIdentity = Identity::Acquire(folder, "server", reporter, 1);
     if (!mIdentity)
         return false;

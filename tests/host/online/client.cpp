@@ -314,6 +314,10 @@ TEST_F(OnlineClient, DamagedFilesAreReportedAndLeftAlone) {
     EXPECT_EQ(Open("home")->GetProfile().ReadFile("save"), MakeSave(1));
     EXPECT_EQ(Open("home")->GetUser().id, user);
 
+    mProblems.clear();
+    EXPECT_FALSE(Open("home/profile1.key/folder"));
+    EXPECT_THAT(mProblems, testing::ElementsAre(HasSubstr("folder cannot be created: Not a directory")));
+
     WriteFile(mFolder / "server/server1.key", "");
     mProblems.clear();
     EXPECT_FALSE(Server::Start({.folder = mFolder / "server", .address = "127.0.0.1", .port = 0},
