@@ -44,7 +44,7 @@ void LogRequest(const char* type, const char* value) {
 void GameplayMode::SubscribeToLoadRequests() {
     for (const MessageType type :
          {RequestLoadVlwFile, RequestLoadMissionAsset, RequestLoadMissionResume, StatsResetOccurred,
-          UserProfileLoaded, InternalPlayerItemsEdited, AchievementAccomplished})
+          UserProfileLoaded, InternalPlayerItemsEdited, AchievementAccomplished, AssetReloaded})
         Subscribe(type);
 }
 
@@ -72,6 +72,8 @@ void GameplayMode::HandleMessage(KZMessage* message) {
         ::BeginSurvey();
     } else if (message->mType == InternalPlayerItemsEdited || message->mType == StatsResetOccurred) {
         SaveUserProfile();
+    } else if (message->mType == AssetReloaded) {
+        mHud.RequestRefresh(); // The mission may have other waves now.
     } else if (message->mType == UserProfileLoaded) {
         if (KZOnlineStats* stats = gpOnlineManager->GetStats())
             stats->RequestStats();

@@ -138,6 +138,7 @@ void MissionSystem::ProcessMissionAssets() {
 }
 
 void MissionSystem::PrepareScript() {
+    mScriptSteps = GetScriptSteps(*mScriptDescription);
     mWaveInfos.clear();
     f32 time = 0.0f;
     for (const MissionScriptEvent* event : mScriptDescription->mScriptEvents) {
@@ -158,6 +159,14 @@ void MissionSystem::PrepareScript() {
         }
     }
     std::erase_if(mWaveInfos, [](const MissionWaveInfo& wave) { return wave.mIcons.empty(); });
+}
+
+void MissionSystem::OnScriptReloaded() {
+    const KZArray<ScriptStep> oldSteps = mScriptSteps;
+    PrepareScript();
+    mNextEventIndex = FindPlaceInChangedScript(oldSteps, mScriptSteps, mNextEventIndex);
+    mWaveNumber = mNextEventIndex > 0 ? mScriptSteps[mNextEventIndex - 1].mWave : 0;
+    mScriptComplete = mScriptComplete && mNextEventIndex == mScriptSteps.size();
 }
 
 // Playing.
@@ -239,6 +248,7 @@ void MissionSystem::StopAmbientSound() {
 }
 
 void MissionSystem::RegisterMessages() {
+    Subscribe(MessageType::AssetReloaded);
     Subscribe(MessageType::Start);
     Subscribe(MessageType::ModifyTowerAvailability);
     Subscribe(MessageType::RequestMasterKeyEventActivation);
@@ -255,6 +265,10 @@ void MissionSystem::HandleMessage(KZMessage* message) {
         HandleRequestMasterKeyEventActivation(*request);
     } else if (const auto* activation = KZRead<MessageType::ActivateMasterKeyEvent>(message)) {
         HandleActivateMasterKeyEvent(*activation);
+    } else if (const auto* reloaded = KZRead<MessageType::AssetReloaded>(message);
+               reloaded && mScriptDescription && mScriptAsset &&
+               mScriptAsset->GetRadId() == std::get<u32>(*reloaded)) {
+        OnScriptReloaded();
     }
     if (!message->IsHandled())
         KZAssetLoader::HandleMessage(message);

@@ -7,6 +7,7 @@
 #include "engine/assets/kzassetloader.h"
 #include "engine/fileio/kzfilename.h"
 #include "game/core/descriptions/towerdescription.h"
+#include "game/core/missions/scriptchange.h"
 
 class EventsSystem;
 struct CameraActionSettings;
@@ -85,6 +86,7 @@ private:
     KZAsset* Require(const KZString& fileName);
     void ProcessMissionAssets();
     void PrepareScript();
+    void OnScriptReloaded();
     void HandleStart();
     void PlayAmbientSound() const;
     void RunScriptEvent(MissionScriptEvent* event);
@@ -107,6 +109,7 @@ private:
     u32 mWaveNumber = 0;
     f32 mElapsedTime = 0.0f;
     KZArray<MissionWaveInfo> mWaveInfos;
+    KZArray<ScriptStep> mScriptSteps; // of the script as it was prepared
     KZArray<TowerAvailabilityData> mTowerAvailability;
     KZArray<u32> mActivatedMasterKeyEvents;
 

@@ -48,6 +48,69 @@ TEST_F(Missions, TheScriptRunsUpToEachWaitAndGoesOnFromACheckpoint) {
     });
 }
 
+// Each letter stands for an event, W for the beginning of a wave, and the bar for the place where the script goes on.
+TEST(ChangedScripts, KeepTheirPlace) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"|Wat", "|xWat"},
+        {"WatWbt|Wct", "WatxWbt|yWct"},
+        {"WatWbt|Wct", "WxtWatWbt|Wct"},
+        {"WatWbt|Wct", "Wbt|Wct"},
+        {"WatbtWct|dt", "WatbtWyt|dt"},
+        {"WatWbt|ct", "WatWbu|ct"},
+        {"Wat|", "Wat|Wbt"},
+        {"WatWbt|", "Wa|"},
+        {"WsatWsbt|Wsct", "WxtWyt|WztWztWzt"},
+        {"WsatWsbt|WsctWsdt", "WxtWyt|Wzt"},
+    };
+    const auto read = [](std::string text, u32* place) {
+        *place = static_cast<u32>(text.find('|'));
+        text.erase(*place, 1);
+        KZArray<ScriptStep> steps;
+        for (const char event : text)
+            steps.push_back(
+                {static_cast<u64>(event), (steps.empty() ? 0 : steps.back().mWave) + (event == 'W')});
+        return steps;
+    };
+    for (const auto& [before, after] : cases) {
+        u32 oldPlace = 0, newPlace = 0;
+        const KZArray<ScriptStep> oldScript = read(before, &oldPlace), newScript = read(after, &newPlace);
+        EXPECT_EQ(FindPlaceInChangedScript(oldScript, newScript, oldPlace), newPlace)
+            << before << " " << after;
+    }
+}
+
+TEST_F(Missions, AChangedScriptGoesOnWhereItWas) {
+    mMakeScript = []() -> std::vector<MissionScriptEvent*> {
+        return {
+            MakeTrigger("intro"), KZCreate<WaveMissionEvent>(), MakeTrigger("first"), MakeTrigger("removed"),
+            MakeWait(1.5f),       KZCreate<WaveMissionEvent>(), MakeTrigger("last")};
+    };
+    AddRecord<MissionScriptDescription>("later.script", [](auto& script) {
+        for (MissionScriptEvent* event : std::vector<MissionScriptEvent*>{
+                 MakeTrigger("intro"), MakeTrigger("too late"), KZCreate<WaveMissionEvent>(),
+                 MakeTrigger("edited"), MakeWait(1.5f), MakeTrigger("new"), KZCreate<WaveMissionEvent>(),
+                 MakeTrigger("last"), KZCreate<WaveMissionEvent>(), MakeTrigger("later still")})
+            script.mScriptEvents.push_back(event);
+    });
+    StartMission();
+    std::string events;
+    Run([&] {
+        Listen({TriggerEvent, MobWave}, [&](KZMessage* message) {
+            const KZString* name = KZRead<TriggerEvent>(message);
+            events += (name ? std::string(*name) : std::to_string(*KZRead<MobWave>(message))) + ", ";
+        });
+        mMission->Update(1.0f); // This step only starts the mission.
+        mMission->Update(1.0f);
+    });
+    EXPECT_EQ(std::exchange(events, ""), "intro, 1, first, removed, ");
+    Reload("test.script", "later.script");
+    Run([&] {
+        mMission->Update(1.0f);
+        mMission->Update(1.0f);
+    });
+    EXPECT_EQ(events, "new, 2, last, 3, later still, ");
+}
+
 namespace {
 
 class MissionsWithAFlight : public MissionWorld {
@@ -210,14 +273,7 @@ TEST_F(Missions, AChangedEventsFileIsUsedAsItIsNow) {
     });
     Await([&] { return table->IsLoaded(); });
 
-    std::filesystem::copy_file("later.eventsbin", "edited.eventsbin",
-                               std::filesystem::copy_options::overwrite_existing);
-    bool isReloaded = false;
-    Run([&] {
-        Listen({AssetReloaded}, [&](KZMessage*) { isReloaded = true; });
-        gpAssetManager->RequestReload("edited.events");
-    });
-    Await([&] { return isReloaded; });
+    Reload("edited.events", "later.events");
     Run([&] {
         for (const char* name : {"Open", "Ring", "Close"})
             KZPost<TriggerEvent>(cNoHandle, cSubscribers, name);

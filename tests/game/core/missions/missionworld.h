@@ -82,6 +82,18 @@ protected:
         return copy;
     }
 
+    // Has the game read the record again after its file was replaced by the other record's.
+    void Reload(const char* name, const char* newName) {
+        std::filesystem::copy_file(std::string(newName) + "bin", std::string(name) + "bin",
+                                   std::filesystem::copy_options::overwrite_existing);
+        bool isReloaded = false;
+        Run([&] {
+            Listen({MessageType::AssetReloaded}, [&](KZMessage*) { isReloaded = true; });
+            gpAssetManager->RequestReload(name);
+        });
+        Await([&] { return isReloaded; });
+    }
+
     std::function<std::vector<MissionScriptEvent*>()> mMakeScript = [] {
         return std::vector{MakeWait(1000.0f)};
     };
