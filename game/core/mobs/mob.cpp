@@ -285,7 +285,8 @@ void Mob::FixedUpdate(f32 deltaTime) {
     }
     SetState(mRequestedState);
 
-    if (mDead && mState == MobState::Die && mStateTime >= mDeathLength) {
+    // In a long frame the time is up before the animation has begun.
+    if (mDead && mState == MobState::Die && mIsDeathShown && mStateTime >= mDeathLength) {
         Despawn();
         PostDeathEffect();
         return;
@@ -332,6 +333,7 @@ void Mob::PrefetchModel() const {
 
 void Mob::Update(f32 deltaTime) {
     KZGameObject3D::Update(deltaTime);
+    mIsDeathShown = mState == MobState::Die;
     if (!mMovementController)
         return;
     const PathTimes times = mMovementController->GetPathTimes(

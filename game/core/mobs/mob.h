@@ -153,6 +153,7 @@ private:
     bool mInitialized = false;
     bool mDead = false;
     bool mDespawned = false;
+    bool mIsDeathShown = false; // The animation has begun, and has called for its effects.
     bool mHeadingToExit = false;
     bool mIsGlass = false;
     u32 mPartitionIndex = 0; // where the mob system last listed it

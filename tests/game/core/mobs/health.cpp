@@ -2,6 +2,7 @@
 
 #include "engine/core/auras/kzaura.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
+#include "engine/messages/kzeffectpayloads.h"
 
 namespace {
 
@@ -111,6 +112,21 @@ TEST_F(Health, AMobAppearsWalksAndDiesOnce) {
     EXPECT_FALSE(mob);
     EXPECT_EQ(deaths.GetCount(), 1u);
     EXPECT_THAT(events, testing::UnorderedElementsAre("mob_appears", "mob_appears", "mob_small_dies"));
+}
+
+TEST_F(Health, AMobThatDiesInALongFrameStillGetsItsEffects) {
+    KZSafePtr<Mob> mob = SpawnMob("drifter");
+    RunFor(2);
+    const MessageSpy deaths(MessageType::TriggerObjectEvent, [&](KZMessage* message) {
+        // The log would warn if the mob were gone.
+        KZPostDelayed<MessageType::SpawnParticleEffect>(cNextUpdate, cNoHandle, message->mSender,
+                                                        KZMessageData_SpawnParticles());
+    });
+    Kill(mob);
+    mFrameTime = 1.0f;
+    RunFrames(4);
+    EXPECT_EQ(deaths.GetCount(), 1u);
+    EXPECT_FALSE(mob);
 }
 
 TEST_F(Health, SupportersHealAndShieldOthersOnly) {
