@@ -115,6 +115,9 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
 
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland"); // excludes SDL's invisible drivers
+    // SDL leaves errors to the handler that it finds. Xlib's own would end the program, for instance when the window closes
+    // right after a wait: SDL may have sent it a message through a second connection, which the server reads too late.
+    XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
     if (SDL_InitSubSystem(SDL_INIT_VIDEO) != 0) {
         *error = std::string("The display cannot be used: ") + SDL_GetError() +
                  ". Check the variable DISPLAY, or unset it to run without a window.";

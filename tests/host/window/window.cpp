@@ -103,6 +103,20 @@ TEST_F(Windows, FillTheDesktopOrAnotherWindow) {
     EXPECT_THAT(error, HasSubstr("does not exist"));
 }
 
+TEST_F(Windows, MayCloseRightAfterAWait) {
+    const auto window = Open({.mTitle = "short", .mSize = {100, 100}});
+    // Until the window has gone, the server does not read the message that SDL sends to end the wait.
+    XGrabServer(GetX11(*window).info.x11.display);
+    const std::jthread waker([] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        SDL_Event event = {.type = SDL_USEREVENT};
+        SDL_PushEvent(&event);
+    });
+    for (Message message; window->NextMessage(&message);) {
+    }
+    window->Wait(10'000);
+}
+
 TEST_F(Windows, AreNotNeeded) {
     const std::string display = getenv("DISPLAY");
     setenv("DISPLAY", ":9999", 1);
