@@ -104,13 +104,16 @@ void KZItems::CheckPlaytimeCredit(u32 player) {
     SetCreditRange(mMinThreshold, mMaxThreshold);
 }
 
+// A second copy of an item is of no use, so only the others are drawn.
 void KZItems::AwardRandomItem() {
+    KZArray<Award> awards = mAwardTable;
+    std::erase_if(awards, [this](const Award& award) { return HasItem(award.mItemId); });
     f32 totalWeight = 0.0f;
-    for (const Award& award : mAwardTable)
+    for (const Award& award : awards)
         totalWeight += award.mWeight;
     const f32 target = DrawFraction() * totalWeight;
     f32 sum = 0.0f;
-    for (const Award& award : mAwardTable) {
+    for (const Award& award : awards) {
         if (award.mWeight > cMinAwardWeight && (sum += award.mWeight) >= target)
             return AwardInternalItem(award.mItemId);
     }

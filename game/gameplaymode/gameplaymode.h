@@ -49,7 +49,8 @@ public:
 
     // Checkpoints (gameplaymoderecord.cpp). One is saved when play begins and at each wave.
 
-    void SaveCheckpoint();
+    // Returns false while the world is not ready.
+    bool SaveCheckpoint();
     // A count of 1 returns to the latest checkpoint, and -1 to the first.
     void GoBackCheckpoints(i32 count, bool pause);
     // True from the start of a load until the world is ready again.
@@ -60,7 +61,8 @@ public:
     void FinishCheckpointLoad() { mLoadingCheckpoint = mResumingFromSave = false; }
 
     // The saved game, from which a later run resumes (gameplaymoderecord.cpp). Whatever takes the player out of a mission
-    // passes through Reset, which saves it, and the mission's end deletes the file. A network match has none.
+    // passes through Reset, which saves it. Each wave saves it too, in case the program or the machine breaks down. The
+    // mission's end deletes the file. A network match has none.
 
     // Decides the file's name. Call this whenever the mission is ready to be played.
     void NameResumeFile();

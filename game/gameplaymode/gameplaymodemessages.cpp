@@ -135,7 +135,9 @@ void GameplayMode::HandleCheckpointMessage(const KZMessage* message) {
     if (message->mType == MobWave) {
         KZPostDelayed<CheckpointSave>(cNextUpdate, GetHandle(), cSubscribers);
     } else if (message->mType == CheckpointSave) {
-        SaveCheckpoint();
+        // A mission that has only just begun must not replace an earlier game yet.
+        if (SaveCheckpoint() && mCheckpoints.GetCount() > 1 && mHasUnsavedPlay)
+            SaveResume();
     } else if (const auto* load = KZRead<CheckpointLoad>(message)) {
         LoadCheckpoint(std::get<0>(*load), std::get<1>(*load));
     } else if (message->mType == ResumeSave) {

@@ -132,19 +132,20 @@ bool GameplayMode::SerializeCheckpoint(KZStream* stream, bool isWriting) {
     return false;
 }
 
-void GameplayMode::SaveCheckpoint() {
+bool GameplayMode::SaveCheckpoint() {
     if (!IsWorldReady() || mLoadingCheckpoint)
-        return;
+        return false;
     KZStream stream;
     stream.OpenGrowingBuffer();
     mSavingCheckpoint = true;
     const bool ok = SerializeCheckpoint(&stream, true);
     mSavingCheckpoint = false;
-    if (!ok)
-        return Log(KZLogLevel::Warning, "Checkpoint save failed.");
-    mCheckpoints.Add({stream.GetBuffer(), stream.GetPosition()});
-    Log(KZLogLevel::Info,
-        KZFormat("Checkpoint save successful.  Size = %d", static_cast<int>(stream.GetPosition())));
+    if (ok)
+        mCheckpoints.Add({stream.GetBuffer(), stream.GetPosition()});
+    Log(ok ? KZLogLevel::Info : KZLogLevel::Warning,
+        ok ? KZFormat("Checkpoint save successful.  Size = %d", static_cast<int>(stream.GetPosition()))
+           : KZString("Checkpoint save failed."));
+    return ok;
 }
 
 void GameplayMode::GoBackCheckpoints(i32 count, bool pause) {
@@ -176,7 +177,8 @@ void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
     KZStream stream;
     stream.AttachBuffer(mCheckpoints.Get(index).data(), mCheckpoints.Get(index).size());
     if (SerializeCheckpoint(&stream, false)) {
-        mCheckpoints.DropAfter(index);
+        // The moment at which a saved game goes on is no place to go back to.
+        mCheckpoints.DropAfter(mResumingFromSave && index > 0 ? index - 1 : index);
         mHud.RequestRefresh();
     } else {
         // Play must not go on in a world that was read halfway, and must not be saved either.
@@ -201,7 +203,10 @@ void GameplayMode::NameResumeFile() {
 void GameplayMode::SaveResume() {
     if (mResumeFileName.IsEmpty())
         return;
-    SaveCheckpoint();
+    // The file ends with the moment to go on from. While a checkpoint is loading, this is the latest one.
+    const u32 count = mCheckpoints.GetCount();
+    if (!SaveCheckpoint() && count > 0)
+        mCheckpoints.Add(mCheckpoints.Get(count - 1));
     KZStream stream;
     stream.OpenGrowingBuffer();
     KZUserStorage* storage = gpOnlineManager->GetUserStorage();
@@ -214,6 +219,8 @@ void GameplayMode::SaveResume() {
     } else {
         Log(KZLogLevel::Warning, "Failed to save .sav file to user's storage.");
     }
+    if (count > 0)
+        mCheckpoints.DropAfter(count - 1);
 }
 
 void GameplayMode::DeleteResumeFile() {

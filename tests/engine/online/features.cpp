@@ -70,6 +70,8 @@ TEST_F(OnlineFeatures, ItemsComeFromPlayTimeAndFromTheItemList) {
         KZPost<MessageType::AwardPlaytimeCredit>(cNoHandle, cSubscribers, 1u, 5000.0f);
         EXPECT_THAT(getItems(), ElementsAre(9));
         EXPECT_EQ(gpStatsManager->GetStatValue(1, KZStat::OnlineItemPlaytimeCredit), 0.0f);
+        KZPost<MessageType::AwardPlaytimeCredit>(cNoHandle, cSubscribers, 1u, 5000.0f);
+        EXPECT_THAT(getItems(), ElementsAre(9)) << "A second copy is of no use.";
     });
     WriteFile(list + ".new", R"({"items": [{"defindex": 7, "itemid": "1"}, {}]})");
     std::filesystem::rename(list + ".new", list);

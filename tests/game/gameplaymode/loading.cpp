@@ -241,11 +241,11 @@ std::string MakeResumeFile(std::span<const u8> checkpoint) {
     return GetBytes(stream);
 }
 
-GameScript ExpectResumedTower(const char* wayOut) {
+GameScript ExpectResumedTowers(u32 count, const char* wayOut = "") {
     MissionChoice resumed = cLandfall;
     resumed.mResume = true;
     co_await StartMission(resumed);
-    EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f) << wayOut;
+    EXPECT_EQ(GetStat(KZStat::TowersBuilt), count) << wayOut;
 }
 
 TEST(ResumeFile, IsWrittenHoweverTheMissionIsLeft) {
@@ -274,15 +274,45 @@ TEST(ResumeFile, IsWrittenHoweverTheMissionIsLeft) {
             wayOut.second();
             co_await Frames(10);
             co_await LeaveMission();
-            co_await ExpectResumedTower(wayOut.first);
+            co_await ExpectResumedTowers(1, wayOut.first);
             // A resumed game that was not played on is still there.
             co_await LeaveMission();
-            co_await ExpectResumedTower(wayOut.first);
+            co_await ExpectResumedTowers(1, wayOut.first);
         }
     };
     EXPECT_EQ(RunGame({.mArguments = options}, play), 0);
-    EXPECT_EQ(RunGame({.mArguments = options}, [] { return ExpectResumedTower("the end of the program"); }),
-              0);
+    EXPECT_EQ(
+        RunGame({.mArguments = options}, [] { return ExpectResumedTowers(1, "the end of the program"); }), 0);
+}
+
+TEST(ResumeFile, IsWrittenAtEachWaveAndKeepsTheWaysBack) {
+    const TemporaryPlayerFolder folder;
+    std::string afterCrash;
+    const auto play = [&]() -> GameScript {
+        const auto getCount = [] { return GetGameplayMode().GetCheckpoints().GetCount(); };
+        co_await StartMission(cLandfall);
+        Build("gun", 0);
+        co_await Within(200, "the second wave", [=] { return getCount() == 3; });
+        co_await Frames(2);
+        afterCrash = ReadPlayersFile(GetResumeFileName());
+        Build("gun", 1);
+        co_await Frames(10);
+        co_await LeaveMission();
+
+        // Backspace goes to the start of the wave, wherever in it the player has left.
+        co_await ExpectResumedTowers(2);
+        EXPECT_EQ(getCount(), 3u);
+        std::string restored;
+        co_await GoBack(1, &restored);
+        EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f);
+        co_await LeaveMission();
+
+        StoreResumeFile(afterCrash);
+        co_await ExpectResumedTowers(1);
+        co_await GoBack(2, &restored);
+        EXPECT_EQ(getCount(), 2u);
+    };
+    EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, play), 0);
 }
 
 TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
