@@ -133,6 +133,9 @@ public:
     // leaves.
     bool mFollowsHostsWorld = false;
 
+    // This is set during a match while nothing arrives from the other machine.
+    bool mIsPeerSilent = false;
+
     // Receives raw data packets, whether plain or compressed. Without a handler they are dropped.
     using RawDataHandler = void (*)(const u8* data, u32 size);
     RawDataHandler mRawDataHandler = nullptr;

@@ -2,6 +2,7 @@
 
 #include "engine/core/kzstatsmanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/networking/kznetworkgame.h"
 #include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
 #include "game/core/descriptions/specialweapondescription.h"
@@ -36,7 +37,8 @@ void SetCoreStats(u32 playerId, f32 inHousing, f32 lost, f32 starting) {
 void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
     panel.SetWaveTime(mission.GetElapsedTime(), step);
     const bool isWayBlocked = gPathSystem->IsPathBlocked(0) || gPathSystem->IsPathBlocked(1);
-    panel.SetPace(mission.IsWaitingForTowerBuild(), isWayBlocked, IsOnline() ? 1.0f : gTimeScale);
+    panel.SetPace(mission.IsWaitingForTowerBuild(), isWayBlocked,
+                  IsOnline() && KZGetNetworkGame()->mIsPeerSilent, IsOnline() ? 1.0f : gTimeScale);
     const KZViewport rival = gpGraphicsManager->GetScreenSegmentCount() > 1
                                  ? gpGraphicsManager->GetScreenSegment(1)->GetViewport()
                                  : KZViewport{0.0f, 0.0f, 0.0f, 0.0f};

@@ -23,6 +23,8 @@ using StateId = KZStateMachineConnection::StateId;
 constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr const char* cMemberStateKey = "lobbyMemberState";
 constexpr std::chrono::seconds cSilenceOfALostPartner(3);
+constexpr f64 cLongStandstill = 7.0; // in seconds
+constexpr f64 cTimeToNoticeTheLoss = 12.0;
 
 namespace KZLobbyState {
 constexpr const char *cWaiting = "waiting", *cPendingReadyCheck = "pending_ready_check",
@@ -58,6 +60,12 @@ KZString GetLobbyData(const KZString& key, KZString fallback = "") {
     if (const KZLobby* lobby = KZGetCurrentLobby())
         lobby->GetLobbyData(key, &fallback);
     return fallback;
+}
+
+f64 GetTimeWithSleep() {
+    timespec time = {};
+    clock_gettime(CLOCK_BOOTTIME, &time);
+    return static_cast<f64>(time.tv_sec) + static_cast<f64>(time.tv_nsec) * 1e-9;
 }
 
 void SetMode(KZApplicationModeId mode) {
@@ -224,6 +232,8 @@ bool LobbyFlow::HoldBack(const KZMessage& message) {
 void LobbyFlow::UpdateSession() {
     if (!IsReadyForSession() || gpGameManager->IsShuttingDown())
         return;
+    HasJustStoodStill();
+    Game().mIsPeerSilent = IsPartnerSilent();
     UpdateSummary();
     // A developer's key can switch to a tool's mode, in which the match cannot go on.
     if (const KZApplicationModeId next = gpGameManager->GetModeId();
@@ -248,6 +258,22 @@ void LobbyFlow::UpdateSession() {
         Game().mFollowsHostsWorld = false;
     if (IsInMode(KZApplicationModeId::Menu))
         RestoreSelections();
+}
+
+// Call this in every update. Returns true if the partner's machine may have taken this one for lost, because it has hung or
+// slept during a match.
+bool LobbyFlow::HasJustStoodStill() {
+    const f64 now = GetTimeWithSleep();
+    if (mLastGameMessage && now - mLastUpdate > cLongStandstill)
+        mStandstillEnd = now;
+    mLastUpdate = now;
+    return now - mStandstillEnd < cTimeToNoticeTheLoss;
+}
+
+// During a match, both machines send something several times a second until their players leave.
+bool LobbyFlow::IsPartnerSilent() const {
+    return mLastGameMessage && !IsSummaryOpen() &&
+           std::chrono::steady_clock::now() - *mLastGameMessage > cSilenceOfALostPartner;
 }
 
 // Tells a player who has finished a match whether there can be another one.
@@ -501,16 +527,16 @@ void LobbyFlow::Leave(const KZString& lostName, bool returnToMenu) {
 
 // Returns null if the connection broke.
 const char* LobbyFlow::ExplainLoss() {
-    if (std::exchange(mIsServerLost, false))
+    const bool isServerLost = std::exchange(mIsServerLost, false);
+    if (HasJustStoodStill() && !IsSummaryOpen())
+        return "MP_STOOD_STILL";
+    if (isServerLost)
         return "MP_SERVER_LOST";
     if (mPartnerName.IsEmpty())
         return "MP_NOBODY_THERE";
     if (mPartnerState == cPendingReadyCheck || mPartnerState == cNotReady)
         return "MP_RIVAL_NOT_READY";
-    // During a match, both machines send something several times a second until their players leave.
-    const bool isSilent = mLastGameMessage && !IsSummaryOpen() &&
-                          std::chrono::steady_clock::now() - *mLastGameMessage > cSilenceOfALostPartner;
-    return isSilent ? nullptr : "MP_RIVAL_LEFT";
+    return IsPartnerSilent() ? nullptr : "MP_RIVAL_LEFT";
 }
 
 void LobbyFlow::ShowLoss(const KZString& lostName) {

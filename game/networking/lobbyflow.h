@@ -52,6 +52,8 @@ private:
     void Leave(const KZString& lostName, bool returnToMenu);
     const char* ExplainLoss();
     void ShowLoss(const KZString& lostName);
+    bool HasJustStoodStill();
+    bool IsPartnerSilent() const;
     void UpdateSummary();
 
     void ChooseMission();
@@ -69,6 +71,7 @@ private:
     KZString mPartnerState; // in a lobby
     // When the partner last sent a game message. This is set during a match.
     std::optional<std::chrono::steady_clock::time_point> mLastGameMessage;
+    f64 mLastUpdate = 0.0, mStandstillEnd = -1e9; // in seconds, which also pass while the machine sleeps
     bool mIsServerLost = false;
     const char* mLossText = nullptr; // See ExplainLoss.
     bool mIsWorldReady = false;

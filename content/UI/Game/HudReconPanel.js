@@ -78,9 +78,9 @@ function showLine(panel, text, y) {
     panel.y = y;
 }
 
-this.SetPace = function (isWaitingForTower, isWayBlocked, gameSpeed) {
+this.SetPace = function (isWaitingForTower, isWayBlocked, isRivalSilent, gameSpeed) {
     var speed = gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
-    var hint = isWayBlocked ? '$HUD_WAY_BLOCKED' :
+    var hint = isRivalSilent ? '$HUD_RIVAL_SILENT' : isWayBlocked ? '$HUD_WAY_BLOCKED' :
         isWaitingForTower ? formatText('$HUD_WAITING_FOR_TOWER', actionGlyph('build')) : '';
     if (speed + hint === shownPace)
         return;

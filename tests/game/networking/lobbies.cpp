@@ -248,6 +248,29 @@ TEST_F(Lobbies, BringTogetherFriendsWhoInviteEachOther) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+TEST_F(Lobbies, TellBothPlayersWhyAMachineThatStoodStillEndsTheMatch) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            co_await Queue();
+            co_await AcceptAndLaunch();
+            co_await BuildAndCompare();
+            if (index == 0) {
+                raise(SIGSTOP);
+                co_await ExpectLoss("Your game stood still");
+            } else {
+                co_await UntilText("does not answer");
+                co_await CheckScreen("silence");
+                co_await ExpectLoss("Connection lost");
+                kill(mMachines.GetProcessId(0), SIGCONT);
+            }
+            co_await ExpectWorkingMenu();
+        });
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
 TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
     SKIP_WITHOUT_OWN_NETWORK();
     StartServer(true);
