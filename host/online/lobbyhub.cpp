@@ -21,6 +21,9 @@ constexpr size_t cMaxPresent = 64;
 constexpr size_t cMaxTicketSize = 1024;
 constexpr f64 cBytesPerSecond = 2 << 20;
 constexpr f64 cBurstBytes = 4 * cBytesPerSecond;
+// Of two players who have each opened a lobby, the one whose lobby has the higher id moves to the other's. Lobbies on a server
+// have this bit, because their owners can also reach the local network, but not the other way round.
+constexpr LobbyId cServerBit = u64{1} << 31;
 constexpr f64 cBytesPerQuestion = 16 << 10; // the cost of a message that scans all players
 
 void SetValue(std::vector<LobbyValue>* data, const LobbyValue& entry) {
@@ -138,7 +141,8 @@ void LobbyHub::Handle(Player* player, const LobbyMessage& message) {
     } else if (message.kind == Kind::Create) {
         if (const auto searcher = mSearchers.find(player->user.id); searcher != mSearchers.end())
             searcher->second.lastSign = Clock::now();
-        const LobbyId id = MakeRandomId(IdType::Lobby);
+        const LobbyId randomId = MakeRandomId(IdType::Lobby);
+        const LobbyId id = mOnlyCreator ? randomId & ~cServerBit : randomId | cServerBit;
         if (!mOnlyCreator || mOnlyCreator == player->user.id)
             mRooms.try_emplace(id, Room{{id, player->user.id},
                                         message.flag,

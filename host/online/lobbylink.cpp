@@ -4,6 +4,7 @@
 
 #include <arpa/inet.h>
 
+#include <algorithm>
 #include <utility>
 
 namespace host::online {
@@ -43,8 +44,12 @@ void LobbyLink::Send(const LobbyMessage& message) {
     }
     if (message.kind == Kind::Present) {
         mIsPresent = true;
+        if (!mDiscovery)
+            mDiscovery.emplace();
         return;
     }
+    if (message.kind == Kind::Invite && MoveToNeighbour(message))
+        return;
     SendToHub(message);
     if (message.kind != Kind::Invite || !mHub)
         return;
@@ -58,6 +63,7 @@ void LobbyLink::Leave() {
     Disconnect();
     mDiscovery.reset();
     mEntering.reset();
+    mInvitation.reset();
     mSearch.reset();
     mIsPresent = false;
     mPresent.clear();
@@ -65,13 +71,16 @@ void LobbyLink::Leave() {
 
 void LobbyLink::Enter(const LobbyMessage& request) {
     mEntering = request;
-    if (UsesServer()) {
+    if (request.kind == Kind::Create)
+        mMovableLobby = request;
+    if (const auto hub = mHubAddresses.find(request.id);
+        request.kind == Kind::Join && hub != mHubAddresses.end()) {
+        mConnection = Connect(hub->second.address, hub->second.owner);
+    } else if (UsesServer()) {
         mConnection = ConnectToServer();
         mIsOnServer = true;
     } else if (request.kind == Kind::Create) {
         OpenHub();
-    } else if (const auto hub = mHubAddresses.find(request.id); hub != mHubAddresses.end()) {
-        mConnection = Connect(hub->second.address, hub->second.owner);
     }
     if (!mConnection)
         return OnConnectionLost();
@@ -88,9 +97,9 @@ void LobbyLink::OpenHub() {
     mHubHost->maximumPacketSize = cMaxLobbyMessageSize;
     mHubHost->duplicatePeers = cMaxLobbyMembers;
     mHub.emplace(mIdentity, mUser.id);
-    mDiscovery.emplace();
+    if (!mDiscovery)
+        mDiscovery.emplace();
     mConnection = Connect(ENetAddress{htonl(INADDR_LOOPBACK), mHubHost->address.port}, mUser.id);
-    mMovableLobby = mEntering;
 }
 
 void LobbyLink::UpdateHub() {
@@ -124,11 +133,26 @@ void LobbyLink::TryToMoveToServer() {
         mEntering = mMovableLobby;
         std::unique_ptr<HubConnection> server = std::move(mServerAttempt);
         Disconnect();
-        mDiscovery.reset();
+        mMovableLobby = mEntering;
         mConnection = std::move(server);
         mIsOnServer = true;
         SendToHub(*mEntering);
     }
+}
+
+// A player who does not use the server cannot come to a lobby on it. So the lobby moves to this machine before such a player
+// is invited. Returns false if it can stay where it is.
+bool LobbyLink::MoveToNeighbour(const LobbyMessage& invitation) {
+    const UserId user = invitation.GetLobby().members.front().id;
+    if (!mIsOnServer || !mMovableLobby || !mPresent.contains(user) ||
+        std::ranges::count(mPresentOnServer, user, &User::id) > 0)
+        return false;
+    mInvitation = invitation;
+    mServerRetry = Clock::now() + cServerRetryDelay;
+    const LobbyMessage request = *mMovableLobby;
+    Disconnect();
+    Enter(request);
+    return true;
 }
 
 // The connection to the hub.
@@ -148,6 +172,7 @@ void LobbyLink::Disconnect() {
     mMovableLobby.reset();
     mHub.reset();
     mHubHost.reset();
+    mPresentOnServer.clear();
     mIsOnServer = false;
     mLobby = 0;
 }
@@ -201,18 +226,24 @@ void LobbyLink::OnHubMessage(const LobbyMessage& message) {
             mSearch->lastRival = Clock::now();
         // The answer may be to the previous search.
         std::vector<Lobby> lobbies = message.lobbies;
-        std::erase_if(lobbies,
-                      [&](const Lobby& each) { return !each.HasValues(mSearch->question.GetLobby().data); });
+        std::erase_if(lobbies, [&](const Lobby& each) { return !IsWanted(each); });
         if (!lobbies.empty())
             FinishSearch(std::move(lobbies));
+        return;
+    }
+    if (message.kind == Kind::Present) {
+        mPresentOnServer = message.GetLobby().members;
         return;
     }
     if (message.kind == Kind::Entered) {
         if (!std::exchange(mEntering, std::nullopt))
             return;
         mLobby = message.GetLobby().id;
+        if (const auto invitation = std::exchange(mInvitation, std::nullopt))
+            Send(*invitation);
     } else if (message.kind == Kind::Joined) {
         mIsPresent = false;
+        mMovableLobby.reset();
     }
     mDeliver(message);
 }
@@ -223,7 +254,8 @@ void LobbyLink::OnBroadcast(const LobbyMessage& message, u32 sender) {
     const auto now = Clock::now();
     const Lobby& lobby = message.GetLobby();
     if (message.kind == Kind::Search) {
-        if (mSearch && std::pair(message.id, message.user.id) < std::pair(mSearchStart, mUser.id))
+        if (mSearch && !mIsOnServer &&
+            std::pair(message.id, message.user.id) < std::pair(mSearchStart, mUser.id))
             mSearch->lastRival = now;
         // Only a broadcast reaches all the copies that share a port.
         if (const auto own = mHub ? mHub->FindLobbies(lobby.data) : std::vector<Lobby>();
@@ -232,7 +264,7 @@ void LobbyLink::OnBroadcast(const LobbyMessage& message, u32 sender) {
             mDiscovery->Broadcast({Kind::Found, mHubHost->address.port, false, "", mUser, own});
         }
     } else if (message.kind == Kind::Found && mSearch && GetIdType(lobby.id) == IdType::Lobby &&
-               lobby.HasValues(mSearch->question.GetLobby().data)) {
+               IsWanted(lobby)) {
         Remember(message, sender);
         FinishSearch({lobby});
     } else if (message.kind == Kind::Present && mIsPresent && mPresent.size() < cMaxRemembered) {
@@ -249,6 +281,11 @@ void LobbyLink::Remember(const LobbyMessage& message, u32 sender) {
     mHubAddresses[message.GetLobby().id] = {{sender, static_cast<u16>(message.id)}, message.user.id};
 }
 
+// Of two players who have each opened a lobby, only the one whose lobby has the higher id moves.
+bool LobbyLink::IsWanted(const Lobby& lobby) const {
+    return lobby.HasValues(mSearch->question.GetLobby().data) && (!mLobby || lobby.id < mLobby);
+}
+
 void LobbyLink::StartSearch(LobbyMessage question) {
     if (!mSearch && Clock::now() - mLastSearchEnd > cMemory)
         mSearchStart = static_cast<u64>(std::chrono::system_clock::now().time_since_epoch().count());
@@ -257,10 +294,9 @@ void LobbyLink::StartSearch(LobbyMessage question) {
     question.user = {mUser.id, ""};
     mSearch = Search{std::move(question)};
     mNextRepeat = {};
-    if (!UsesServer()) {
-        if (!mDiscovery)
-            mDiscovery.emplace();
-    } else if (!mConnection) {
+    if (!mDiscovery)
+        mDiscovery.emplace();
+    if (UsesServer() && !mConnection) {
         mConnection = ConnectToServer();
         mIsOnServer = true;
     }
@@ -282,26 +318,30 @@ void LobbyLink::Repeat() {
         FinishSearch({});
     if (!mSearch && !mEntering && !mLobby && now - mLastSearchEnd > cMemory)
         return Leave();
-    if (now < mNextRepeat || (isOnServer && !mConnection->IsReady()))
+    if (now < mNextRepeat)
         return;
     mNextRepeat = now + cRepeatInterval;
 
-    const auto ask = [&](const LobbyMessage& message) {
-        if (isOnServer)
+    const auto ask = [&](LobbyMessage message) {
+        if (isOnServer && mConnection->IsReady())
             mConnection->Send(message);
-        else if (mDiscovery)
+        // Others on the local network may not see the lobby that a player opens on a server, so they do not wait for it.
+        if (isOnServer && message.kind == Kind::Search)
+            message.id = UINT64_MAX;
+        if (mDiscovery)
             mDiscovery->Broadcast(message);
     };
     if (mSearch)
         ask(mSearch->question);
-    if (mIsPresent)
-        ask({.kind = Kind::Present, .user = mUser});
-    if (!mIsPresent || isOnServer)
+    if (!mIsPresent)
         return;
+    ask({.kind = Kind::Present, .user = mUser});
     std::erase_if(mPresent, [&](const auto& entry) { return now - entry.second.second > cMemory; });
-    Lobby others;
-    for (const auto& [id, entry] : mPresent)
-        others.members.push_back(entry.first);
+    Lobby others = {.members = mPresentOnServer};
+    for (const auto& [id, entry] : mPresent) {
+        if (std::ranges::count(mPresentOnServer, id, &User::id) == 0)
+            others.members.push_back(entry.first);
+    }
     mDeliver({.kind = Kind::Present, .lobbies = {others}});
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// The network side of one player's lobbies. It finds hubs, on the community's server or else on the local network,
-// runs a hub for a lobby that the player creates there, and keeps the connection to the current hub. Used by one
+// The network side of one player's lobbies. It finds hubs on the local network and on the community's server, runs a
+// hub for a lobby that the player creates without a server, and keeps the connection to the current hub. Used by one
 // thread, which must call Update every few milliseconds.
 
 #include "host/online/discovery.h"
@@ -61,10 +61,12 @@ private:
     void OnConnectionLost();
     void UpdateHub();
     void TryToMoveToServer();
+    bool MoveToNeighbour(const LobbyMessage& invitation);
     void SendToHub(const LobbyMessage& message);
     void OnHubMessage(const LobbyMessage& message);
     void OnBroadcast(const LobbyMessage& message, u32 sender);
     void Remember(const LobbyMessage& message, u32 sender);
+    bool IsWanted(const Lobby& lobby) const;
     void StartSearch(LobbyMessage question);
     void FinishSearch(std::vector<Lobby> lobbies);
     void Repeat();
@@ -82,8 +84,9 @@ private:
     std::optional<LobbyMessage> mEntering;
     LobbyId mLobby = 0;
 
-    // The request that opened the lobby on this machine, until somebody is invited to it.
+    // The request that opened the player's own lobby, until somebody is invited to it on this machine.
     std::optional<LobbyMessage> mMovableLobby;
+    std::optional<LobbyMessage> mInvitation;                // sent once the lobby has moved to this machine
     std::future<std::optional<ENetAddress>> mServerAddress; // looking it up may take long
     std::unique_ptr<HubConnection> mServerAttempt;
 
@@ -92,7 +95,8 @@ private:
     std::optional<Search> mSearch;
     u64 mSearchStart = 0; // Searches that follow each other closely count as one.
     bool mIsPresent = false;
-    std::map<UserId, std::pair<User, Clock::time_point>> mPresent;
+    std::map<UserId, std::pair<User, Clock::time_point>> mPresent; // on the local network
+    std::vector<User> mPresentOnServer;
     Clock::time_point mLastSearchEnd, mNextRepeat, mNextAnswer;
 };
 

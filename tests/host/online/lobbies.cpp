@@ -48,6 +48,34 @@ struct Player {
     Lobbies lobbies{&identity, {id, "Keeper"}, [this] { return server; }};
 };
 
+// A community's server that only keeps lobbies. Until it is started, it does not answer.
+class TestHub {
+public:
+    void Start() {
+        mThread = std::jthread([this](const std::stop_token& stop) {
+            LobbyHub hub(&mIdentity);
+            while (!stop.stop_requested()) {
+                ENetEvent event;
+                if (enet_host_service(mHost.get(), &event, 1) > 0)
+                    hub.HandleEvent(event);
+                hub.Update();
+            }
+        });
+    }
+    KnownServer GetServer() const {
+        const Identity client;
+        Session session(&client, Session::Role::Client);
+        EXPECT_TRUE(session.AcceptGreeting(Session(&mIdentity, Session::Role::Server).GetGreeting()));
+        return {"127.0.0.1:" + std::to_string(mHost->address.port), session.GetPeerKey()};
+    }
+
+private:
+    Identity mIdentity;
+    ENetAddress mAddress = {htonl(INADDR_LOOPBACK), 0};
+    HostPointer mHost = CreateHost(&mAddress, 4);
+    std::jthread mThread;
+};
+
 TEST(Lobbies, GiveEachPlayerOnlyTheirOwnRights) {
     SKIP_WITHOUT_OWN_NETWORK();
     Player owner, guest, third;
@@ -92,34 +120,52 @@ TEST(Lobbies, GiveEachPlayerOnlyTheirOwnRights) {
 
 TEST(Lobbies, MoveToTheServerWhenItAnswersLate) {
     SKIP_WITHOUT_OWN_NETWORK();
-    const Identity identity, client;
-    Session session(&client, Session::Role::Client);
-    ASSERT_TRUE(session.AcceptGreeting(Session(&identity, Session::Role::Server).GetGreeting()));
-    const ENetAddress address = {htonl(INADDR_LOOPBACK), 0};
-    const HostPointer host = CreateHost(&address, 4);
-
+    TestHub hub;
     Player early, late;
-    early.server = late.server = {"127.0.0.1:" + std::to_string(host->address.port), session.GetPeerKey()};
+    early.server = late.server = hub.GetServer();
     early.lobbies.Create(true, 2);
     const LobbyId localLobby = early.Await(Kind::Entered).GetLobby().id;
     EXPECT_NE(localLobby, 0u);
     early.lobbies.Search({{"map", "other"}});
 
-    const std::jthread thread([&](const std::stop_token& stop) {
-        LobbyHub hub(&identity);
-        while (!stop.stop_requested()) {
-            ENetEvent event;
-            if (enet_host_service(host.get(), &event, 1) > 0)
-                hub.HandleEvent(event);
-            hub.Update();
-        }
-    });
+    hub.Start();
     const LobbyId lobby = early.Await(Kind::Entered).GetLobby().id;
     EXPECT_NE(lobby, localLobby);
     early.lobbies.SetData({"map", "channel"});
     EXPECT_EQ(late.FindAtLast(), lobby);
     EXPECT_TRUE(late.Join(lobby));
     EXPECT_EQ(early.Await(Kind::Joined).user.id, late.id);
+}
+
+TEST(Lobbies, BringAPlayerWithAServerAndANeighbourWithoutOneTogether) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    TestHub hub;
+    hub.Start();
+    for (const bool isQueue : {true, false}) {
+        Player member, neighbour;
+        member.server = hub.GetServer();
+        LobbyId lobbies[2] = {};
+        for (Player* player : {&member, &neighbour}) {
+            player->lobbies.Create(isQueue, 2);
+            lobbies[player == &neighbour] = player->Await(Kind::Entered).GetLobby().id;
+            player->lobbies.SetData({"map", "channel"});
+        }
+        if (isQueue) {
+            ASSERT_EQ(member.FindAtLast(), lobbies[1]);
+            EXPECT_LT(lobbies[1], lobbies[0]); // so that the member moves
+            EXPECT_TRUE(member.Join(lobbies[1]));
+            EXPECT_EQ(neighbour.Await(Kind::Joined).user.id, member.id);
+            continue;
+        }
+        for (Player* player : {&member, &neighbour})
+            player->lobbies.LookForFriends();
+        for (Player* player : {&member, &neighbour})
+            EXPECT_TRUE(WaitUntil([&] { return !player->Await(Kind::Present).GetLobby().members.empty(); }));
+        member.lobbies.Invite(neighbour.id);
+        const LobbyId invitation = neighbour.Await(Kind::Invite).GetLobby().id;
+        EXPECT_EQ(member.Await(Kind::Entered).GetLobby().id, invitation);
+        EXPECT_TRUE(neighbour.Join(invitation));
+    }
 }
 
 TEST(LobbyChannel, StaysWholeWhenTheGreetingComesBeforeAnyAcknowledgement) {
