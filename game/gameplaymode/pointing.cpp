@@ -13,6 +13,7 @@ namespace {
 
 constexpr u32 cPickEverything = 0xFFFF;
 constexpr u32 cPickedBlocks = 0x207; // housings, floor, pads and pointer targets
+constexpr f32 cBodyReach = 14.0f;
 
 // A boost tower covers its pad but for the rim, and carries another one.
 BuildableBlock* GetTopPad(BuildableBlock* pad) {
@@ -34,6 +35,15 @@ f32 GetGap(const KZBoundingBox& box, const KZVector3& eye, const KZVector3& cent
     return smallest;
 }
 
+// Only what stands above the middle of the pad counts, because barrels and dishes may point over the next pad.
+bool HitsBody(KZRayPickResult* ray, const Tower& tower, const KZGrannyDrawable& model) {
+    const KZVector3& foot = tower.GetWorldPlacement().mPosition;
+    const KZVector3 reach(cBodyReach, cBodyReach, 0.0f);
+    return RayIntersectsBox(ray->mOrigin, ray->mDirection, foot - reach,
+                            foot + reach + KZVector3(0.0f, 0.0f, model.GetHeight()), ray->mDistance,
+                            &ray->mDistance);
+}
+
 } // namespace
 
 KZGameObject3D* PickTarget(const GameWorld& world, const KZVector3& eye, const KZVector3& direction,
@@ -50,7 +60,7 @@ KZGameObject3D* PickTarget(const GameWorld& world, const KZVector3& eye, const K
     for (BuildableBlock* pad : world.mBuildableBlocks) {
         Tower* tower = pad ? pad->GetOccupantTower() : nullptr;
         const KZGrannyDrawable* model = tower ? tower->GetModelInstance() : nullptr;
-        if (model && model->IsEnabled() && model->HitTest(ray))
+        if (model && model->IsEnabled() && HitsBody(&ray, *tower, *model))
             target = pad;
     }
     auto* pad = dynamic_cast<BuildableBlock*>(target);

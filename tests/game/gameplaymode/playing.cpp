@@ -125,6 +125,18 @@ TEST(Playing, TheRingSelectsWhatThePlayerSeesInIt) {
     });
 }
 
+TEST(Playing, ThePadBehindATowersBarrelsCanBeSelected) {
+    Play([]() -> GameScript {
+        const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission"};
+        co_await StartMission(saltGate);
+        GetGameplayMode().RequestTowerSpawn(1, "gun", 0, FindPad({0, -90})->GetHandle());
+        co_await Within(20, "the tower", [] { return FindPad({0, -90})->GetOccupantTower() != nullptr; });
+        co_await PointAt(FindPad({0, -30})->GetBuildPosition());
+        co_await Frames(10);
+        EXPECT_EQ(GetGameplayMode().GetReticles()->GetTarget(1), FindPad({0, -30}));
+    });
+}
+
 TEST(Playing, TowersOrderedByKeyAreBuiltOnceTheirPadIsReady) {
     Play([]() -> GameScript {
         GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
