@@ -80,7 +80,7 @@ void MeasureMobs(Stage& stage, const char* name) {
         stage.Run();
         *best = std::min(*best, bench::Seconds(code));
     };
-    for (u32 turn = 0; turn < 25; ++turn) {
+    for (u32 turn = 0; turn < 75; ++turn) {
         measure(&bare, poseAll);
         measure(&all, [&] { updateAndSubmit(cCount); });
         measure(&half, [&] { updateAndSubmit(cCount / 2); });
