@@ -8,13 +8,17 @@
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "game/graphics/firstpersondrawable.h"
+#include "game/ui/gameui.h"
 
 void ViewedModel::Load(const KZString& fileName) {
     gpObjectManager->AddToDeleteList(std::exchange(mModelObject, nullptr));
     mModelAsset.Release();
     mCurrentAnimation = -1;
-    if (fileName.IsEmpty())
-        return;
+    mWantedName = fileName;
+}
+
+void ViewedModel::RequestModel() {
+    const KZString fileName = std::exchange(mWantedName, {});
     if (gpAssetManager->FindAssetId(fileName) != cNoRadId)
         mModelAsset.Request(fileName);
     if (!mModelAsset)
@@ -23,6 +27,8 @@ void ViewedModel::Load(const KZString& fileName) {
 }
 
 void ViewedModel::Update() {
+    if (!mWantedName.IsEmpty() && !(gpGameUI && gpGameUI->IsAwaitedFromMod(mWantedName)))
+        RequestModel();
     if (!mModelAsset)
         return;
     if (mModelObject) {

@@ -12,7 +12,8 @@ class KZSerializedDataAsset;
 
 class ViewedModel {
 public:
-    // Removes the present model and starts loading a model description. An empty name loads nothing.
+    // Removes the present model. The next update starts loading a model description, or waits for the mod that may have
+    // it. An empty name loads nothing.
     void Load(const KZString& fileName);
     // Shows the model once it has loaded, with its first animation.
     void Update();
@@ -26,8 +27,10 @@ public:
     void PlayNextAnimation();
 
 private:
+    void RequestModel();
     void CreateObject();
 
+    KZString mWantedName; // of a model that is still to be requested
     KZAssetReference<KZSerializedDataAsset> mModelAsset;
     KZSafePtr<KZGameObject3D> mModelObject;
     i32 mCurrentAnimation = -1;

@@ -8,8 +8,6 @@
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/networking/kzplayers.h"
-#include "engine/online/kzdownloadablecontent.h"
-#include "engine/online/kzonlinemanager.h"
 #include "engine/threads/kzframeclock.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/blocks/blockcontent.h"
@@ -128,11 +126,8 @@ bool MissionLoader::Update() {
     return mState != None;
 }
 
-// The mission may be a mod's. While another copy of the game runs, the mods are read seconds later than the game's files.
 bool MissionLoader::IsWaitingForMods() {
-    const KZDownloadableContent* mods = gpOnlineManager ? gpOnlineManager->GetDownloadableContent() : nullptr;
-    const bool isWaiting = mMissionLoadPending && mods && mods->IsPending() &&
-                           gpAssetManager->FindAssetId(mMissionAssetName) == cNoRadId;
+    const bool isWaiting = mMissionLoadPending && gpGameUI && gpGameUI->IsAwaitedFromMod(mMissionAssetName);
     // The game's systems hear of a mod's files one update after they have been found.
     return std::exchange(mWasWaitingForMods, isWaiting) || isWaiting;
 }

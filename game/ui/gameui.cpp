@@ -163,6 +163,11 @@ void GameUI::LoadAssets() {
     StartLoad();
 }
 
+bool GameUI::IsAwaitedFromMod(const KZString& assetName) {
+    const KZDownloadableContent* mods = gpOnlineManager ? gpOnlineManager->GetDownloadableContent() : nullptr;
+    return gpAssetManager->FindAssetId(assetName) == cNoRadId && (!IsLoaded() || (mods && mods->IsPending()));
+}
+
 void GameUI::OnAssetLoaded(KZAsset* asset, bool success) {
     if (const auto* texture = dynamic_cast<KZTextureAsset*>(asset);
         success && texture && asset == mCursorTexture)

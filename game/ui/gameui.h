@@ -115,6 +115,10 @@ public:
     VLUISceneScaleform* GetMultiplayerChat() const { return mMultiplayerChat; }
     VLUISceneScaleform* GetShellBackground() const { return mShellBackground; }
 
+    // Whether the asset is missing but may still come with a mod. This class requests the mods as it loads. While another copy
+    // of the game runs, they are read seconds later than the game's files.
+    bool IsAwaitedFromMod(const KZString& assetName);
+
     // The name of a dialogue line ends with its speaker's three letters, and perhaps a number.
     static KZString GetSpeakerCode(const KZString& text);
     static KZString GetSpeakerDisplayName(const KZString& text);

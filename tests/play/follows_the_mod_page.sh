@@ -38,6 +38,7 @@ HOME=$work bash -euo pipefail "$work/commands" 2>&1 | tee "$work/page.log"
 
 mv "$work/tidepool/Beta/Tidepool.mission.json" "$work/tidepool/Beta/Copy.mission.json"
 cp content/Towers/gun_0.tower.json "$work/tidepool/Towers"
+cp content/Mobs/drifter.mid.json "$work/tidepool/Mobs/crab.mid.json"
 build/bin/kzassets pack content "$work/tidepool" build/bin/UCC/me/copy
 cat >"$work/plan.json" <<'END'
 { "mission": "Beta/Copy.mission", "downloaded": true, "expect": "left", "actions": [{"time": 0, "do": "leave"}] }
@@ -48,12 +49,21 @@ for text in '"result": "left"' 'both have the file Mobs.crab.mob,' \
   grep -q "$text" "$work/copy.log" || fail "the log of the second mod lacks: $text"
 done
 
-# While another copy holds the player's key, the mods are read late. A mission that is started directly waits for them.
+# While another copy holds the player's key, the mods are read late. A mission that is started directly waits for them, and
+# so does the asset viewer.
 cp "$tools/vorlune2" build/bin
 exec 9<"$work/player/vorlune2/profile1.key"
 flock 9
-XDG_DATA_HOME=$work/player build/bin/vorlune2 -skiplauncher -debugport 0 -gfx_quality 0 -windowsize 160 120 \
-  -mode GameplayMode -mission Beta/Tidepool.mission >"$work/second.log" 2>&1 &
-game=$!
+# start_late ARGUMENT...
+start_late() {
+  XDG_DATA_HOME=$work/player build/bin/vorlune2 -skiplauncher -debugport 0 -gfx_quality 0 -windowsize 160 120 "$@" \
+    >"$work/second.log" 2>&1 &
+  game=$!
+}
+start_late -mode GameplayMode -mission Beta/Tidepool.mission
 wait_for grep "state = MissionLoadingComplete" "$work/second.log"
 end_game
+start_late -mode AssetViewMode -asset Mobs/crab.mid
+wait_for grep "new particle effect: Effects.spray" "$work/second.log"
+end_game
+! grep "There is no model" "$work/second.log" || fail "the viewer has not waited for the mod"
