@@ -8,6 +8,8 @@
 #include <fstream>
 #include <memory>
 
+#include <fnmatch.h>
+
 namespace host::sound {
 namespace {
 
@@ -154,6 +156,10 @@ std::optional<Pcm> DecodeVorbis(const std::vector<u8>& bytes) {
 }
 
 } // namespace
+
+bool IsNameOf(const std::string& event, const std::string& sound) {
+    return fnmatch(event.c_str(), sound.c_str(), FNM_CASEFOLD) == 0;
+}
 
 std::optional<Bank> ReadBank(const std::string& path, std::string& error) {
     std::ifstream stream(path, std::ios::binary);

@@ -28,7 +28,7 @@ struct Layer {
 };
 
 struct Event {
-    std::string name;
+    std::string name; // Each * in it stands for any text.
     Bus bus = Bus::Effects;
     bool loop = false;
     bool isPersistent = false; // An event that stops its bus leaves it playing.
@@ -60,6 +60,9 @@ struct Pcm {
     u32 channels = 1;
     std::vector<i16> values; // interleaved
 };
+
+// Whether an event of this name plays when a sound is asked for. Case is ignored.
+bool IsNameOf(const std::string& event, const std::string& sound);
 
 // Returns nothing and sets `error` if the file is missing, truncated or not a bank.
 std::optional<Bank> ReadBank(const std::string& path, std::string& error);

@@ -83,6 +83,16 @@ struct Player::LoadedBank {
     std::vector<Event> events;
     std::vector<std::shared_ptr<Sample>> samples;
     std::map<std::string, const Event*, std::less<>> byName; // in lower case
+    std::vector<const Event*> patterns;                      // the events whose names have a *
+
+    // The name is in lower case.
+    const Event* Find(const std::string& eventName) const {
+        if (const auto exact = byName.find(eventName); exact != byName.end())
+            return exact->second;
+        const auto pattern = std::ranges::find_if(
+            patterns, [&](const Event* event) { return IsNameOf(event->name, eventName); });
+        return pattern != patterns.end() ? *pattern : nullptr;
+    }
 
     ~LoadedBank() {
         for (const std::shared_ptr<Sample>& sample : samples)
@@ -252,6 +262,8 @@ u32 Player::AddSoundBank(const std::string& path, const std::string& name) {
     }
     for (const Event& event : bank->events) {
         bank->byName.emplace(ToLower(event.name), &event);
+        if (event.name.find('*') != std::string::npos)
+            bank->patterns.push_back(&event);
         for (const Layer& layer : event.layers)
             for (const u32 sample : layer.samples)
                 bank->samples[sample]->isLooped |= event.loop;
@@ -310,19 +322,19 @@ const Event* Player::Find(std::string_view name, LoadedBank** bank, bool* cacheO
     if (slash == std::string::npos)
         return nullptr;
     const std::string_view bankName = std::string_view(lower).substr(0, slash);
-    std::string_view eventName = std::string_view(lower).substr(slash + 1);
+    const std::string eventName = lower.substr(slash + 1);
     for (const auto& [id, candidate] : mBanks) {
         if (candidate->name != bankName)
             continue;
         *bank = candidate.get();
         *cacheOnly = false;
-        auto found = candidate->byName.find(eventName);
-        if (found == candidate->byName.end() && eventName.starts_with(cCachePrefix)) {
+        const Event* found = candidate->Find(eventName);
+        if (!found && eventName.starts_with(cCachePrefix)) {
             *cacheOnly = true;
-            found = candidate->byName.find(eventName.substr(cCachePrefix.size()));
+            found = candidate->Find(eventName.substr(cCachePrefix.size()));
         }
-        if (found != candidate->byName.end())
-            return found->second;
+        if (found)
+            return found;
     }
     return nullptr;
 }

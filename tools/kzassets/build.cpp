@@ -24,8 +24,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr const char* cRootSource = "Gameplay/settings.global.json";
-
 // Shows a progress line that updates in place, if the output is a terminal.
 class Progress {
 public:
@@ -203,6 +201,9 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - begin;
     std::fprintf(stderr, "%zu assets, %zu built, %u with mistakes, %.2f s\n", assets.size(),
                  changed.size() - numFailed, numFailed.load(), seconds.count());
+    if (gamePort != 0 && changed.empty())
+        std::fputs("Nothing has changed since the last build. Restart a game that was started before it.\n",
+                   stderr);
     if (gamePort != 0) {
         std::set<std::string> names;
         for (const BuiltAssets::value_type* entry : changed) {
@@ -214,7 +215,12 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
                 std::fprintf(stderr, "%s: restart the game, which does not read such a file again\n",
                              (contentFolder / entry->first).c_str());
         }
-        ok = ReloadInGame(database, names, gamePort) && ok;
+        if (!ReloadInGame(database, names, gamePort)) {
+            for (BuiltAssets::value_type* entry : changed) // The next build reloads them.
+                entry->second.mInputs.clear();
+            WriteCache(cachePath, assets);
+            ok = false;
+        }
     }
     return ok ? 0 : 1;
 }

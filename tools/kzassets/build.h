@@ -15,6 +15,9 @@
 
 #include <filesystem>
 
+// Only the game's own content has this source.
+inline constexpr const char* cRootSource = "Gameplay/settings.global.json";
+
 // Returns the program's exit code, which is 0 if every source compiled.
 int BuildContent(const std::filesystem::path& contentFolder, const std::filesystem::path& programFolder,
                  bool packs, u16 gamePort = 0);

@@ -171,6 +171,7 @@ void CompileStringTable(const fs::path& path, CompiledAsset* asset) {
     }
     if (!asset->mErrors.empty())
         return;
+    AddNames(NameKind::Text, texts.getMemberNames(), asset);
 
     Append(&asset->mBytes, cStreamVersion);
     Append(&asset->mBytes, static_cast<i64>(sortKey.asInt64()));
@@ -356,7 +357,7 @@ bool IsPlainFile(const std::string& source) {
 bool MayDefineNames(const std::string& source) {
     const Rule rule = FindRule(source);
     return rule.mCompile == &CompileRecord || rule.mCompile == &CompileModelSource ||
-           rule.mCompile == &CompileSoundBank || rule.mCompileInTree;
+           rule.mCompile == &CompileSoundBank || rule.mCompile == &CompileStringTable || rule.mCompileInTree;
 }
 
 CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& source) {

@@ -1,6 +1,7 @@
 #include "tools/kzassets/modpack.h"
 
 #include "engine/fileio/kzfile.h"
+#include "tools/kzassets/build.h"
 #include "tools/kzassets/namechecks.h"
 #include "tools/kzassets/packs.h"
 #include "tools/kzassets/parallel.h"
@@ -153,6 +154,11 @@ bool CheckFolders(const fs::path& contentFolder, const fs::path& modFolder, cons
             return false;
         }
     }
+    if (!fs::exists(contentFolder / cRootSource)) {
+        std::fprintf(stderr, "%s: is not the game's content, because it has no %s\n", contentFolder.c_str(),
+                     cRootSource);
+        return false;
+    }
     return true;
 }
 
@@ -170,10 +176,12 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         const std::string name = GetAssetName(source);
         if (name.empty())
             continue;
+        if (IsProgramFile(source)) {
+            overlay.Report({(modFolder / source).string() + ": this kind of file cannot be packed"});
+            ok = false;
+            continue;
+        }
         CompiledAsset compiled = CompileAsset(overlay.GetRoot(), source);
-        if (IsProgramFile(source))
-            compiled.mErrors.push_back((modFolder / source).string() +
-                                       ": this kind of file cannot be packed");
         if (IsSoundFile(source))
             compiled.mWarnings.push_back((modFolder / source).string() +
                                          ": the game does not play this file, because a pack cannot hold "
@@ -191,7 +199,7 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         KZFile::GetLastWriteTime((modFolder / source).c_str(), &files[name].mTime);
     }
 
-    if (files.empty()) {
+    if (ok && files.empty()) {
         std::fprintf(stderr, "%s: has nothing to pack\n", modFolder.c_str());
         return 1;
     }

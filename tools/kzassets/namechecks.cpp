@@ -1,5 +1,7 @@
 #include "tools/kzassets/namechecks.h"
 
+#include "host/sound/bank.h"
+
 #include <algorithm>
 #include <cctype>
 #include <set>
@@ -37,6 +39,8 @@ const char* GetTitle(NameKind kind) {
             return "sound";
         case NameKind::SpawnPoint:
             return "spawn point";
+        case NameKind::Text:
+            return "text";
         case NameKind::Tower:
             return "tower";
         case NameKind::TowerLevel:
@@ -60,7 +64,7 @@ Names::value_type MakeKey(NameKind kind, std::string text) {
 bool IsUnique(const AssetReference& name) {
     using enum NameKind;
     return name.mRole == NameRole::Defines && !name.mText.empty() &&
-           (name.mKind == Campaign || name.mKind == Chapter || name.mKind == Mob ||
+           (name.mKind == Campaign || name.mKind == Chapter || name.mKind == Id || name.mKind == Mob ||
             name.mKind == ParticleEffect || name.mKind == Projectile || name.mKind == TowerLevel);
 }
 
@@ -80,6 +84,8 @@ public:
             for (const AssetReference& reference : asset.mReferences) {
                 if (IsTrigger(reference))
                     mTriggeredEvents.insert(reference.mText);
+                if (reference.mKind == NameKind::Sound && reference.mText.find('*') != std::string::npos)
+                    mSoundPatterns.push_back(reference.mText);
                 if (IsUnique(reference))
                     mOwners.emplace(MakeUniqueKey(source, reference), &source);
             }
@@ -108,7 +114,8 @@ public:
                     continue;
                 if (reference.mKind == NameKind::AnimationEvent && IsRaisedByGame(reference.mText))
                     continue;
-                if (!(isOfModel ? modelNames : mNames).contains(MakeKey(reference.mKind, reference.mText)))
+                if (!(isOfModel ? modelNames : mNames).contains(MakeKey(reference.mKind, reference.mText)) &&
+                    !FitsSoundPattern(reference))
                     Report(source, reference,
                            std::string(isOfModel ? "the model has no " : "there is no ") + title + " \"" +
                                reference.mText + "\"");
@@ -129,6 +136,13 @@ private:
         }
     }
 
+    bool FitsSoundPattern(const AssetReference& reference) const {
+        return reference.mKind == NameKind::Sound &&
+               std::ranges::any_of(mSoundPatterns, [&](const std::string& pattern) {
+                   return host::sound::IsNameOf(pattern, reference.mText);
+               });
+    }
+
     static bool IsTrigger(const AssetReference& reference) {
         return (reference.mKind == NameKind::Event && reference.mRole == NameRole::Uses) ||
                (reference.mKind == NameKind::AnimationEvent && reference.mRole == NameRole::Defines);
@@ -138,7 +152,7 @@ private:
         const auto [first, last] = mOwners.equal_range(MakeUniqueKey(source, name));
         for (auto owner = first; owner != last; ++owner) {
             if (*owner->second != source)
-                Report(source, name, "\"" + name.mText + "\" is the name of " + *owner->second + " too");
+                Report(source, name, "\"" + name.mText + "\" is also that of " + *owner->second);
         }
     }
 
@@ -223,6 +237,7 @@ private:
     Names mNames;
     std::unordered_multimap<std::string, const std::string*> mOwners; // the sources by unique key
     std::set<std::string> mTriggeredEvents;
+    std::vector<std::string> mSoundPatterns;
     std::vector<std::string> mReports;
 };
 

@@ -18,6 +18,7 @@ enum class NameKind : u8 {
     Chapter,        // or a mission, because missions can stand under another one in the menus
     EffectTemplate, // names one asset for each render mode
     Event,
+    Id, // a number that only one record of its kind may have
     Material,
     MaterialList, // names an asset whose materials must suit the models that are named beside it
     Mob,
@@ -25,6 +26,7 @@ enum class NameKind : u8 {
     Projectile,
     Sound,
     SpawnPoint,
+    Text, // the key of a string table
     Tower,
     TowerLevel, // "gun, upgrade 1"
     Transformation,

@@ -182,9 +182,7 @@ private:
                 if (!value.isString())
                     return Fail(value, path, "must be a text");
                 *static_cast<KZString*>(member) = KZString(value.asString());
-                mReferences->push_back({value.asString(),
-                                        std::to_string(mSource.GetLine(value)) + ": " + path, rule.mKind,
-                                        rule.mRole});
+                AddReference(value, path, rule);
                 return;
             case KZStoredForm::ParticleValue:
                 return ParseCurve(value, static_cast<KZParticleValue*>(member), path);
@@ -207,6 +205,15 @@ private:
                                 "must be a list of " + std::to_string(parts.mCount) + " numbers");
                 return ParseElements(value, {.mForm = parts.mForm, .mSize = cPartSize}, member, path, rule);
         }
+    }
+
+    void AddReference(const Json::Value& value, const std::string& path, const NameRule& rule) {
+        const std::string text = value.asString();
+        const std::string place = std::to_string(mSource.GetLine(value)) + ": " + path;
+        if (rule.mKind == NameKind::Asset && text.starts_with('$'))
+            mReferences->push_back({text.substr(1), place, NameKind::Text});
+        else
+            mReferences->push_back({text, place, rule.mKind, rule.mRole});
     }
 
     void ParseElements(const Json::Value& value, const KZStoredType& type, void* elements,

@@ -1,9 +1,14 @@
 #include "tools/kzassets/recordchecks.h"
 
+#include "game/core/descriptions/blockdescription.h"
+#include "game/core/descriptions/itemdescription.h"
 #include "game/core/descriptions/missionscript.h"
 #include "game/core/descriptions/mobdescription.h"
 #include "game/core/descriptions/projectiledescription.h"
+#include "game/core/descriptions/spawnevents.h"
 #include "game/core/descriptions/towerdescription.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -38,6 +43,32 @@ constexpr NeededMember cNeededMembers[] = {
     {"WeaponProjectileControllerDescription", "mFireProjectileTypeName", "the weapon fires nothing"},
 };
 
+// The game finds records of these classes by the ends of their files' names.
+struct FileKind {
+    std::string_view mEnding;
+    std::string_view mRecord;
+};
+
+constexpr FileKind cFileKinds[] = {
+    {".achievement", "KZAchievementDescription"},
+    {".aura", "KZAuraDescription"},
+    {".block", "BlockDescription"},
+    {".boost", "BoostTowerDescription"},
+    {".campaign", "CampaignDescription"},
+    {".chapter", "ChapterDescription"},
+    {".commander", "CommanderDescription"},
+    {".core", "PowerCoreDescription"},
+    {".difficulty", "DifficultyDescription"},
+    {".item", "ItemDescription"},
+    {".kzx", "KZParticleEffectData"},
+    {".loadout", "LoadoutDescription"},
+    {".mission", "MissionDescription"},
+    {".mob", "MobDescription"},
+    {".projectile", "ProjectileDescription"},
+    {".specialweapon", "SpecialWeaponDescription"},
+    {".tower", "TowerDescription"},
+};
+
 bool IsGiven(const Json::Value& value) {
     return value.isNumeric() ? value.asDouble() > 0.0 : value.isString() ? value != "" : !value.empty();
 }
@@ -69,6 +100,12 @@ public:
             Check(*tower);
         else if (const auto* weapon = dynamic_cast<const TowerControllerDescription*>(mRecord.mRecord))
             Check(*weapon);
+        else if (const auto* item = dynamic_cast<const ItemDescription*>(mRecord.mRecord))
+            CheckId(item->mId);
+        else if (const auto* block = dynamic_cast<const BlockDescription*>(mRecord.mRecord))
+            CheckId(block->mId);
+        else if (const auto* script = dynamic_cast<const MissionScriptDescription*>(mRecord.mRecord))
+            Check(*script);
         else if (const auto* event = dynamic_cast<const MissionScriptEvent*>(mRecord.mRecord))
             Check(*event);
         else if (const auto* named = dynamic_cast<const Event*>(mRecord.mRecord))
@@ -113,12 +150,27 @@ private:
                  "must be above 0, or the weapon fires in every frame");
     }
 
+    void CheckId(u32 id) { AddName("mId", NameKind::Id, NameRole::Defines, KZFormat("%u", id)); }
+
+    void Check(const MissionScriptDescription& script) {
+        for (const MissionScriptEvent* event : script.mScriptEvents) {
+            if (dynamic_cast<const WaveMissionEvent*>(event))
+                return;
+            if (dynamic_cast<const SpawnMobsEvent*>(event))
+                return Warn("mScriptEvents",
+                            "must have a WaveMissionEvent before the first mobs, or they belong to no wave");
+        }
+    }
+
     // These three only hold what the kinds of events have in common.
     void Check(const MissionScriptEvent& event) {
         const KZClassType* type = event.GetClassType();
         if (type == MissionScriptEvent::ClassType() || type == WaitMissionEvent::ClassType() ||
             type == ImmediateMissionEvent::ClassType())
             Warn("class", "must name a kind of event, such as PlaySoundMissionEvent, or nothing happens");
+        if (const auto* sound = dynamic_cast<const PlaySoundMissionEvent*>(&event);
+            sound && sound->mHasSubtitle)
+            AddName("mCueName", NameKind::Text, NameRole::Uses, sound->mCueName);
     }
 
     void Check(const Event& event) {
@@ -156,7 +208,16 @@ private:
 void WarnIfNeverFound(const std::filesystem::path& path, const JsonSource& source, KZSerializable* record,
                       CompiledAsset* asset) {
     const std::string title = record->GetClassType()->mName;
-    if (!path.stem().has_extension())
+    const std::string ending = path.stem().extension();
+    const auto kind = std::ranges::find(cFileKinds, title, &FileKind::mRecord);
+    const auto kindOfName = std::ranges::find(cFileKinds, ending, &FileKind::mEnding);
+    if (kind != kindOfName)
+        asset->mWarnings.push_back(
+            path.string() + ": the game does not find this " + title + ", because " +
+            (kind != std::end(cFileKinds)
+                 ? "the file's name must end in " + std::string(kind->mEnding) + ".json"
+                 : ending + ".json is for a " + std::string(kindOfName->mRecord)));
+    else if (ending.empty())
         asset->mWarnings.push_back(path.string() + ": the game does not find this " + title +
                                    ", because the file's name lacks the kind, such as \".tower\" in "
                                    "gun.tower.json");

@@ -45,6 +45,7 @@ Bank MakeBank() {
     add("Shot", 0).limit = 2;
     add("Loop", 1).loop = true;
     add("Ogg", 2);
+    add("Line_*_kee*", 0);
     add("Wide", 4).loop = true;
     Event& music = add("Music", 1);
     music.bus = Bus::Music;
@@ -118,9 +119,10 @@ TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
     Run(0.02f);
     const u64 beyondLimit = Play("Shot");
     const u64 stopped = Play("loop"), pausedThenStopped = Play("loop"), silenced = Play("loop");
-    const u64 decoded = Play("ogg"), cached = Play("cache_shot");
+    const u64 decoded = Play("ogg"), cached = Play("cache_shot"), line = Play("line_reef_Kee01");
     const u64 playing = Play("music");
     EXPECT_EQ(Play("nothing"), 0u);
+    EXPECT_EQ(Play("line_reef_eng01"), 0u);
     EXPECT_FALSE(mPlayer->GetLastError().empty());
 
     Run(0.05f);
@@ -136,7 +138,7 @@ TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
     Run(0.5f);
 
     for (const u64 id : {played, inSamePass, alsoPlayed, beyondLimit, stopped, pausedThenStopped, silenced,
-                         decoded, cached, stopper})
+                         decoded, cached, line, stopper})
         EXPECT_EQ(mCompleted[id], 1u) << id;
     EXPECT_EQ(mCompleted[playing], 0u) << "music is no effect";
     EXPECT_EQ(mCompleted[laterThanStopper], 0u);

@@ -35,9 +35,9 @@ protected:
     }
 
     // Returns the exit code. mReport then holds what the build has written to standard error.
-    int Run(bool packs = false) {
+    int Run(bool packs = false, u16 gamePort = 0) {
         testing::internal::CaptureStderr();
-        const int result = BuildContent(mRoot / "content", mProgram, packs);
+        const int result = BuildContent(mRoot / "content", mProgram, packs, gamePort);
         mReport = testing::internal::GetCapturedStderr();
         return result;
     }
@@ -110,6 +110,16 @@ TEST_F(Build, OnlyWhatChanged) {
     EXPECT_THAT(ReadOutput("Mobs/shields.csvbin"), IsEmpty());
 }
 
+TEST_F(Build, WhatNoGameHasReloadedIsBuiltAgain) {
+    constexpr u16 cPortWithoutGame = 1;
+    Write("a.lua", "");
+    EXPECT_EQ(Run(false, cPortWithoutGame), 1);
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, HasSubstr("1 assets, 1 built"));
+    EXPECT_EQ(Run(false, cPortWithoutGame), 0);
+    EXPECT_THAT(mReport, HasSubstr("Nothing has changed since the last build"));
+}
+
 TEST_F(Build, PacksFollowBuildsWithoutThem) {
     const auto count = [&] {
         const std::string map = ReadFile(mProgram / "data0000.kzz");
@@ -166,7 +176,10 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         )";
     const std::map<std::string, std::string> sources = {
         {"palette.txt", "red"},
-        {"vorlune2_patch.sounds", R"({"sounds": {}, "events": {"Bang": {"stops": ["music"]}}})"},
+        {"vorlune2_patch.sounds",
+         R"({"sounds": {}, "events": {"Bang": {"stops": ["music"]}, "DLG_*_kee*": {"stops": ["music"]}}})"},
+        {"game.stringtable.json", R"({"texts": {"GUN": "Gun", "DLG_first_kee01": "Here they come."}})"},
+        {"Items/lens.item.json", R"({"class": "ItemDescription", "mId": 7, "mTowerTypeName": "gun"})"},
         {"palette.materials.json",
          R"({"class": "KZMaterialListDescription", "mMaterials": [{"mMaterialName": "Palette"}]})"},
         {"Towers/red_granny_shaders_gbuffer.lua", ""},
@@ -185,7 +198,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
             {"class": "SpawnParticlesMissionEvent", "mParticleName": "smoke", "mBoneName": "muzzle"},
             {"class": "PlaySoundMissionEvent", "mCueName": "bang"}]}]})"},
         {"Towers/gun.tower.json", R"({"class": "TowerDescription", "mTowerTypeName": "gun",
-            "mModelAssetName": "Towers/gun.mid",
+            "mModelAssetName": "Towers/gun.mid", "mNameStringTableId": "$GUN",
             "mFirePointNodeNameArray": ["muzzle"],
             "mAnimate_FireWeapon": "Fire",
             "mEventMap": [{"mKey": "event_fire", "mValue": "bangs"}, {"mKey": "event_loop_idle", "mValue": ""}],
@@ -203,12 +216,14 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         {"Beta/sea.campaign.json", R"({"class": "CampaignDescription", "mId": "campaign_sea"})"},
         {"first.script.json", R"({"class": "MissionScriptDescription", "mScriptEvents": [
             {"class": "TriggerEventMissionEvent", "mTriggerEventName": "bangs"},
+            {"class": "WaveMissionEvent"},
+            {"class": "PlaySoundMissionEvent", "mCueName": "DLG_first_kee01", "mHasSubtitle": true},
             {"class": "SpawnFlyingMobsEvent", "mMobName": "walker", "mCount": 1, "mHealthScale": 1}]})"},
     };
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("16 assets, 16 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("18 assets, 18 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
 
@@ -265,7 +280,13 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         {"first.script.json", "\"bangs", "\"ends",
          ":2: mScriptEvents[0].mTriggerEventName: there is no event \"ends\""},
         {"first.script.json", ", \"mHealthScale\": 1", "",
-         ":3: mScriptEvents[1].mHealthScale: must be above 0, or the mobs die as they appear"},
+         ":5: mScriptEvents[3].mHealthScale: must be above 0, or the mobs die as they appear"},
+        {"first.script.json", "{\"class\": \"WaveMissionEvent\"},", "",
+         ":1: mScriptEvents: must have a WaveMissionEvent before the first mobs"},
+        {"first.script.json", "_kee01", "_kee02",
+         ":4: mScriptEvents[2].mCueName: there is no text \"DLG_first_kee02\""},
+        {"first.script.json", "_kee01", "_key01", "there is no sound \"DLG_first_key01\""},
+        {"Towers/gun.tower.json", "$GUN", "$GNU", ":2: mNameStringTableId: there is no text \"GNU\""},
         {"Towers/gun.tower.json", "\"class\": \"SingleTargetControllerDescription\",", "",
          ":6: mControllerDescriptions[0].class: must name a kind of weapon"},
         {"Towers/gun.tower.json", "\"mWeaponFirePeriod\": 1", "\"mWeaponVolleySize\": 1",
@@ -285,6 +306,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     }
 
     // A mod may use everything that the game has.
+    Write(cRootSource, R"({"class": "KZGlobalSettings"})");
     Write("../mod/Towers/gun.tower.json", sources.at("Towers/gun.tower.json"));
     Write("../mod/first.script.json", sources.at("first.script.json"));
     testing::internal::CaptureStderr();
@@ -293,14 +315,22 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     Write("../mod/horn.WAV", "");
     Write("../mod/gun.blend", "");
     Write("../mod/other.mission.json", sources.at("Beta/first.mission.json"));
+    Write("../mod/other.item.json", sources.at("Items/lens.item.json"));
     testing::internal::CaptureStderr();
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
     EXPECT_THAT(
         testing::internal::GetCapturedStderr(),
         testing::AllOf(
             HasSubstr("horn.WAV: the game does not play this file"), HasSubstr("gun.blend: is packed, but"),
-            HasSubstr(", with 4 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
-            HasSubstr("other.mission.json:4: mName: \"first\" is the name of Beta/first.mission")));
+            HasSubstr(", with 5 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
+            HasSubstr("other.item.json:1: mId: \"7\" is also that of Items/lens.item"),
+            HasSubstr("other.mission.json:4: mName: \"first\" is also that of Beta/first.mission")));
+    Write("../mod/mine.sounds", sources.at("vorlune2_patch.sounds"));
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 1);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::AllOf(HasSubstr("mine.sounds: this kind of file cannot be packed"),
+                               Not(HasSubstr("vorlune2_patch.sounds"))));
 
     Write("mine.sounds", sources.at("vorlune2_patch.sounds"));
     EXPECT_EQ(Run(), 0);
@@ -308,6 +338,11 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     Write("harp.json", sources.at("Towers/gun.projectile.json"));
     EXPECT_EQ(Run(), 0);
     EXPECT_THAT(mReport, HasSubstr("harp.json: the game does not find this ProjectileDescription"));
+    Write("walker.tower.json", sources.at("Towers/gun.mob.json"));
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport,
+                HasSubstr("walker.tower.json: the game does not find this MobDescription, because the "
+                          "file's name must end in .mob.json"));
 }
 
 TEST_F(Build, NeverLosesAssetsSilently) {
@@ -334,6 +369,9 @@ TEST_F(Build, NeverLosesAssetsSilently) {
 TEST_F(Build, ModsBecomePacksThatTheGameCanMount) {
     Write("base.lua", "base");
     Write("../mod/a.js", "load('z.lua'); load('base.lua');");
+    EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 1)
+        << "another folder than the game's content";
+    Write(cRootSource, R"({"class": "KZGlobalSettings"})");
     Write("../mod/z.lua", "mod");
     Write("../mod/.git/config", "private");
     Write("new.lua", "");
