@@ -28,7 +28,7 @@ struct Layer {
 };
 
 struct Event {
-    std::string name; // Each * in it stands for any text.
+    std::string name; // With a *, it is a pattern for many names.
     Bus bus = Bus::Effects;
     bool loop = false;
     bool isPersistent = false; // An event that stops its bus leaves it playing.

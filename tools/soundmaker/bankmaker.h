@@ -2,8 +2,8 @@
 
 // Makes a sound bank from its source, a JSON file:
 //     sounds    by name: a recipe (see synthesizer.h), or the path of an Ogg Vorbis or WAV file beside the source
-//     events    by name, as the game asks for them, each with the members below. A * in a name stands for any text; an
-//               event with the whole name goes before such a one.
+//     events    by name, as the game asks for them, each with the members below. In a name, * stands for any text, and
+//               [0-9] for a digit. An event with the whole name goes before such a one.
 //         play          a sound, or a list of sounds from which one is chosen at random each time
 //         layers        in place of play: sounds that play together, each { play, volume, fadeIn or fadeOut },
 //                       where the last two name the variable that controls the fade

@@ -45,7 +45,7 @@ Bank MakeBank() {
     add("Shot", 0).limit = 2;
     add("Loop", 1).loop = true;
     add("Ogg", 2);
-    add("Line_*_kee*", 0);
+    add("Line_*_kee[0-9]*", 0);
     add("Wide", 4).loop = true;
     Event& music = add("Music", 1);
     music.bus = Bus::Music;
@@ -122,7 +122,7 @@ TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
     const u64 decoded = Play("ogg"), cached = Play("cache_shot"), line = Play("line_reef_Kee01");
     const u64 playing = Play("music");
     EXPECT_EQ(Play("nothing"), 0u);
-    EXPECT_EQ(Play("line_reef_eng01"), 0u);
+    EXPECT_EQ(Play("line_keel_eng01"), 0u);
     EXPECT_FALSE(mPlayer->GetLastError().empty());
 
     Run(0.05f);
