@@ -169,6 +169,22 @@ void MissionSystem::OnScriptReloaded() {
     mScriptComplete = mScriptComplete && mNextEventIndex == mScriptSteps.size();
 }
 
+// The script may have changed since the checkpoint or the saved game was written. The wait is then the nearest one of its
+// kind in that wave.
+void MissionSystem::FindPlaceBehind(const WaitMissionEvent& wait) {
+    u32 shortestWay = ~0u;
+    const u32 oldIndex = mNextEventIndex;
+    for (u32 i = 0; i < mScriptSteps.size(); ++i) {
+        const MissionScriptEvent* event = mScriptDescription->mScriptEvents[i];
+        const u32 way = std::max(i + 1, oldIndex) - std::min(i + 1, oldIndex);
+        if (event && mScriptSteps[i].mWave == mWaveNumber && event->IsA(wait.GetClassType()) &&
+            way < shortestWay) {
+            shortestWay = way;
+            mNextEventIndex = i + 1;
+        }
+    }
+}
+
 // Playing.
 
 void MissionSystem::Update(f32 deltaTime) {
@@ -184,6 +200,8 @@ void MissionSystem::Update(f32 deltaTime) {
     if (!IsWaitingForTowerBuild())
         mElapsedTime += deltaTime;
     if (WaitMissionEvent* wait = mCurrentWaitEvent; wait && wait->IsComplete(deltaTime)) {
+        if (std::exchange(mIsRestored, false))
+            FindPlaceBehind(*wait);
         wait->End();
         gpObjectManager->AddToDeleteList(wait);
         mCurrentWaitEvent = nullptr;
@@ -388,6 +406,7 @@ bool MissionSystem::Serialize(KZSerializeContext* context, KZStream* stream, boo
         if (!mMissionAsset)
             return false;
     }
+    mIsRestored = mIsRestored || (!isWriting && version >= 2); // Version 1 lacks the wave.
     return (version < 5 || (serialize(&mGameType) && serialize(&mDifficulty))) &&
            serialize(&mNextEventIndex) && (version < 2 || serialize(&mWaveNumber)) &&
            (version < 3 || serialize(&mElapsedTime)) && serialize(&mIsPlaying) &&

@@ -87,6 +87,7 @@ private:
     void ProcessMissionAssets();
     void PrepareScript();
     void OnScriptReloaded();
+    void FindPlaceBehind(const WaitMissionEvent& wait);
     void HandleStart();
     void PlayAmbientSound() const;
     void RunScriptEvent(MissionScriptEvent* event);
@@ -104,6 +105,7 @@ private:
     bool mIsPlaying = false;
     bool mScriptComplete = false;
     bool mScriptPrepared = false;
+    bool mIsRestored = false;                    // and has not gone on since
     KZOwned<WaitMissionEvent> mCurrentWaitEvent; // a copy of the script's event
     u32 mNextEventIndex = 0;
     u32 mWaveNumber = 0;

@@ -87,9 +87,9 @@ TEST_F(Missions, AChangedScriptGoesOnWhereItWas) {
     };
     AddRecord<MissionScriptDescription>("later.script", [](auto& script) {
         for (MissionScriptEvent* event : std::vector<MissionScriptEvent*>{
-                 MakeTrigger("intro"), MakeTrigger("too late"), KZCreate<WaveMissionEvent>(),
-                 MakeTrigger("edited"), MakeWait(1.5f), MakeTrigger("new"), KZCreate<WaveMissionEvent>(),
-                 MakeTrigger("last"), KZCreate<WaveMissionEvent>(), MakeTrigger("later still")})
+                 MakeTrigger("intro"), KZCreate<WaveMissionEvent>(), MakeTrigger("edited"), MakeWait(1.5f),
+                 MakeTrigger("new"), KZCreate<WaveMissionEvent>(), MakeTrigger("last"),
+                 KZCreate<WaveMissionEvent>(), MakeTrigger("later still")})
             script.mScriptEvents.push_back(event);
     });
     StartMission();
@@ -103,12 +103,17 @@ TEST_F(Missions, AChangedScriptGoesOnWhereItWas) {
         mMission->Update(1.0f);
     });
     EXPECT_EQ(std::exchange(events, ""), "intro, 1, first, removed, ");
+    const std::string checkpoint = Save(mMission.Get());
     Reload("test.script", "later.script");
-    Run([&] {
-        mMission->Update(1.0f);
-        mMission->Update(1.0f);
-    });
-    EXPECT_EQ(events, "new, 2, last, 3, later still, ");
+    for (const bool isRestored : {false, true}) {
+        Run([&] {
+            if (isRestored)
+                mMission = Restore(mMission.Get(), checkpoint);
+            mMission->Update(1.0f);
+            mMission->Update(1.0f);
+        });
+        EXPECT_EQ(std::exchange(events, ""), "new, 2, last, 3, later still, ") << isRestored;
+    }
 }
 
 namespace {

@@ -68,18 +68,29 @@ protected:
         Await([&] { return mMission->IsLoaded(); });
     }
 
-    // Writes the object, and returns a new one that has read those bytes.
     template <class T>
-    T* Restore(T* object) {
-        KZStream written, read;
-        written.OpenGrowingBuffer();
-        KZSerializeContext writing, reading;
-        EXPECT_TRUE(object->Serialize(&writing, &written, true));
-        gpMessageManager->UnsubscribeAll(object->GetHandle());
-        read.AttachBuffer(written.GetBuffer(), written.GetSize());
+    static std::string Save(T* object) {
+        KZStream stream;
+        stream.OpenGrowingBuffer();
+        KZSerializeContext context;
+        EXPECT_TRUE(object->Serialize(&context, &stream, true));
+        return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
+    }
+
+    // Returns a new object that has read what the old one has saved, now or earlier.
+    template <class T>
+    T* Restore(T* old, const std::string& saved) {
+        gpMessageManager->UnsubscribeAll(old->GetHandle());
+        KZStream stream;
+        stream.AttachBuffer(saved.data(), saved.size());
+        KZSerializeContext context;
         T* copy = Create<T>();
-        EXPECT_TRUE(copy->Serialize(&reading, &read, false) && read.GetBytesLeft() == 0);
+        EXPECT_TRUE(copy->Serialize(&context, &stream, false) && stream.GetBytesLeft() == 0);
         return copy;
+    }
+    template <class T>
+    T* Restore(T* old) {
+        return Restore(old, Save(old));
     }
 
     // Has the game read the record again after its file was replaced by the other record's.
