@@ -195,6 +195,18 @@ bool SpecialWeapon::CanFireAtTarget() {
     return true;
 }
 
+bool SpecialWeapon::CanUseStrike(const KZVector3& target, u32 playerId) {
+    return CastGroundRay(target) &&
+           std::ranges::any_of(mControllers, [&](const SpecialWeaponController* controller) {
+               return controller->CanUseStrike(mFirePoint, playerId);
+           });
+}
+
+void SpecialWeapon::RefuseAim() {
+    mRetryLock = 1.0f;
+    gpAudioManager->PlayCue("UI_action_fails", cNoHandle);
+}
+
 void SpecialWeapon::OnAimInput(bool pressed) {
     switch (mState) {
         case SpecialWeaponState::Ready:
@@ -203,8 +215,7 @@ void SpecialWeapon::OnAimInput(bool pressed) {
             } else if (mRetryLock <= 0.0f && CanFireAtTarget()) {
                 SetState(SpecialWeaponState::Charging);
             } else if (mRetryLock <= 0.0f) {
-                mRetryLock = 1.0f;
-                gpAudioManager->PlayCue("UI_action_fails", cNoHandle);
+                RefuseAim();
             }
             break;
         case SpecialWeaponState::Charging:
@@ -220,12 +231,15 @@ void SpecialWeapon::OnAimInput(bool pressed) {
     }
 }
 
-void SpecialWeapon::RequestFire() {
+bool SpecialWeapon::RequestFire() {
+    if (!CanUseStrike(mTargetPosition, mPlayerId))
+        return false;
     auto* request = KZCreate<KZMessageData_FireSpecialWeapon>();
     request->mSpecialName = cSpecialName;
     request->mTargetPos = mTargetPosition;
     request->mPlayerId = mPlayerId;
     KZPost<MessageType::RequestFireSpecialWeapon>(GetHandle(), cSubscribers, request);
+    return true;
 }
 
 void SpecialWeapon::OnFireMessage(const KZMessageData_FireSpecialWeapon& message) {
@@ -303,7 +317,10 @@ void SpecialWeapon::FixedUpdate(f32 deltaTime) {
         }
         if (mChargeRemaining >= 0.0 && (mChargeRemaining -= deltaTime) <= 0.0) {
             mChargeRemaining = -1.0;
-            RequestFire();
+            if (!RequestFire()) {
+                SetState(SpecialWeaponState::Ready);
+                RefuseAim();
+            }
         }
     } else if (mState == SpecialWeaponState::Firing) {
         UpdateFiring(deltaTime, previousStateTime);
