@@ -16,6 +16,8 @@
 #include "game/ui/hud/hudpanels.h"
 #include "game/ui/hud/hudtowerpanels.h"
 
+#include <algorithm>
+
 namespace {
 
 template <class Panel>
@@ -34,11 +36,19 @@ void SetCoreStats(u32 playerId, f32 inHousing, f32 lost, f32 starting) {
     gpStatsManager->SetStatValue(id, KZStat::NumPowerCoresStarting, starting);
 }
 
+// A player who has lost the last core can still go back in time, until the defeat is announced. Once they do, the game
+// stands still.
+bool CanUndoDefeat() {
+    const f32 starting = gpStatsManager->GetStatValue(1, KZStat::NumPowerCoresStarting);
+    return !IsTwoPlayerGame() && gTimeScale > 0.0f && starting > 0.0f &&
+           gpStatsManager->GetStatValue(1, KZStat::NumPowerCoresLost) == starting;
+}
+
 void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
     panel.SetWaveTime(mission.GetElapsedTime(), step);
     const bool isWayBlocked = gPathSystem->IsPathBlocked(0) || gPathSystem->IsPathBlocked(1);
-    panel.SetPace(mission.IsWaitingForTowerBuild(), isWayBlocked,
-                  IsOnline() && KZGetNetworkGame()->mIsPeerSilent, IsOnline() ? 1.0f : gTimeScale);
+    panel.SetPace(mission.CountMissingTowers(), isWayBlocked, IsOnline() && KZGetNetworkGame()->mIsPeerSilent,
+                  CanUndoDefeat(), IsOnline() ? 1.0f : gTimeScale);
     const KZViewport rival = gpGraphicsManager->GetScreenSegmentCount() > 1
                                  ? gpGraphicsManager->GetScreenSegment(1)->GetViewport()
                                  : KZViewport{0.0f, 0.0f, 0.0f, 0.0f};
@@ -54,6 +64,14 @@ void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, 
     panel.SetSpecialWeaponStatus(isIdle, fraction, timeText);
 }
 
+// The statistic of this name also counts the cores that drift home. They are not safe yet.
+i32 CountCoresInHousing() {
+    const u32 owner = IsTwoPlayerGame() ? GetLocalPlayerId() : ~0u;
+    return static_cast<i32>(std::ranges::count_if(gPowerCoreSystem->GetCores(), [=](const PowerCore* core) {
+        return core && core->IsInHousing() && (static_cast<u32>(core->mPlayerPermissions) & owner);
+    }));
+}
+
 void UpdateStatusPanel(const HudStatusPanel& panel) {
     if (IsOfflineMultiplayerMission()) {
         panel.SetCoopResourceCount(1, static_cast<i32>(GetResources(1)));
@@ -63,7 +81,7 @@ void UpdateStatusPanel(const HudStatusPanel& panel) {
     }
     const auto get = [](KZStat stat) { return static_cast<i32>(gpStatsManager->GetStatValue(1, stat)); };
     panel.SetNumTotalCores(get(KZStat::NumPowerCoresStarting));
-    panel.SetCoreStatus(get(KZStat::NumPowerCoresInHousing), get(KZStat::NumPowerCoresLost));
+    panel.SetCoreStatus(CountCoresInHousing(), get(KZStat::NumPowerCoresLost));
 }
 
 void UpdatePurchasePanels() {

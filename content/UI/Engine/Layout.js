@@ -75,7 +75,8 @@ var actions = {
     select: ['key_enter', 'pad_a'],
     back: ['key_esc', 'pad_b'],
     build: ['mouse_left', 'pad_a'],
-    special: ['key_l', 'pad_rt']
+    special: ['key_l', 'pad_rt'],
+    checkpoint: ['key_backspace', 'pad_back']
 };
 
 global.actionGlyph = function (action, device) {

@@ -78,10 +78,12 @@ function showLine(panel, text, y) {
     panel.y = y;
 }
 
-this.SetPace = function (isWaitingForTower, isWayBlocked, isRivalSilent, gameSpeed) {
+this.SetPace = function (missingTowers, isWayBlocked, isRivalSilent, canUndoDefeat, gameSpeed) {
     var speed = gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
-    var hint = isRivalSilent ? '$HUD_RIVAL_SILENT' : isWayBlocked ? '$HUD_WAY_BLOCKED' :
-        isWaitingForTower ? formatText('$HUD_WAITING_FOR_TOWER', actionGlyph('build')) : '';
+    var hint = isRivalSilent ? '$HUD_RIVAL_SILENT' :
+        canUndoDefeat ? formatText('$HUD_UNDO_DEFEAT', actionGlyph('checkpoint')) :
+        isWayBlocked ? '$HUD_WAY_BLOCKED' :
+        missingTowers > 0 ? formatText('$HUD_WAITING_FOR_TOWERS', missingTowers, actionGlyph('build')) : '';
     if (speed + hint === shownPace)
         return;
     shownPace = speed + hint;

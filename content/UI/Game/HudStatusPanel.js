@@ -45,19 +45,26 @@ this.SetNumTotalCores = function (total) {
         cores = {total: total, housed: -1, lost: 0};
 };
 
-// One pip for each core: lit in the housing, amber while it is out on the road, and red once it is lost.
+function makeCount(count, label, color) {
+    return '<font color="' + color + '"><font size="16"><b>' + count + '</b></font> ' + translate(label) + '</font>';
+}
+
+// One pip for each core: lit in the housing, amber while it is out on the road, and red once it is lost. The numbers
+// below have the same colours.
 this.SetCoreStatus = function (housed, lost) {
     if (housed === cores.housed && lost === cores.lost)
         return;
     cores.housed = housed;
     cores.lost = lost;
-    box.Cores.text = (cores.total - lost) + ' / ' + cores.total;
-    box.Cores.color = cores.total - lost <= cores.total / 4 ? style.warning : style.core;
+    var away = cores.total - housed - lost;
+    box.Cores.text = [makeCount(housed, '$HUD_CORES_HOME', style.core),
+        away > 0 && makeCount(away, '$HUD_CORES_AWAY', style.players[1]),
+        lost > 0 && makeCount(lost, '$HUD_CORES_LOST', style.warning)].filter(Boolean).join('  ');
     var columns = Math.max(Math.min(cores.total, 12), Math.ceil(cores.total / 2));
     var step = Math.min(164 / columns, 20);
     var pips = [];
     for (var i = 0; i < Math.min(cores.total, 200); ++i) {
-        var pip = {rect: [i % columns * step, Math.floor(i / columns) * 18, step * 0.72, 14], radius: 4};
+        var pip = {rect: [i % columns * step, Math.floor(i / columns) * 15, step * 0.72, 12], radius: 4};
         if (i >= cores.total - lost)
             pip.stroke = style.warning;
         else

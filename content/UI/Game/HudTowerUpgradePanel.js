@@ -17,7 +17,7 @@ function makeUpgrade(values) {
         icon: values[5],
         title: level < 0 ? values[2] : isLast ? values[13] : formatText('$UPGRADE_TO_LEVEL', level + 1),
         name: isLast || isChosen ? values[2] : values[13],
-        desc: values[3],
+        desc: level < 0 && !isChosen ? formatText('$OFFER_AURA', translate(values[3])) : values[3],
         cost: values[4],
         isChosen: isChosen,
         isOff: isLast || isChosen,

@@ -60,6 +60,8 @@ struct WaitTimeMissionEvent : WaitMissionEvent {
 struct WaitForTowerBuildMissionEvent : WaitMissionEvent {
     u32 mTowerCount = 0;
 
+    u32 CountMissingTowers() const;
+
     bool SerializeState(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
     void Begin() override;
     // Buying a master-key event also ends the wait, since it may have taken the resources for the towers.

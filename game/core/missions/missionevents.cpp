@@ -67,11 +67,15 @@ void WaitForTowerBuildMissionEvent::Begin() {
     Broadcast<MessageType::WaitForTowerBuildState>(true);
 }
 
-bool WaitForTowerBuildMissionEvent::IsComplete(f32 /*deltaTime*/) {
+u32 WaitForTowerBuildMissionEvent::CountMissingTowers() const {
     const u32 towers =
         gTowerSystem ? CountLive(gTowerSystem->GetTowers()) + CountLive(gTowerSystem->GetBoostTowers()) : 0;
+    return mTowerCount - std::min(towers, mTowerCount);
+}
+
+bool WaitForTowerBuildMissionEvent::IsComplete(f32 /*deltaTime*/) {
     const MissionSystem* mission = GetSessionMissionSystem();
-    return towers >= mTowerCount || (mission && !mission->GetActivatedMasterKeyEvents().empty());
+    return CountMissingTowers() == 0 || (mission && !mission->GetActivatedMasterKeyEvents().empty());
 }
 
 void WaitForTowerBuildMissionEvent::End() {

@@ -239,6 +239,12 @@ bool MissionSystem::IsWaitingForTowerBuild() const {
     return mCurrentWaitEvent && mCurrentWaitEvent->IsA(WaitForTowerBuildMissionEvent::cTypeHash);
 }
 
+u32 MissionSystem::CountMissingTowers() const {
+    const WaitMissionEvent* wait = mCurrentWaitEvent;
+    const auto* towers = dynamic_cast<const WaitForTowerBuildMissionEvent*>(wait);
+    return towers ? towers->CountMissingTowers() : 0;
+}
+
 void MissionSystem::HandleStart() {
     if (mIsPlaying)
         KZLogPrintf(cLog, KZLogLevel::Warning, "MissionSystem received Start Msg when already playing.");

@@ -46,6 +46,8 @@ public:
     bool IsPlaying() const { return mIsPlaying; }
     bool IsScriptComplete() const { return mScriptComplete; }
     bool IsWaitingForTowerBuild() const;
+    // The towers that the script waits for.
+    u32 CountMissingTowers() const;
     // The mission's clock stands still while the script waits for towers.
     f32 GetElapsedTime() const { return mElapsedTime; }
     // The number of waves that have started.

@@ -10,6 +10,7 @@
 #include "game/core/descriptions/itemdescription.h"
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/missions/missionsystem.h"
+#include "game/core/powercores/powercoresystem.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/towersystem.h"
 #include "game/gameplaymode/gameplayview.h"
@@ -515,6 +516,37 @@ TEST_P(AtSize, TheRivalsPictureIsFramedWhileItShows) {
         co_await Press(Keyboard_N);
         co_await Frames(5);
         EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("YOUR RIVAL")));
+    });
+}
+
+TEST(Screens, TellWhatBecomesOfTheCoresAndHowToUndoADefeat) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        const auto untilShown = [](const char* text) {
+            return Within(5, text, [=] { return GetShownTexts().find(text) != std::string::npos; });
+        };
+        co_await untilShown("CORES\n12 home\n");
+        const KZArray<KZSafePtr<PowerCore>> cores = gPowerCoreSystem->GetCores();
+        cores[0]->Drop();
+        co_await untilShown("11 home  1 away");
+        SpawnMob("drifter", 1.0f);
+        co_await Within(5, "the thief", [] { return !gMobSystem->GetMobs().empty(); });
+        const auto steal = [](PowerCore* core) {
+            core->SetHeldBy(gMobSystem->GetMobs()[0]);
+            core->ReachedExit();
+        };
+        steal(cores[1]);
+        co_await untilShown("10 home  1 away  1 lost");
+        for (PowerCore* core : cores)
+            if (core)
+                steal(core);
+        co_await untilShown("The last core is lost. Press");
+        co_await CheckScreen("LastCoreLost");
+        co_await Press(Keyboard_BACK);
+        co_await UntilShown("CheckpointLoad");
+        // A second press would go a wave further back.
+        EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("The last core")));
+        co_await untilShown("12 home\n");
     });
 }
 
