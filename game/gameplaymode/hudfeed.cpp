@@ -64,11 +64,13 @@ void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, 
     panel.SetSpecialWeaponStatus(isIdle, fraction, timeText);
 }
 
-// The statistic of this name also counts the cores that drift home. They are not safe yet.
+// The statistic of this name also counts the cores that drift home. They are not safe yet. A client's cores do not know
+// their owner, but their housings do.
 i32 CountCoresInHousing() {
-    const u32 owner = IsTwoPlayerGame() ? GetLocalPlayerId() : ~0u;
+    const u32 owner = IsOnline() ? GetLocalPlayerId() : ~0u;
     return static_cast<i32>(std::ranges::count_if(gPowerCoreSystem->GetCores(), [=](const PowerCore* core) {
-        return core && core->IsInHousing() && (static_cast<u32>(core->mPlayerPermissions) & owner);
+        const KZGameObject3D* housing = core && core->IsInHousing() ? core->GetParent() : nullptr;
+        return housing && (static_cast<u32>(housing->mPlayerPermissions) & owner);
     }));
 }
 
