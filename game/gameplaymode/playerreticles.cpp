@@ -112,7 +112,7 @@ void PlayerReticles::SetVisible(bool visible) {
     mIsShown = visible;
     for (ReticleObject* reticle : mReticles) {
         if (reticle)
-            reticle->SetVisible(visible && reticle != mTargetingReticle);
+            reticle->SetVisible(visible && !(mIsWeaponBusy && reticle == mTargetingReticle));
     }
 }
 
@@ -221,7 +221,6 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
         mTargetingReticle = nullptr;
     else if (std::ranges::all_of(weapons, isReady))
         mTargetingReticle = reticle;
-    SetVisible(mIsShown);
 
     for (SpecialWeapon* weapon : weapons) {
         if (!weapon)
@@ -233,6 +232,8 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
         }
         weapon->OnAimInput(isHeld);
     }
+    mIsWeaponBusy = !std::ranges::all_of(weapons, isReady);
+    SetVisible(mIsShown);
 }
 
 // The remote player.
