@@ -88,6 +88,7 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
                 co_await Soon("the refresh",
                               [&] { return !oldCore && gPowerCoreSystem->CountCoresInPlay(~0u) == 24; });
             }
+            co_await UntilText("CORES\n12 home"); // Each player sees only their own.
             co_await mMachines.Meet();
             mode = usualMode;
             EXPECT_EQ(gTowerSystem->GetTowers().size(), 2u);
