@@ -58,9 +58,12 @@ std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
         if (starting != 0.0f && GetStat(playerId, KZStat::NumPowerCoresLost) == starting)
             losers |= playerId;
     }
-    if (losers != cNobody) // Rivals who lose their last cores at the same moment both lose.
-        return isVersus ? cBothRivals & ~losers : cNobody;
-    if (isTimeUp || IsFieldClear(session.GetMissionSystem()))
+    if (losers != cNobody && !isVersus)
+        return cNobody;
+    if (losers != cNobody && losers != cBothRivals)
+        return cBothRivals & ~losers;
+    // Scores also decide between rivals who lose their last cores at the same moment.
+    if (losers != cNobody || isTimeUp || IsFieldClear(session.GetMissionSystem()))
         return isVersus ? GetPlayersWithBestScore() : cEverybody;
     return std::nullopt;
 }

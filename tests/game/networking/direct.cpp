@@ -295,7 +295,7 @@ TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
             co_await BuildAndCompare();
             if (index == 0)
                 co_await LoseAllCores(true);
-            co_await UntilText("Defeat");
+            co_await UntilText("A tie"); // Nobody has scored.
             const std::string result = DescribeMatch();
             if (index == 1) { // Scores from before the end may arrive after it.
                 ScoreSystem* score = gpGameSession->GetScoreSystem();
