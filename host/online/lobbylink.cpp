@@ -140,12 +140,12 @@ void LobbyLink::TryToMoveToServer() {
     }
 }
 
-// A player who does not use the server cannot come to a lobby on it. So the lobby moves to this machine before such a player
-// is invited. Returns false if it can stay where it is.
+// A player who does not use the same server cannot come to a lobby on it. So the lobby moves to this machine before such a
+// player is invited. Returns false if it can stay where it is.
 bool LobbyLink::MoveToNeighbour(const LobbyMessage& invitation) {
-    const UserId user = invitation.GetLobby().members.front().id;
-    if (!mIsOnServer || !mMovableLobby || !mPresent.contains(user) ||
-        std::ranges::count(mPresentOnServer, user, &User::id) > 0)
+    const auto neighbour = mPresent.find(invitation.GetLobby().members.front().id);
+    if (!mIsOnServer || !mMovableLobby || neighbour == mPresent.end() ||
+        neighbour->second.server == GetUserIdOfKey(mServer->key))
         return false;
     mInvitation = invitation;
     mServerRetry = Clock::now() + cServerRetryDelay;
@@ -268,7 +268,8 @@ void LobbyLink::OnBroadcast(const LobbyMessage& message, u32 sender) {
         Remember(message, sender);
         FinishSearch({lobby});
     } else if (message.kind == Kind::Present && mIsPresent && mPresent.size() < cMaxRemembered) {
-        mPresent[message.user.id] = {{message.user.id, message.user.name.substr(0, cMaxUserNameSize)}, now};
+        mPresent[message.user.id] = {
+            {message.user.id, message.user.name.substr(0, cMaxUserNameSize)}, message.id, now};
     } else if (message.kind == Kind::Invite && mIsPresent && lobby.FindMember(mUser.id)) {
         Remember(message, sender);
         mDeliver(message);
@@ -335,12 +336,12 @@ void LobbyLink::Repeat() {
         ask(mSearch->question);
     if (!mIsPresent)
         return;
-    ask({.kind = Kind::Present, .user = mUser});
-    std::erase_if(mPresent, [&](const auto& entry) { return now - entry.second.second > cMemory; });
+    ask({.kind = Kind::Present, .id = isOnServer ? GetUserIdOfKey(mServer->key) : 0, .user = mUser});
+    std::erase_if(mPresent, [&](const auto& entry) { return now - entry.second.lastSign > cMemory; });
     Lobby others = {.members = mPresentOnServer};
     for (const auto& [id, entry] : mPresent) {
         if (std::ranges::count(mPresentOnServer, id, &User::id) == 0)
-            others.members.push_back(entry.first);
+            others.members.push_back(entry.user);
     }
     mDeliver({.kind = Kind::Present, .lobbies = {others}});
 }

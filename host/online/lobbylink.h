@@ -52,6 +52,12 @@ private:
         bool isAnswered = false;          // a server has answered
     };
 
+    struct Neighbour {
+        User user;
+        UserId server = 0; // the id of the server's key, or 0 for a player who uses none
+        Clock::time_point lastSign;
+    };
+
     bool UsesServer() const;
     void Enter(const LobbyMessage& request);
     void OpenHub();
@@ -95,7 +101,7 @@ private:
     std::optional<Search> mSearch;
     u64 mSearchStart = 0; // Searches that follow each other closely count as one.
     bool mIsPresent = false;
-    std::map<UserId, std::pair<User, Clock::time_point>> mPresent; // on the local network
+    std::map<UserId, Neighbour> mPresent; // on the local network
     std::vector<User> mPresentOnServer;
     Clock::time_point mLastSearchEnd, mNextRepeat, mNextAnswer;
 };
