@@ -25,8 +25,9 @@ function makeOffer(tower) {
 
 this.onOpen = function () {
     var towers = this.GetAvailableTowers();
+    var isOnBoostTower = towers.length > 0 && towers[0].cost < 0;
     var last = towers.map(function (tower) { return tower.cost >= 0 && tower.type; }).indexOf(this.GetInitialFocus());
     // Without the last one built, the focus must not begin on the sale.
-    var first = last >= 0 ? last : Math.min(towers.length && towers[0].cost < 0 ? 1 : 0, towers.length - 1);
-    this.Pin.Box.open('$BUILD_TITLE', towers.map(makeOffer), towers.length > 4 ? 5 : 4, first);
+    var first = last >= 0 ? last : Math.min(isOnBoostTower ? 1 : 0, towers.length - 1);
+    this.Pin.Box.open(isOnBoostTower ? '$BUILD_ON_BOOST_TITLE' : '$BUILD_TITLE', towers.map(makeOffer), towers.length > 4 ? 5 : 4, first);
 };

@@ -4,6 +4,8 @@ var scene = this;
 var menu = this.MainMenuContainer.Menu;
 var y = 24;
 
+global.chosenMission = null; // The mission list begins with the next one again.
+
 this.callbacks('OnPressedUCC', 'OnPressedMultiplayer', 'OnPressedStore', 'OnPressedWorkshop', 'OnPressedBack');
 
 function addButton(callback, label, description) {

@@ -27,6 +27,9 @@ function indexOfMission(id) {
 // The mission that was chosen last or, once that is won, the next one that is not.
 function findNext() {
     var last = indexOfMission(game.GetSelectedMissionId());
+    // Whoever comes back from the next screen finds what they had chosen.
+    if (missions[last] && missions[last].id === global.chosenMission)
+        return last;
     var open = missions.slice(last).concat(missions.slice(0, last)).filter(function (mission) {
         return !mission.disabled && !scene.IsMissionWon(mission.id);
     });
@@ -51,7 +54,7 @@ list.onSelect = function (index) {
     if (missions[index].disabled)
         playSound('UI_action_fails');
     else
-        scene.OnPressedPlay(missions[index].id);
+        scene.OnPressedPlay(global.chosenMission = missions[index].id);
 };
 chooser.onChange = showChapter;
 

@@ -70,8 +70,10 @@ KZFlashValue HudMasterKeyPanel::GetGeneralDetails() const {
     if (const GameWorld* world = GetSessionWorld()) {
         for (const Block* block : world->GetBlocksOfType(BuildableBlock::ClassType())) {
             const auto* pad = static_cast<const BuildableBlock*>(block);
-            numPads += pad != nullptr;
-            numFreePads += pad && !pad->GetOccupantTower() && !pad->GetOccupantBoostTower();
+            if (!pad || pad->GetOccupantBoostTower()) // The pad on top of it counts.
+                continue;
+            ++numPads;
+            numFreePads += !pad->GetOccupantTower();
         }
     }
     KZArray<CommanderDescription*> commanders;

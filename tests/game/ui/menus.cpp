@@ -349,6 +349,15 @@ TEST(Screens, OfferTheMissionThatComesNext) {
             co_await GoBack(Device::Keys);
             co_await UntilShown("MainMenu");
         }
+
+        // Whoever looks at the next screen and comes back has not chosen anything else.
+        co_await Choose(Device::Mouse, "$MENU_PLAY");
+        co_await UntilShown("MissionSelect");
+        RunInMovie("findScene('MissionSelect').Missions.List.onSelect(1);");
+        co_await UntilShown("MissionMode");
+        co_await GoBack(Device::Keys);
+        co_await UntilShown("MissionSelect");
+        EXPECT_EQ(RunInMovie("return findScene('MissionSelect').Missions.List.selected;").GetInt(), 1);
     });
 }
 
