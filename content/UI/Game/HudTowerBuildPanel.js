@@ -29,5 +29,6 @@ this.onOpen = function () {
     var last = towers.map(function (tower) { return tower.cost >= 0 && tower.type; }).indexOf(this.GetInitialFocus());
     // Without the last one built, the focus must not begin on the sale.
     var first = last >= 0 ? last : Math.min(isOnBoostTower ? 1 : 0, towers.length - 1);
-    this.Pin.Box.open(isOnBoostTower ? '$BUILD_ON_BOOST_TITLE' : '$BUILD_TITLE', towers.map(makeOffer), towers.length > 4 ? 5 : 4, first);
+    var title = isOnBoostTower ? '$BUILD_ON_BOOST_TITLE' : '$BUILD_TITLE';
+    this.Pin.Box.open(title, towers.map(makeOffer), towers.length > 4 ? 5 : 4, first);
 };

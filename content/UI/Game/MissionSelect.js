@@ -52,9 +52,9 @@ function showChapter(index) {
 list.onHighlight = describe;
 list.onSelect = function (index) {
     if (missions[index].disabled)
-        playSound('UI_action_fails');
-    else
-        scene.OnPressedPlay(global.chosenMission = missions[index].id);
+        return playSound('UI_action_fails');
+    global.chosenMission = missions[index].id;
+    scene.OnPressedPlay(missions[index].id);
 };
 chooser.onChange = showChapter;
 
