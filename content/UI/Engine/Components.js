@@ -318,6 +318,8 @@ define('Slider', extend({
         var at = 8 + (this.width - 16) * (range > 0 ? (this.current - this.minimum) / range : 0);
         var knob = this.isLit || this.isPressed ? 9 : 8;
         this.track.draw([
+            {rect: [-8, 0, this.width + 16, 32], radius: style.radius, stroke: this.isLit ? style.accent : '#00000000',
+                strokeWidth: 2},
             {rect: [0, 14, this.width, 4], radius: 2, fill: '#FFFFFF26'},
             {rect: [0, 14, at, 4], radius: 2, fill: style.accent},
             {rect: [at - knob, 16 - knob, 2 * knob, 2 * knob], radius: knob, fill: style.ink,

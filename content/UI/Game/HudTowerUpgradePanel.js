@@ -6,12 +6,23 @@ this.callbacks('GetInitialFocus', 'GetSellEnabled', 'GetAvailableUpgrades', 'Get
     'GetCurrentTowerType', 'GetCurrentTowerUpgrade', 'GetTowerFigures', 'GetSaleRefund', 'OnOverButton', 'OnPressedTowerUpgrade',
     'OnPressedTowerSell');
 
-// The game sends 14 values for each. A negative level marks an aura, and a cost that is not above 0 with this
-// label marks a tower at its last level.
+// The game sends 14 values for each. A negative level marks an aura, and this label a tower at its last level.
+function isLastLevel(values) { return values[13] === '$UPGRADE_UNAVAILABLE'; }
+
+// The arguments of each StatBar, for the tower as it is and for its next level. The last level comes without bars.
+function makeBars(values) {
+    var now = scene.GetTowerFigures(scene.GetCurrentTowerType(), scene.GetCurrentTowerUpgrade());
+    var next = scene.GetTowerFigures(values[0], values[1]);
+    return [0, 1, 2].map(function (row) {
+        return isLastLevel(values) ? [now[3 + row], now[3 + row], now[row], now[row]] :
+            [values[7 + row], values[10 + row], now[row], next[row]];
+    });
+}
+
 function makeUpgrade(values) {
     var type = values[0];
     var level = values[1];
-    var isLast = values[13] === '$UPGRADE_UNAVAILABLE';
+    var isLast = isLastLevel(values);
     var isChosen = level < 0 && type === scene.GetCurrentBoostAura();
     return {
         icon: values[5],
@@ -21,10 +32,7 @@ function makeUpgrade(values) {
         cost: values[4],
         isChosen: isChosen,
         isOff: isLast || isChosen,
-        bars: level >= 0 && !isLast && [0, 1, 2].map(function (row) {
-            return [values[7 + row], values[10 + row], scene.GetTowerFigures(type, level - 1)[row],
-                scene.GetTowerFigures(type, level)[row]];
-        }),
+        bars: level >= 0 && makeBars(values),
         highlight: function () { scene.OnOverButton(type, level); },
         buy: function () { scene.OnPressedTowerUpgrade(type, level); }
     };
@@ -57,5 +65,9 @@ this.onOpen = function () {
     }
     if (this.GetShowSellBoth())
         offers.push(makeSale('$SELL_BOTH', '$SELL_BOTH_DESC', true));
+    // Whatever is highlighted, the panel tells what the tower achieves now.
+    var upgrade = offers.filter(function (offer) { return offer.bars; })[0];
+    var now = upgrade && upgrade.bars.map(function (bar) { return [bar[0], bar[0], bar[2], bar[2]]; });
+    offers.forEach(function (offer) { offer.bars = offer.bars || now; });
     this.Pin.Box.open(title, offers, 1, 0);
 };

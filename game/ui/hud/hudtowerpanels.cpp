@@ -176,7 +176,9 @@ bool HudTowerPanel::IsSellingAllowed() const {
 KZArray<f32> HudTowerPanel::GetTowerFigures(const KZString& towerType, i32 upgrade) const {
     const TowerDescription* tower = gTowerSystem->GetTowerDescription(towerType, static_cast<u16>(upgrade));
     const TowerFigures figures = tower ? ::GetTowerFigures(*tower, GetPad()) : TowerFigures();
-    return {figures.mDamage, figures.mMaxRange, figures.mShotsPerSecond};
+    const TowerBars bars = GetBars(figures, GetBestTowerFigures(static_cast<u16>(upgrade), GetPad()));
+    return {figures.mDamage, figures.mMaxRange, figures.mShotsPerSecond,
+            bars.mDamage,    bars.mRange,       bars.mRate};
 }
 
 f32 HudTowerPanel::GetSaleRefund(bool sellAll) const {

@@ -40,7 +40,8 @@ protected:
     KZSafePtr<MissionSystem> mMissionSystem;
 
 private:
-    // What the bars stand for: the damage of one shot, the range, and the shots in a second, all on this pad.
+    // The damage of one shot, the range and the shots in a second, all on this pad. Then the same three as shares of
+    // the best tower's at that level, from 0 to 100.
     KZArray<f32> GetTowerFigures(const KZString& towerType, i32 upgrade) const;
     // What selling would return: on top of a boost tower without a tower, for the boost tower.
     f32 GetSaleRefund(bool sellAll) const;

@@ -70,6 +70,32 @@ TEST(TowerPanels, CountItemsAndBoosts) {
     });
 }
 
+// Whatever has the focus, and also without the resources for anything.
+TEST(TowerPanels, TellWhatTheTowerAchievesNow) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        gpStatsManager->SetStatValue(1, KZStat::Resources, 0.0f);
+        const char* const ranges[] = {"150 → 160|150", "160 → 170|160", "170|170"}; // to upgrade, and to sell
+        for (u16 level = 0; level < std::size(ranges); ++level) {
+            BuildableBlock& pad = *FindPad(GetGoodPlace(level));
+            EXPECT_TRUE(gTowerSystem->PlaceTowerOnBlock("gun", level, 1, &pad));
+            co_await Within(20, "the gun",
+                            [&] { return pad.GetOccupantTower() && pad.GetOccupantTower()->IsDeployed(); });
+            co_await ShowUpgradePanel(true, pad);
+            EXPECT_EQ(RunInMovie(R"(
+                var shop = findScene('HudTowerUpgradePanel').Pin.Box;
+                return shop.buttons.map(function (button) {
+                    setFocus(1, button);
+                    return shop.details.Bars.visible && readText(shop.details.Bars.children[1].figure);
+                }).join('|');)")
+                          .GetString(),
+                      ranges[level]);
+            co_await CheckScreen("UpgradeLevel" + std::to_string(level + 1));
+            co_await ShowUpgradePanel(false, pad);
+        }
+    });
+}
+
 TEST(TowerPanels, BarsCompareWithTheBestOfTheLevel) {
     Play([]() -> GameScript {
         co_await StartMission(cLandfall);
