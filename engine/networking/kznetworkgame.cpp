@@ -390,6 +390,14 @@ void KZNetworkGame::SendSettings() {
     SendToPeer(MessageType::NetGameSettings, settings);
 }
 
+// A client asks for new settings, and a server offers them.
+void KZNetworkGame::AskForAnotherMatch() {
+    if (mIsServer)
+        SendSettings();
+    else
+        SendToPeer<MessageType::NetGameReadyForSettings>();
+}
+
 void KZNetworkGame::HandleMessage(KZMessage* message) {
     const bool isNetworkMessage = message->mData && message->mData->IsNetworkMessage();
     const KZMessageData_NetworkBase* payload = isNetworkMessage ? message->mData->GetNetworkData() : nullptr;

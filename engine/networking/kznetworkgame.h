@@ -34,7 +34,7 @@ public:
     // Called for each game message from the peer. Returning true means that the listener has refused the message, or
     // delivers it itself later.
     virtual bool HoldBack(const KZMessage& /*message*/) { return false; }
-    // The client of a direct game has asked for new settings after a match.
+    // The peer has called AskForAnotherMatch.
     virtual void OnPeerWantsAnotherMatch() {}
     // The server has chosen a mission that is not playable. The session ends next.
     virtual void OnMissionMissing() {}
@@ -104,6 +104,8 @@ public:
         SendToPeer(Type, KZCreate<Payload>());
     }
     void SendSettings();
+    // Tells the peer, without a lobby, that this player wants to play again after a match.
+    void AskForAnotherMatch();
     // Returns how many seconds a client that has played for so long is ahead of its server. The server's application mode
     // must agree to send states only while it plays.
     f32 GetLeadOverHost(f32 secondsPlayed) const;

@@ -139,7 +139,8 @@ void Connection::HandleMessageInState(StateId id, KZMessage* message) {
     } else if (id == ServerExchangeSettings && type == MessageType::NetGameLoaded) {
         GoTo(mGame.GetListener().IsWorldReady() ? ServerWaitingToStart : ServerLoading);
         message->SetHandled();
-    } else if (id == ServerRunning && type == MessageType::NetGameReadyForSettings) {
+    } else if ((id == ServerRunning && type == MessageType::NetGameReadyForSettings) ||
+               (id == ClientRunning && type == MessageType::NetGameSettings)) {
         mGame.GetListener().OnPeerWantsAnotherMatch();
     }
 }

@@ -8,6 +8,7 @@
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
+#include "game/core/progress/itemsystem.h"
 #include "game/networking/peermessages.h"
 #include "game/ui/multiplayer/missionwish.h"
 #include "game/ui/uitext.h"
@@ -206,8 +207,13 @@ void LobbyFlow::OnReadyCheck(bool isReady) {
 void LobbyFlow::OnReadyToPlayAgain() {
     SetMyLobbyState(cReadyToPlayAgain);
     const bool hasAsked = std::exchange(mWantsAnotherMatch, true);
-    if (Game().IsDirect() && !hasAsked && !Game().IsServer())
-        Game().SendToPeer<MessageType::NetGameReadyForSettings>();
+    if (Game().IsDirect() && !hasAsked)
+        Game().AskForAnotherMatch();
+}
+
+void LobbyFlow::OnPeerWantsAnotherMatch() {
+    if (Game().IsDirect())
+        mPartnerState = cReadyToPlayAgain;
 }
 
 // Deciding on the next step.
@@ -250,7 +256,7 @@ void LobbyFlow::UpdateSession() {
 
     mMissionName = mPartnerName = mPartnerState = "";
     mLastGameMessage.reset();
-    mIsWorldReady = mIsWaitingShown = mWantsAnotherMatch = mPeerWantsAnotherMatch = false;
+    mIsWorldReady = mIsWaitingShown = mWantsAnotherMatch = false;
     gpCommandLineArgs->SetSpecified(KZOption::Host, false);
     if (gpGameUI->GetMultiplayerChat())
         gpGameUI->OpenMultiplayerChat(false);
@@ -283,11 +289,10 @@ void LobbyFlow::UpdateSummary() {
         mShownAnswer = nullptr;
         return;
     }
-    const bool isPartnerWilling = mPeerWantsAnotherMatch || mPartnerState == cReadyToPlayAgain;
-    const char* answer = !IsOnline()          ? "$MP_RIVAL_GONE"
-                         : mWantsAnotherMatch ? "$WAITING_FOR_PLAYER"
-                         : isPartnerWilling   ? "$MP_RIVAL_WANTS_MORE"
-                                              : "";
+    const char* answer = !IsOnline()                          ? "$MP_RIVAL_GONE"
+                         : mWantsAnotherMatch                 ? "$WAITING_FOR_PLAYER"
+                         : mPartnerState == cReadyToPlayAgain ? "$MP_RIVAL_WANTS_MORE"
+                                                              : "";
     if (std::exchange(mShownAnswer, answer) != answer)
         summary->Invoke("SetRivalsAnswer", answer, IsOnline());
 }
@@ -369,7 +374,7 @@ void LobbyFlow::UpdateDirectGame() {
     }
     if (const KZString name = game.GetPeerName(); !name.IsEmpty())
         mPartnerName = name;
-    if (game.IsServer() && mWantsAnotherMatch && mPeerWantsAnotherMatch) {
+    if (game.IsServer() && mWantsAnotherMatch && mPartnerState == cReadyToPlayAgain) {
         KZPost<MessageType::MultiplayerStartToPlayAgain>(cNetworkGameHandle, cSubscribers,
                                                          KZCreate<KZMessageData_PropagatedMessage>());
     } else if (game.IsServer() && mMissionName.IsEmpty() && !gpObjectManager->IsNetworkObjectMapLocked()) {
@@ -436,7 +441,9 @@ void LobbyFlow::SelectMission(const KZString& missionId) {
     selections.mModeLoadoutId = loadouts.empty() ? KZString("") : loadouts[0]->mId;
     selections.mDifficultyId = GameSelections().mDifficultyId;
     if (Game().IsDirect()) { // It has no loadout screen.
-        selections.mCommanderId = "";
+        KZArray<CommanderDescription*> commanders;
+        gItemSystem->GetCommandersForMission(missionId, &commanders);
+        selections.mCommanderId = commanders.empty() ? KZString("") : commanders[0]->mId;
         selections.mUserLoadoutItemIds.clear();
     }
 }
@@ -486,9 +493,9 @@ void LobbyFlow::StartPlaying() {
 
 void LobbyFlow::HandleStartToPlay() {
     Game().RestartHandshake();
-    mMissionName = "";
+    mMissionName = mPartnerState = "";
     mLastGameMessage.reset();
-    mIsWorldReady = mWantsAnotherMatch = mPeerWantsAnotherMatch = false;
+    mIsWorldReady = mWantsAnotherMatch = false;
     SetMode(KZApplicationModeId::Menu);
     gpGameUI->CloseAllShellUI();
     if (Game().IsDirect())

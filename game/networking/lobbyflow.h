@@ -36,7 +36,7 @@ public:
     bool IsMissionPlayable(const KZString& assetName) const override;
     void OnMissionMissing() override;
     bool HoldBack(const KZMessage& message) override;
-    void OnPeerWantsAnotherMatch() override { mPeerWantsAnotherMatch = true; }
+    void OnPeerWantsAnotherMatch() override;
     void OnSessionLost() override;
 
 private:
@@ -68,7 +68,7 @@ private:
     TowerBacklog mTowerBacklog;
     KZString mMissionName; // on the server, once it is chosen
     KZString mPartnerName;
-    KZString mPartnerState; // in a lobby
+    KZString mPartnerState; // A direct game only knows whether the partner wants another match.
     // When the partner last sent a game message. This is set during a match.
     std::optional<std::chrono::steady_clock::time_point> mLastGameMessage;
     f64 mLastUpdate = 0.0, mStandstillEnd = -1e9; // in seconds, which also pass while the machine sleeps
@@ -78,6 +78,5 @@ private:
     bool mIsWaitingShown = false;
     bool mWantsAnotherMatch = false;
     const char* mShownAnswer = nullptr;           // in the summary
-    bool mPeerWantsAnotherMatch = false;          // in a direct game
     std::optional<GameSelections> mOwnSelections; // what the player had chosen for playing alone
 };

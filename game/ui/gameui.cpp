@@ -395,12 +395,11 @@ bool GameUI::ShowMissionSummary(bool show, i32 playerId) {
     return true;
 }
 
-bool GameUI::OpenMessageBox(const KZString& title, const KZString& text,
-                            const KZArray<KZString>& buttonLabels, i32 timer, RuntimeHandle answerTarget) {
-    if (!gpUIManager->HasRootMovie())
-        return false;
-    LoadMessageBox(title, text, buttonLabels, timer, answerTarget);
-    return true;
+VLUISceneScaleform* GameUI::OpenMessageBox(const KZString& title, const KZString& text,
+                                           const KZArray<KZString>& buttonLabels, i32 timer,
+                                           RuntimeHandle answerTarget) {
+    return gpUIManager->HasRootMovie() ? LoadMessageBox(title, text, buttonLabels, timer, answerTarget)
+                                       : nullptr;
 }
 
 // The HUD.

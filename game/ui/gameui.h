@@ -78,9 +78,11 @@ public:
     bool ShowMissionSummary(bool show, i32 playerId);
     // Returns the items and achievements that the player has earned since the last call.
     KZArray<Earned> TakeEarned() { return std::exchange(mEarned, {}); }
-    // The target receives MessageBoxButtonPressed. The timer counts milliseconds; -1 shows no countdown.
-    bool OpenMessageBox(const KZString& title, const KZString& text, const KZArray<KZString>& buttonLabels,
-                        i32 timer = -1, RuntimeHandle answerTarget = cNoHandle);
+    // The target receives MessageBoxButtonPressed. The timer counts milliseconds; -1 shows no countdown. Returns null before
+    // the first screen has loaded.
+    VLUISceneScaleform* OpenMessageBox(const KZString& title, const KZString& text,
+                                       const KZArray<KZString>& buttonLabels, i32 timer = -1,
+                                       RuntimeHandle answerTarget = cNoHandle);
     // Removes the menus, and leaves their background.
     void CloseAllShellUI();
 

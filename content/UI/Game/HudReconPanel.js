@@ -5,6 +5,7 @@ var weapon = this.Corner.Weapon;
 var rival = this.Rival;
 var cardsWidth = 384;
 var gap = 6;
+var rivalsShot = '';
 var waves, current, total, shownCountdown, shownShare, shownPace, shownRival, shownWeapon;
 
 function addCard(wave, x, width, isCurrent) {
@@ -81,6 +82,7 @@ function showLine(panel, text, y) {
 this.SetPace = function (missingTowers, isWayBlocked, isRivalSilent, canUndoDefeat, gameSpeed) {
     var speed = gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
     var hint = isRivalSilent ? '$HUD_RIVAL_SILENT' :
+        rivalsShot ? rivalsShot :
         canUndoDefeat ? formatText('$HUD_UNDO_DEFEAT', actionGlyph('checkpoint')) :
         isWayBlocked ? '$HUD_WAY_BLOCKED' :
         missingTowers > 0 ? formatText('$HUD_WAITING_FOR_TOWERS', missingTowers, actionGlyph('build')) : '';
@@ -89,6 +91,13 @@ this.SetPace = function (missingTowers, isWayBlocked, isRivalSilent, canUndoDefe
     shownPace = speed + hint;
     showLine(this.Top.Speed, speed, 112);
     showLine(this.Top.Hint, hint, speed ? 152 : 112);
+};
+
+// Both players share one special weapon, which now recharges.
+this.ShowRivalsShot = function (weaponName) {
+    rivalsShot = formatText('$HUD_RIVAL_FIRED', translate(weaponName));
+    weapon.stopTweens();
+    weapon.tween({}, 6, function () { rivalsShot = ''; });
 };
 
 // Frames the small picture of the rival's side. Its place is given in fractions of the window.

@@ -1,6 +1,11 @@
 #include "game/ui/hud/hudpanels.h"
 
 #include "engine/messages/kzpost.h"
+#include "engine/messages/kztowerpayloads.h"
+#include "engine/networking/kzplayers.h"
+#include "game/core/descriptions/specialweapondescription.h"
+#include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
 #include "game/ui/gameui.h"
 
 void HudStatusPanel::RegisterMessages() {
@@ -17,11 +22,16 @@ void HudStatusPanel::HandleMessage(KZMessage* message) {
 void HudReconPanel::RegisterCallbacks(const KZSceneParams& params) {
     VLUISceneScaleform::RegisterCallbacks(params);
     Subscribe(MessageType::MobWave);
+    Subscribe(MessageType::FireSpecialWeapon);
 }
 
 void HudReconPanel::HandleMessage(KZMessage* message) {
     if (message->mType == MessageType::MobWave)
         AdvanceWave();
+    const auto* shot = KZRead<MessageType::FireSpecialWeapon>(message);
+    const SpecialWeapon* weapon = shot ? gTowerSystem->GetActiveSpecialWeapon() : nullptr;
+    if (weapon && weapon->GetDescription() && IsOnline() && shot->mPlayerId != GetLocalPlayerId())
+        Invoke("ShowRivalsShot", weapon->GetDescription()->mNameStringTableId);
     if (!message->IsHandled())
         VLUISceneScaleform::HandleMessage(message);
 }

@@ -14,11 +14,17 @@ using Status = KZNetworkGame::Status;
 constexpr i32 cAcceptButton = 0;
 // How long a friend who has been invited too may take to move to this player's lobby.
 constexpr f32 cMoveSeconds = 3.0f;
+// On a bad network, a friend who is still there may be missing from the list for a moment.
+constexpr f32 cAbsenceOfAGoneFriend = 3.0f;
 
 void SetMissionWish(const KZString& campaignId, const KZString& chapterId, const KZString& missionId) {
     gpCommandLineArgs->SetValue(KZOption::MpCampaignId, campaignId);
     gpCommandLineArgs->SetValue(KZOption::MpChapterId, chapterId);
     gpCommandLineArgs->SetValue(KZOption::MpMissionId, missionId);
+}
+
+KZString NameSender(const char* text, const KZLobbyInvitation& invitation) {
+    return SubstituteNameAndNumber(GetLocalizedName(text), EscapeMarkup(invitation.mSender.mName), 0.0f);
 }
 
 KZString FormatWait(f32 seconds) {
@@ -153,7 +159,7 @@ void MultiplayerJoinQueue::UpdateFriends() {
 // Two friends who invite each other have both agreed. If each went to the other's lobby, both would find it gone. So only
 // the one whose lobby has the higher id moves.
 void MultiplayerJoinQueue::UpdateInvitation(KZLobby* lobby, f32 deltaTime) {
-    if (std::optional<KZLobbyInvitation> invitation = lobby->TakeInvitation(); invitation && !mIsAsking) {
+    if (std::optional<KZLobbyInvitation> invitation = lobby->TakeInvitation(); invitation && !mQuestion) {
         mInvitation = std::move(invitation);
         mInvitationAge = 0.0f;
     }
@@ -162,21 +168,32 @@ void MultiplayerJoinQueue::UpdateInvitation(KZLobby* lobby, f32 deltaTime) {
     const bool isMutual = mInvitedFriends.contains(mInvitation->mSender.mUserId);
     if (isMutual && mInvitation->mLobbyId < lobby->GetLobbyId())
         return KZGetLobbies()->OnGameLobbyJoinRequested(std::exchange(mInvitation, std::nullopt)->mLobbyId);
-    if (mIsAsking)
-        return;
+    if (mQuestion)
+        return UpdateQuestion(deltaTime);
     if (isMutual && (mInvitationAge += deltaTime) < cMoveSeconds)
         return;
-    mIsAsking = true;
+    mSendersAbsence = 0.0f;
+    mQuestion =
+        gpGameUI->OpenMessageBox("$MP_INVITATION_TITLE", NameSender("MP_INVITATION_TEXT", *mInvitation),
+                                 {"$ACCEPT", "$DECLINE"}, -1, GetHandle());
+}
+
+// A friend who withdraws the invitation, or plays with somebody else, is no longer listed.
+void MultiplayerJoinQueue::UpdateQuestion(f32 deltaTime) {
+    const bool isListed = std::ranges::count(mShownFriends, mInvitation->mSender.mUserId) != 0;
+    mSendersAbsence = isListed ? 0.0f : mSendersAbsence + deltaTime;
+    if (mSendersAbsence < cAbsenceOfAGoneFriend)
+        return;
+    std::exchange(mQuestion, nullptr)->InvokeClose();
     gpGameUI->OpenMessageBox("$MP_INVITATION_TITLE",
-                             SubstituteNameAndNumber(GetLocalizedName("MP_INVITATION_TEXT"),
-                                                     EscapeMarkup(mInvitation->mSender.mName), 0.0f),
-                             {"$ACCEPT", "$DECLINE"}, -1, GetHandle());
+                             NameSender("MP_INVITATION_GONE", *std::exchange(mInvitation, std::nullopt)),
+                             {"$OK"});
 }
 
 void MultiplayerJoinQueue::HandleMessage(KZMessage* message) {
     if (const i32* button = KZRead<MessageType::MessageBoxButtonPressed>(message)) {
         const std::optional<KZLobbyInvitation> invitation = std::exchange(mInvitation, std::nullopt);
-        mIsAsking = false;
+        mQuestion = nullptr;
         // Somebody may have come to this player's lobby in the meantime.
         if (invitation && *button == cAcceptButton && !IsMultiplayerGame())
             KZGetLobbies()->OnGameLobbyJoinRequested(invitation->mLobbyId);

@@ -37,6 +37,7 @@ private:
     void GoBack() override;
     void UpdateFriends();
     void UpdateInvitation(KZLobby* lobby, f32 deltaTime);
+    void UpdateQuestion(f32 deltaTime);
 
     bool mIsWithFriend = false;
     const char* mShownStatus = nullptr;
@@ -44,7 +45,8 @@ private:
     KZSet<u64> mInvitedFriends;
     std::optional<KZLobbyInvitation> mInvitation; // until the player has answered it
     f32 mInvitationAge = 0.0f;
-    bool mIsAsking = false;
+    KZSafePtr<VLUISceneScaleform> mQuestion; // whether the player accepts it
+    f32 mSendersAbsence = 0.0f;              // in seconds
 
     KZ_CLASS(MultiplayerJoinQueue, VLUISceneScaleform)
 };

@@ -67,6 +67,7 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
         const auto script = [&]() -> GameScript {
             co_await BuildAndCompare();
             EXPECT_EQ(gpGraphicsManager->GetScreenSegmentCount(), 2u);
+            EXPECT_NE(gTowerSystem->GetActiveSpecialWeapon(), nullptr);
             // Each player begins on their own bank of the channel.
             const PlayerReticles& reticles = *GetGameplayMode().GetReticles();
             co_await Soon("the other reticle", [&] {
@@ -104,6 +105,8 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
             co_await mMachines.Meet();
             co_await FinishMatch();
 
+            if (index == 1)
+                co_await UntilText("Your rival wants to play again");
             gpGameUI->GetMissionSummary()->Invoke("OnPressedPlayAgain");
             co_await Soon("the next match", [] { return !gpGameUI->GetMissionSummary(); });
             co_await BuildAndCompare();

@@ -239,6 +239,8 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
                 TryAction(shot);
             co_await Soon("the client's shot",
                           [&] { return weapon->GetState() >= SpecialWeaponState::Firing; });
+            if (index == 0)
+                co_await UntilText("Your rival has fired the weapon that you share: Sun lance");
             u32 numFurtherShots = 0;
             const MessageListener listener({MessageType::FireSpecialWeapon},
                                            [&](const KZMessage*) { ++numFurtherShots; });
