@@ -218,7 +218,10 @@ void Window::ToggleFullDesktop() {
     SDL_SetWindowFullscreen(mpWindow, 0);
     SDL_RestoreWindow(mpWindow);
     SDL_SetWindowSize(mpWindow, cRestoredSize.mWidth, cRestoredSize.mHeight);
-    SDL_SetWindowPosition(mpWindow, 0, 0);
+    // The position is that of the inside, and the title bar must stay on the screen.
+    int top = 0, left = 0;
+    SDL_GetWindowBordersSize(mpWindow, &top, &left, nullptr, nullptr);
+    SDL_SetWindowPosition(mpWindow, left, top);
 }
 
 Point Window::GetCursorPosition() const {
@@ -313,9 +316,15 @@ void Window::TranslateKey(const SDL_KeyboardEvent& event) {
     if (!key.mVirtualKey)
         return;
     const bool isDown = event.state == SDL_PRESSED;
+    const bool isWithAlt = (event.keysym.mod & KMOD_ALT) && !(event.keysym.mod & KMOD_CTRL);
+    // A full screen has no title bar with which the player could leave it.
+    if (isWithAlt && isDown && event.keysym.sym == SDLK_RETURN) {
+        if (!event.repeat)
+            Post(cSysCommand, cMaximize);
+        return;
+    }
     if (!event.repeat)
         mInput.SetKey(key.mScanCode, isDown);
-    const bool isWithAlt = (event.keysym.mod & KMOD_ALT) && !(event.keysym.mod & KMOD_CTRL);
     const u32 id = isWithAlt ? (isDown ? cSysKeyDown : cSysKeyUp) : (isDown ? cKeyDown : cKeyUp);
     mMessages.push_back({id, key.mVirtualKey, GetKeyLParam(key.mScanCode, isDown, event.repeat != 0), {}});
 }

@@ -121,6 +121,18 @@ TEST_F(WindowInput, SeesKeysThatAreFasterThanAFrame) {
     EXPECT_EQ(mEvents.size(), 1000u);
 }
 
+// Alt and Enter ask for a full screen or a window, and press nothing in the game.
+TEST_F(WindowInput, AsksForAFullScreen) {
+    Do("xdotool key alt+Return");
+    const auto isAsked = [](const Message& message) {
+        return message.mId == cSysCommand && message.mWParam == cMaximize;
+    };
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(mMessages, isAsked); }));
+    Look();
+    constexpr u8 cKeyReturn = 28;
+    EXPECT_THAT(mEvents, testing::Not(testing::Contains(KeyEvent{cKeyReturn, true})));
+}
+
 // A held key repeats for text fields. It counts as released when the window loses the focus.
 TEST_F(WindowInput, LetsGoWithTheFocus) {
     Do("xdotool keydown w");
