@@ -12,6 +12,7 @@ KZAudioManager* gpAudioManager = nullptr;
 namespace {
 
 constexpr i32 cStopAllEffectsAndDialogueCue = 171;
+constexpr f32 cReadingTime = 7.0f;
 
 } // namespace
 
@@ -63,10 +64,8 @@ void KZAudioManager::HandleMessage(KZMessage* message) {
             break;
         case MessageType::SoundCompletion:
             forId([this](u64 id) {
-                if (id != mCurrentDialogue)
-                    return;
-                mCurrentDialogue = 0;
-                KZPost<MessageType::EndPlaySoundDialogue>(GetHandle(), cSubscribers);
+                if (id == mCurrentDialogue && mReadingTime <= 0.0f)
+                    EndDialogue();
             });
             break;
         case MessageType::StopAllSounds:
@@ -110,6 +109,14 @@ void KZAudioManager::OnEnginePause(bool isPaused, bool pauseAllSounds) {
 
 void KZAudioManager::StopEffectsAndDialogue() {
     PlayGameCue(cStopAllEffectsAndDialogueCue, cNoHandle);
+    if (mReadingTime > 0.0f)
+        EndDialogue();
+}
+
+void KZAudioManager::EndDialogue() {
+    mCurrentDialogue = 0;
+    mReadingTime = 0.0f;
+    KZPost<MessageType::EndPlaySoundDialogue>(GetHandle(), cSubscribers);
 }
 
 void KZAudioManager::QueueDialogue(const KZString& cue, bool isEssential, f32 delayAfter) {
@@ -130,7 +137,14 @@ void KZAudioManager::ClearDialogueQueue() {
 
 void KZAudioManager::FixedUpdate(f32 deltaTime) {
     // A pause ends the line that is being spoken. The next one waits, or it would sound over the menu.
-    if (mCurrentDialogue || IsPaused())
+    if (IsPaused())
+        return;
+    if (mReadingTime > 0.0f) {
+        mReadingTime -= deltaTime;
+        if (mReadingTime <= 0.0f)
+            EndDialogue();
+    }
+    if (mCurrentDialogue)
         return;
     if (mDialogueGap > 0.0f) {
         mDialogueGap -= deltaTime;
@@ -147,6 +161,8 @@ void KZAudioManager::FixedUpdate(f32 deltaTime) {
                     line.mCue.GetUtf8Ptr());
         return;
     }
+    if (gpCommandLineArgs->IsSpecified(KZOption::NoSound))
+        mReadingTime = cReadingTime;
     mDialogueGap = line.mDelayAfter;
     KZPost<MessageType::StartPlaySoundDialogue>(GetHandle(), cSubscribers, line.mCue, line.mDelayAfter);
 }

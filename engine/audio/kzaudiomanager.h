@@ -90,6 +90,7 @@ private:
     };
 
     void OnEnginePause(bool isPaused, bool pauseAllSounds);
+    void EndDialogue();
 
     KZSafePtr<KZEngineSettings> mSettings; // those that have taken over the user's volumes
     f32 mMasterVolume = 0.0f;
@@ -100,6 +101,7 @@ private:
     f32 mLastSettingsMusicIntensity = 0.0f; // the game's changes last until the setting changes
     KZDeque<Dialogue> mDialogueQueue;
     u64 mCurrentDialogue = 0;
+    f32 mReadingTime = 0.0f; // how long a line still lasts that has no sound of its own
     f32 mDialogueGap = 0.0f;
 
     KZ_CLASS(KZAudioManager, KZManager)

@@ -95,6 +95,22 @@ TEST_F(AudioManager, IsSilentDuringAPause) {
     EXPECT_THAT(mManager.mPlayed, ElementsAre("resume", "line"));
 }
 
+TEST_F(AudioManager, LeavesTimeToReadWhatHasNoSound) {
+    gpCommandLineArgs->Initialize("-nosound");
+    Queue("first", true, 0.0f);
+    Queue("second", true, 0.0f);
+    Queue("third", true, 0.0f);
+    Step();
+    Complete(1); // of the short silence that plays instead
+    Step(24);
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("first"));
+    Step(4);
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("first", "second"));
+    mManager.StopEffectsAndDialogue();
+    Step();
+    EXPECT_THAT(mManager.mPlayed, ElementsAre("first", "second", "game cue 171", "third"));
+}
+
 class Listener : public KZMessageTarget {
 public:
     void HandleMessage(KZMessage* message) override {
