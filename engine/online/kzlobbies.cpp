@@ -155,6 +155,10 @@ void KZLobby::Invite(u64 userId) {
     mService.Invite(userId);
 }
 
+void KZLobby::Decline(const KZLobbyInvitation& invitation) {
+    mService.Decline(invitation.mLobbyId);
+}
+
 // The lobby's events. The handler of any posted message may delete the lobby.
 
 void KZLobby::HandleEvent(const LobbyMessage& event) {
@@ -173,6 +177,9 @@ void KZLobby::HandleEvent(const LobbyMessage& event) {
             mInvitableUsers.clear();
             for (const host::online::User& user : event.GetLobby().members)
                 mInvitableUsers.push_back(ToFriend(user));
+            mDecliners.clear();
+            for (const host::online::User& user : event.lobbies[1].members)
+                mDecliners.insert(user.id);
             return;
         case Kind::Invite:
             mInvitation = {event.GetLobby().id, ToFriend(event.user)};

@@ -70,6 +70,10 @@ public:
     void ShowInviteDialog();
     const KZArray<KZOnlineFriend>& GetInvitableUsers() const { return mInvitableUsers; }
     void Invite(u64 userId);
+    // Tells the sender. Only the last one is remembered.
+    void Decline(const KZLobbyInvitation& invitation);
+    // Returns true if the user has declined the last invitation to this lobby.
+    bool HasDeclined(u64 userId) const { return mDecliners.contains(userId); }
     // Returns and clears the latest invitation to another lobby.
     std::optional<KZLobbyInvitation> TakeInvitation() { return std::exchange(mInvitation, std::nullopt); }
 
@@ -90,6 +94,7 @@ private:
     KZString mLobbyName = "refreshing...";
     KZArray<KZOnlineFriend> mMembers;
     KZArray<KZOnlineFriend> mInvitableUsers;
+    KZSet<u64> mDecliners;
     std::optional<KZLobbyInvitation> mInvitation;
 };
 

@@ -56,6 +56,8 @@ public:
     void SetGameServer(u64 id) { Send({Kind::SetGameServer, id}); }
     // Shows the player to the others who have called this, until somebody joins. Only they can invite each other.
     void LookForFriends() { Send({Kind::Present}); }
+    // The inviter's Present events then list this player as one who declines, until the next invitation.
+    void Decline(LobbyId invitation) { Send({.kind = Kind::Present, .lobbies = {{.id = invitation}}}); }
     void Invite(UserId user) { Send({.kind = Kind::Invite, .lobbies = {{.members = {{user, ""}}}}}); }
 
     // A client sends to the lobby's game server, and the game server to a member. Reliable packets arrive in order.

@@ -132,7 +132,7 @@ void LobbyHub::Handle(Player* player, const LobbyMessage& message) {
     } else if (message.kind == Kind::Search) {
         AnswerSearch(player, message);
     } else if (message.kind == Kind::Present) {
-        AnswerPresence(player);
+        AnswerPresence(player, message);
     } else if (const auto room = mRooms.find(player->lobby); room != mRooms.end()) {
         HandleInRoom(player, &room->second, message);
     } else if (message.kind == Kind::Join) {
@@ -226,15 +226,19 @@ void LobbyHub::AnswerSearch(Player* player, const LobbyMessage& search) {
     player->channel.Send({.kind = Kind::Found, .flag = isSecond, .lobbies = found});
 }
 
-void LobbyHub::AnswerPresence(Player* player) {
+void LobbyHub::AnswerPresence(Player* player, const LobbyMessage& presence) {
     player->lastPresent = Clock::now();
-    Lobby others;
+    player->declined = presence.GetLobby().id;
+    Lobby others, decliners;
     for (const auto& [peer, other] : mPlayers) {
-        if (&other != player && player->lastPresent - other.lastPresent < cMemory &&
-            others.members.size() < cMaxPresent)
-            others.members.push_back(other.user);
+        if (&other == player || player->lastPresent - other.lastPresent >= cMemory ||
+            others.members.size() >= cMaxPresent)
+            continue;
+        others.members.push_back(other.user);
+        if (player->lobby && other.declined == player->lobby)
+            decliners.members.push_back({other.user.id, ""});
     }
-    player->channel.Send({.kind = Kind::Present, .lobbies = {others}});
+    player->channel.Send({.kind = Kind::Present, .lobbies = {others, decliners}});
 }
 
 void LobbyHub::Enter(Player* player, LobbyId id) {

@@ -40,7 +40,7 @@ private:
 
         LobbyChannel channel;
         User user;
-        LobbyId lobby = 0;
+        LobbyId lobby = 0, declined = 0;
         std::string ticket;
         Clock::time_point connected = Clock::now(), lastMessage = connected, lastPresent;
         f64 debt = 0.0; // the bytes that still count against the rate limit
@@ -67,7 +67,7 @@ private:
     void HandleInRoom(Player* player, Room* room, const LobbyMessage& message);
     void HandleOwner(Player* player, Room* room, const LobbyMessage& message);
     void AnswerSearch(Player* player, const LobbyMessage& search);
-    void AnswerPresence(Player* player);
+    void AnswerPresence(Player* player, const LobbyMessage& presence);
     void Enter(Player* player, LobbyId id);
     void Leave(Player* player);
 

@@ -44,6 +44,7 @@ void LobbyLink::Send(const LobbyMessage& message) {
     }
     if (message.kind == Kind::Present) {
         mIsPresent = true;
+        mDeclined = message.GetLobby().id;
         if (!mDiscovery)
             mDiscovery.emplace();
         return;
@@ -172,7 +173,7 @@ void LobbyLink::Disconnect() {
     mMovableLobby.reset();
     mHub.reset();
     mHubHost.reset();
-    mPresentOnServer.clear();
+    mPresentOnServer = {};
     mIsOnServer = false;
     mLobby = 0;
 }
@@ -232,9 +233,11 @@ void LobbyLink::OnHubMessage(const LobbyMessage& message) {
         return;
     }
     if (message.kind == Kind::Present) {
-        mPresentOnServer = message.GetLobby().members;
+        mPresentOnServer = message;
         return;
     }
+    if (message.kind == Kind::Invite)
+        mDeclined = 0;
     if (message.kind == Kind::Entered) {
         if (!std::exchange(mEntering, std::nullopt))
             return;
@@ -269,9 +272,10 @@ void LobbyLink::OnBroadcast(const LobbyMessage& message, u32 sender) {
         FinishSearch({lobby});
     } else if (message.kind == Kind::Present && mIsPresent && mPresent.size() < cMaxRemembered) {
         mPresent[message.user.id] = {
-            {message.user.id, message.user.name.substr(0, cMaxUserNameSize)}, message.id, now};
+            {message.user.id, message.user.name.substr(0, cMaxUserNameSize)}, message.id, lobby.id, now};
     } else if (message.kind == Kind::Invite && mIsPresent && lobby.FindMember(mUser.id)) {
         Remember(message, sender);
+        mDeclined = 0;
         mDeliver(message);
     }
 }
@@ -336,14 +340,21 @@ void LobbyLink::Repeat() {
         ask(mSearch->question);
     if (!mIsPresent)
         return;
-    ask({.kind = Kind::Present, .id = isOnServer ? GetUserIdOfKey(mServer->key) : 0, .user = mUser});
+    ask({.kind = Kind::Present,
+         .id = isOnServer ? GetUserIdOfKey(mServer->key) : 0,
+         .user = mUser,
+         .lobbies = {{.id = mDeclined}}});
     std::erase_if(mPresent, [&](const auto& entry) { return now - entry.second.lastSign > cMemory; });
-    Lobby others = {.members = mPresentOnServer};
+    LobbyMessage present = mPresentOnServer;
+    present.kind = Kind::Present;
+    present.lobbies.resize(2); // A server of an older version does not tell who declines.
     for (const auto& [id, entry] : mPresent) {
-        if (std::ranges::count(mPresentOnServer, id, &User::id) == 0)
-            others.members.push_back(entry.user);
+        if (!present.lobbies[0].FindMember(id))
+            present.lobbies[0].members.push_back(entry.user);
+        if (mLobby && entry.declined == mLobby)
+            present.lobbies[1].members.push_back(entry.user);
     }
-    mDeliver({.kind = Kind::Present, .lobbies = {others}});
+    mDeliver(present);
 }
 
 } // namespace host::online

@@ -55,6 +55,7 @@ private:
     struct Neighbour {
         User user;
         UserId server = 0; // the id of the server's key, or 0 for a player who uses none
+        LobbyId declined = 0;
         Clock::time_point lastSign;
     };
 
@@ -102,7 +103,8 @@ private:
     u64 mSearchStart = 0; // Searches that follow each other closely count as one.
     bool mIsPresent = false;
     std::map<UserId, Neighbour> mPresent; // on the local network
-    std::vector<User> mPresentOnServer;
+    LobbyMessage mPresentOnServer;        // the hub's last answer
+    LobbyId mDeclined = 0;                // the lobby to which the player was last invited in vain
     Clock::time_point mLastSearchEnd, mNextRepeat, mNextAnswer;
 };
 

@@ -60,7 +60,8 @@ struct LobbyMessage {
         SetOwner,      // id
         SetGameServer, // id
         Chat,          // text; from the hub also user
-        Present,       // user wants to be invited. From the hub, lobbies[0].members: who else does.
+        Present,       // user wants to be invited, but has declined to come to lobbies[0]. From the hub,
+        // lobbies[0].members: who else does; lobbies[1].members: who declines the receiver's lobby.
         Invite,        // lobbies[0].members[0] is invited by user. In a broadcast, id: the hub's port.
         ToServer,      // text: a peer packet; flag: reliable; from the hub also user, the sender
         ToClient,      // like ToServer; id: the receiver, or from the hub, the game server

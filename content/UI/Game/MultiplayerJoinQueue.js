@@ -60,8 +60,6 @@ this.Join.onClick = function () {
 };
 
 friends.onSelect = function (index) {
-    friends.items[index].detail = translate('$MP_INVITED');
-    friends.selected = index;
     scene.OnPressedInvite(int(index), campaign.entry.id, chapter.entry.id, mission.entry.id);
 };
 
@@ -82,10 +80,16 @@ this.SetStatus = function (newStatus) {
 
 this.SetFriends = function (names) {
     friends.selected = -1;
-    friends.items = names.map(function (name) { return {label: name, detail: translate('$MP_INVITE'), isPlain: true}; });
+    friends.items = names.map(function (name) { return {label: name, isPlain: true}; });
     this.Status.Text.visible = names.length === 0;
     if (names.length > 0 && sceneOf(getFocus(1)) === this)
         this.focus(friends.rowOf(0));
+};
+
+// What the friend has answered, or can be asked.
+this.SetAnswer = function (index, text) {
+    friends.items[index].detail = translate(text);
+    friends.scrollTo(friends.first);
 };
 
 this.onOpen = function () {

@@ -153,7 +153,19 @@ void MultiplayerJoinQueue::UpdateFriends() {
         mShownFriends.clear();
         std::ranges::transform(users, std::back_inserter(mShownFriends), &KZOnlineFriend::mUserId);
         Invoke("SetFriends", KZToFlashArray(users, [](const KZOnlineFriend& user) { return user.mName; }));
+        mShownAnswers.assign(mShownFriends.size(), nullptr);
     }
+    for (u32 i = 0; i < mShownFriends.size(); ++i) {
+        const char* answer = DescribeFriend(*lobby, mShownFriends[i]);
+        if (std::exchange(mShownAnswers[i], answer) != answer)
+            Invoke("SetAnswer", i, answer);
+    }
+}
+
+const char* MultiplayerJoinQueue::DescribeFriend(const KZLobby& lobby, u64 friendId) const {
+    return !mInvitedFriends.contains(friendId) ? "$MP_INVITE"
+           : lobby.HasDeclined(friendId)       ? "$MP_DECLINED"
+                                               : "$MP_INVITED";
 }
 
 // Two friends who invite each other have both agreed. If each went to the other's lobby, both would find it gone. So only
@@ -195,8 +207,12 @@ void MultiplayerJoinQueue::HandleMessage(KZMessage* message) {
         const std::optional<KZLobbyInvitation> invitation = std::exchange(mInvitation, std::nullopt);
         mQuestion = nullptr;
         // Somebody may have come to this player's lobby in the meantime.
-        if (invitation && *button == cAcceptButton && !IsMultiplayerGame())
-            KZGetLobbies()->OnGameLobbyJoinRequested(invitation->mLobbyId);
+        if (KZLobby* lobby = KZGetCurrentLobby(); invitation && lobby && !IsMultiplayerGame()) {
+            if (*button == cAcceptButton)
+                KZGetLobbies()->OnGameLobbyJoinRequested(invitation->mLobbyId);
+            else
+                lobby->Decline(*invitation);
+        }
     }
     if (!message->IsHandled())
         MenuScreen::HandleMessage(message);

@@ -36,12 +36,14 @@ public:
 private:
     void GoBack() override;
     void UpdateFriends();
+    const char* DescribeFriend(const KZLobby& lobby, u64 friendId) const;
     void UpdateInvitation(KZLobby* lobby, f32 deltaTime);
     void UpdateQuestion(f32 deltaTime);
 
     bool mIsWithFriend = false;
     const char* mShownStatus = nullptr;
     KZArray<u64> mShownFriends;
+    KZArray<const char*> mShownAnswers; // for each of them
     KZSet<u64> mInvitedFriends;
     std::optional<KZLobbyInvitation> mInvitation; // until the player has answered it
     f32 mInvitationAge = 0.0f;

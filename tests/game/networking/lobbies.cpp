@@ -76,6 +76,29 @@ protected:
             co_await Pick("MessageBox", "$ACCEPT");
     }
 
+    // The second player declines an invitation, and the first withdraws another one.
+    GameScript InviteInVain() {
+        co_await UntilText("Invite");
+        co_await mMachines.Meet();
+        if (mMachines.GetIndex() == 0) {
+            co_await Pick("MultiplayerJoinQueue", "$MP_INVITE");
+            co_await Pick("MultiplayerJoinQueue", "$MP_DECLINED");
+            co_await mMachines.Meet();
+            co_await Press(Keyboard_ESC);
+            co_await mMachines.Meet();
+            co_await LookForFriends();
+        } else {
+            co_await Pick("MessageBox", "$DECLINE");
+            co_await UntilGone("MessageBox");
+            co_await UntilText("Will you play against");
+            co_await mMachines.Meet();
+            co_await UntilText("is no longer waiting for you");
+            co_await Pick("MessageBox", "$OK");
+            co_await UntilGone("MessageBox");
+            co_await mMachines.Meet();
+        }
+    }
+
     // Both press the button before either can see the other's invitation.
     GameScript InviteEachOther() {
         co_await UntilText("Invite");
@@ -215,6 +238,7 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
             co_await LookForFriends();
+            co_await InviteInVain();
             co_await Invite();
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();

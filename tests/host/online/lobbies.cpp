@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <arpa/inet.h>
+#include <unistd.h>
 
 using namespace host::online;
 using Kind = LobbyMessage::Kind;
@@ -40,6 +41,15 @@ struct Player {
     bool Join(LobbyId lobby) {
         lobbies.Join(lobby);
         return Await(Kind::Entered).GetLobby().id == lobby;
+    }
+
+    // Waits until this player sees the other one, who has declined an invitation or not.
+    void AwaitAnswer(UserId other, bool hasDeclined) {
+        EXPECT_TRUE(WaitUntil([&] {
+            const LobbyMessage present = Await(Kind::Present);
+            return present.lobbies[0].FindMember(other) &&
+                   !present.lobbies[1].FindMember(other) == !hasDeclined;
+        }));
     }
 
     std::optional<KnownServer> server;
@@ -164,8 +174,34 @@ TEST(Lobbies, BringAPlayerWithAServerAndANeighbourWithoutOneTogether) {
         member.lobbies.Invite(neighbour.id);
         const LobbyId invitation = neighbour.Await(Kind::Invite).GetLobby().id;
         EXPECT_EQ(member.Await(Kind::Entered).GetLobby().id, invitation);
+        neighbour.lobbies.Decline(invitation);
+        member.AwaitAnswer(neighbour.id, true);
         EXPECT_TRUE(neighbour.Join(invitation));
     }
+}
+
+TEST(Lobbies, PassInvitationsAndRefusalsThroughTheServerAlone) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    // No player can hear broadcasts while this socket has their port for itself.
+    const sockaddr_in address = {AF_INET, htons(27410), {INADDR_ANY}, {}};
+    const int blocker = socket(AF_INET, SOCK_DGRAM, 0);
+    ASSERT_EQ(bind(blocker, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    TestHub hub;
+    hub.Start();
+    Player inviter, guest;
+    for (Player* player : {&inviter, &guest}) {
+        player->server = hub.GetServer();
+        player->lobbies.Create(false, 2);
+        player->Await(Kind::Entered);
+        player->lobbies.LookForFriends();
+    }
+    inviter.AwaitAnswer(guest.id, false);
+    inviter.lobbies.Invite(guest.id);
+    guest.lobbies.Decline(guest.Await(Kind::Invite).GetLobby().id);
+    inviter.AwaitAnswer(guest.id, true);
+    inviter.lobbies.Invite(guest.id);
+    inviter.AwaitAnswer(guest.id, false);
+    close(blocker);
 }
 
 TEST(LobbyChannel, StaysWholeWhenTheGreetingComesBeforeAnyAcknowledgement) {
