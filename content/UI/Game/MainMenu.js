@@ -8,13 +8,17 @@ global.chosenMission = null; // The mission list begins with the next one again.
 
 this.callbacks('OnPressedUCC', 'OnPressedMultiplayer', 'OnPressedStore', 'OnPressedWorkshop', 'OnPressedBack');
 
+// The menu is made anew whenever the player comes back to it, and the focus is where it was.
 function addButton(callback, label, description) {
     scene.callbacks(callback);
-    return menu.add(Object.assign({type: 'Button', x: 24, y: y, width: 208, label: label,
+    var button = menu.add(Object.assign({type: 'Button', x: 24, y: y, width: 208, label: label,
+        onHighlight: function () { global.lastMenuButton = label; },
         onClick: function () { scene[callback](); }}, description));
+    if (label === (global.lastMenuButton || '$MENU_PLAY'))
+        scene.defaultFocus = button;
 }
 
-this.defaultFocus = addButton('OnPressedStory', '$MENU_PLAY', {width: 432, height: 56, isPrimary: true});
+addButton('OnPressedStory', '$MENU_PLAY', {width: 432, height: 56, isPrimary: true});
 y += 64;
 ['$MP_MENU_QUEUE', '$MP_MENU_FRIEND'].forEach(function (label, index) {
     addButton('OnPressedMultiplayer', label, {x: index ? 248 : 24, onClick: function () { scene.OnPressedMultiplayer(index === 1); }});

@@ -311,6 +311,9 @@ TEST(Screens, ToReadOpenFromBothMenusAndLeadBack) {
                     co_await GoBack(Device::Keys);
                     co_await UntilGone(reading.mSceneName);
                     co_await UntilShown(menu.c_str());
+                    const std::string isBack =
+                        "return getFocus(1) === findControl('" + std::string(reading.mLabel) + "');";
+                    EXPECT_TRUE(RunInMovie(isBack).GetBool()) << menu << " " << reading.mLabel;
                 }
                 if (gpGameSession)
                     break;
