@@ -153,7 +153,7 @@ void TextObject::Layout() {
             ReadMarkup(text);
     }
     BreakLines();
-    if (!isWrapped && width > 0.0f && type != Type::Input)
+    if (type != Type::Input)
         Shorten();
 }
 
@@ -310,25 +310,45 @@ void TextObject::BreakLines() {
 }
 
 void TextObject::Shorten() {
-    for (u32 line = 0; line < mLines.size(); ++line) {
-        if (mLines[line].width <= width + 0.5f)
-            continue;
-        auto last =
-            std::find_if(mLetters.rbegin(), mLetters.rend(), [&](const Letter& l) { return l.line == line; });
-        auto end = last.base();
-        const Style& style = mStyles[end[-1].style];
-        if (!style.face)
-            continue;
-        const Glyph ellipsis = stage.GetFonts().FindGlyph(*style.face, cEllipsis);
-        const f32 room = width - ellipsis.advance * style.size;
-        auto cut = end - 1;
-        while (cut != mLetters.begin() && cut[-1].line == line && (cut->x > room || cut[-1].character == ' '))
-            --cut;
-        cut->character = cEllipsis;
-        cut->glyph = ellipsis;
-        mLines[line].width = cut->x + ellipsis.advance * style.size;
-        mLetters.erase(cut + 1, end);
-    }
+    if (isWrapped)
+        return DropLines();
+    for (u32 line = 0; line < mLines.size(); ++line)
+        if (width > 0.0f && mLines[line].width > width + 0.5f)
+            EndWithEllipsis(line);
+}
+
+// A line may reach out of the field by up to half of its height, which is mostly empty.
+void TextObject::DropLines() {
+    u32 numKept = 0;
+    f32 bottom = 0.0f;
+    while (numKept < mLines.size() && bottom + mLines[numKept].height / 2.0f <= height)
+        bottom += mLines[numKept++].height;
+    if (numKept == 0 || numKept == mLines.size())
+        return;
+    std::erase_if(mLetters, [&](const Letter& letter) { return letter.line >= numKept; });
+    mLines.resize(numKept);
+    mHeight = bottom;
+    EndWithEllipsis(numKept - 1);
+}
+
+void TextObject::EndWithEllipsis(u32 line) {
+    const auto last =
+        std::find_if(mLetters.rbegin(), mLetters.rend(), [&](const Letter& l) { return l.line == line; });
+    if (last == mLetters.rend())
+        return;
+    const auto end = last.base();
+    const Style& style = mStyles[end[-1].style];
+    if (!style.face)
+        return;
+    const Glyph ellipsis = stage.GetFonts().FindGlyph(*style.face, cEllipsis);
+    const f32 room = width - ellipsis.advance * style.size;
+    auto cut = end - 1;
+    while (cut != mLetters.begin() && cut[-1].line == line && (cut->x > room || cut[-1].character == ' '))
+        --cut;
+    cut->character = cEllipsis;
+    cut->glyph = ellipsis;
+    mLines[line].width = cut->x + ellipsis.advance * style.size;
+    mLetters.erase(cut + 1, end);
 }
 
 Point TextObject::GetLineStart(u32 line) const {

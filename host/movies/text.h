@@ -37,7 +37,7 @@ public:
     f32 size = 16.0f;
     u32 color = cWhite;
     bool isBold = false;
-    bool isWrapped = false; // wraps at the width; otherwise overlong text ends in "…"
+    bool isWrapped = false; // wraps at the width; what does not fit into the field ends in "…"
     Alignment alignment = Alignment::Start;
     Alignment verticalAlignment = Alignment::Start;
 
@@ -76,6 +76,8 @@ private:
     void AddImage(std::string_view tag, u32 style);
     void BreakLines();
     void Shorten();
+    void DropLines();
+    void EndWithEllipsis(u32 line);
     u32 AddStyle(const std::string& face, f32 fontSize, u32 fontColor, bool bold, bool italic);
 
     bool mIsPlain = false;

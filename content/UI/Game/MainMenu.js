@@ -20,15 +20,14 @@ function addButton(callback, label, description) {
 
 addButton('OnPressedStory', '$MENU_PLAY', {width: 432, height: 56, isPrimary: true});
 y += 64;
-['$MP_MENU_QUEUE', '$MP_MENU_FRIEND'].forEach(function (label, index) {
-    addButton('OnPressedMultiplayer', label, {x: index ? 248 : 24, onClick: function () { scene.OnPressedMultiplayer(index === 1); }});
-});
-y += 48;
 if (game.GetChaptersInCampaign('campaign_ucc').length > 0) {
     addButton('OnPressedUCC', '$MENU_PLAYERS_MISSIONS', {width: 432});
     y += 48;
 }
-y += 16;
+['$MP_MENU_QUEUE', '$MP_MENU_FRIEND'].forEach(function (label, index) {
+    addButton('OnPressedMultiplayer', label, {x: index ? 248 : 24, onClick: function () { scene.OnPressedMultiplayer(index === 1); }});
+});
+y += 64;
 [
     ['OnPressedHowToPlay', '$MENU_HOW_TO_PLAY'], ['OnPressedControls', '$MENU_CONTROLS'],
     ['OnPressedTowerEncyclopedia', '$MENU_TOWERS'], ['OnPressedAlienEncyclopedia', '$MENU_DRIFTERS'],

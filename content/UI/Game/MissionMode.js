@@ -11,7 +11,7 @@ function addChoice(label, onChange) {
     var group = container.Choices.add({x: 24, y: nextY});
     group.add({type: 'Caption', label: label});
     var chooser = group.add({type: 'Chooser', y: 24, width: 624});
-    var text = group.add({type: 'text', y: 76, width: 624, size: 16, wrap: true, color: style.quiet});
+    var text = group.add({type: 'text', y: 76, width: 624, height: 68, size: 16, wrap: true, color: style.quiet});
     var choice = {
         entries: [],
         get id() { return (this.entries[chooser.selected] || {id: ''}).id; },

@@ -142,6 +142,10 @@ TEST_F(DisplayTest, TextIsTranslatedMarkedUpAndBroken) {
     EXPECT_LE(measure("text", "A long line that does not fit"), 80.5);
     EXPECT_GT(GetNumber("root.label.textHeight"), 3 * line);
     EXPECT_LE(measure("text", "Unbreakableunbreakableunbreakable"), 80.5);
+    label.SetMember("height", 2.5 * line); // room for two lines
+    measure("text", "A long line that does not fit");
+    EXPECT_GT(GetNumber("root.label.textHeight"), 2 * line);
+    EXPECT_LT(GetNumber("root.label.textHeight"), 3 * line);
 }
 
 class Pictures : public ImageCreator {
