@@ -122,8 +122,8 @@ define('Graph', {
                 figures.push({rect: isOnX ? [x - 1, 0, 2, this.height] : [0, y - 1, this.width, 2],
                     fill: withAlpha(mark.color, '40')});
             }
-            if (mark.image)
-                this.addPicture(mark.image, x, y);
+            if (mark.image) // It keeps clear of the labels below the plot.
+                this.addPicture(mark.image, x, isOnX ? y : Math.min(y, this.height - this.labelSize));
             var isCovered = taken.some(function (other) {
                 return Math.abs(other.x - x) < (isOnX ? 3 * gap : 1) && Math.abs(other.y - y) < gap;
             });
@@ -152,8 +152,8 @@ define('Graph', {
         var y = this.toY(point.y);
         var beside = y + this.labelSize * (point.isBelow ? 1.4 : -1.4);
         figures.push({rect: [x - 3, y - 3, 6, 6], radius: 3, fill: point.color});
-        if (point.image)
-            this.addPicture(point.image, x, beside);
+        if (point.image) // It keeps clear of the labels on the left.
+            this.addPicture(point.image, Math.max(x, this.labelSize / 2), beside);
         else if (point.label)
             this.addLabel(point.label, x, beside, 'center', point.color);
     }

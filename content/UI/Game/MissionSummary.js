@@ -96,6 +96,8 @@ this.onOpen = function () {
     this.Figures.Score.text = formatNumber(players.Local.score);
     if (verdict !== '$DEFEAT')
         showMedal(players.Local.score);
+    else if (this.GetMedalScores().length > 0)
+        this.Figures.Award.text = '$MEDAL_NOT_FOR_DEFEAT';
     showEarned(this.TakeEarned());
     showFigures([players.Local, players.Remote].filter(function (player) { return player.name; }));
     this.defaultFocus = verdict === '$DEFEAT' || players.Remote.name ? this.Again : this.Exit;

@@ -84,10 +84,34 @@ function findCoveredPanels() {
 
 function isMasked(object) { return !!object && (!!object.mask || isMasked(object.parent)); }
 
+// Lines are a little taller than their letters.
+var leeway = 3;
+
+// A picture covers what has been drawn before it.
+function findTextsUnderPictures() {
+    var faults = [];
+    var texts = [];
+    findShown(function (object) { return object.textWidth > 0 || object.source; }).forEach(function (object) {
+        if (object.textWidth > 0) {
+            texts.push(object);
+            return;
+        }
+        var from = object.toStage(0, 0);
+        var to = object.toStage(object.width, object.height);
+        texts.forEach(function (field) {
+            var box = boundsOf(field);
+            if (sceneOf(field) === sceneOf(object) && !isMasked(field) && box.left < to.x && from.x < box.right &&
+                box.top + leeway < to.y && from.y + leeway < box.bottom)
+                faults.push('under a picture: ' + readText(field));
+        });
+    });
+    return faults;
+}
+
 function findFaults() {
-    var faults = findKeys().map(function (key) { return 'a key: ' + key; }).concat(findCoveredPanels());
+    var faults = findKeys().map(function (key) { return 'a key: ' + key; }).concat(findCoveredPanels(),
+        findTextsUnderPictures());
     var placed = [];
-    var leeway = 3; // Lines are a little taller than their letters.
     findTexts().forEach(function (field) {
         var text = readText(field);
         var box = boundsOf(field);

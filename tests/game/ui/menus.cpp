@@ -150,7 +150,8 @@ GameScript PlayTheWholeWay(Device device) {
     co_await Within(900, "the defeat", [] { return gpGameUI->GetMissionSummary() != nullptr; });
     co_await UntilShown("MissionSummary");
     co_await CheckScreen("MissionSummary");
-    EXPECT_THAT(GetShownTexts(), HasSubstr("Defeat"));
+    EXPECT_THAT(GetShownTexts(),
+                testing::AllOf(HasSubstr("Defeat"), HasSubstr("Only a victory earns a medal.")));
     co_await Choose(device, "$EXIT");
     co_await UntilShown("MainMenu");
 
