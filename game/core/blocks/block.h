@@ -126,6 +126,8 @@ public:
     // Drops the keyframes that would not move the block.
     void NormalizeBlockTransforms();
     void UpdateBlockTransformation(f32 deltaTime);
+    // Whether a transformation is taking it to another place.
+    bool IsOnItsWay() const;
 
     // The editor's property sheet (blockeditorproperties.cpp). The caller owns the new record.
     virtual BlockEditorProperties* CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const;

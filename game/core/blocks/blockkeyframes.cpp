@@ -75,6 +75,11 @@ void Block::StartBlockTransformation(const KZString& name) {
     mTransformActive = true;
 }
 
+bool Block::IsOnItsWay() const {
+    return mTransformActive && mTransformIndex >= 0 && mTransformIndex < std::ssize(mTransforms) &&
+           mTransforms[mTransformIndex].mTargetPosition != GetPosition();
+}
+
 void Block::UpdateBlockTransformation(f32 deltaTime) {
     if (!mTransformActive || mTransformIndex == -1)
         return;

@@ -293,7 +293,10 @@ void Mob::FixedUpdate(f32 deltaTime) {
     }
     mStateTime += deltaTime;
     if (mState == MobState::Walk || mState == MobState::Run) {
-        FollowSpeed(speed);
+        if (mMovementController->GetState().mIsWaiting)
+            PlayAnimation(mDescription->mAnimate_Idle);
+        else
+            FollowSpeed(speed);
         if (!KZIsInParallelSlice()) // There it is known that no core is near.
             PickUpNearbyCores();
     } else if (mState == MobState::Appear && mStateTime >= mAppearLength) {
@@ -336,6 +339,9 @@ void Mob::Update(f32 deltaTime) {
     mIsDeathShown = mState == MobState::Die;
     if (!mMovementController)
         return;
+    // The controller of a dying mob is disabled, but moving ground takes the body along.
+    if (mState == MobState::Die && mMovementController->GetState().mIsWaiting)
+        mMovementController->Update(deltaTime);
     const PathTimes times = mMovementController->GetPathTimes(
         GetWorldPlacement().mPosition, mNetworkObject.mTargetHousingName, mNetworkObject.mExitSpawnName);
     mTargetPriorityInfo = {.mIsDead = mDead,

@@ -95,7 +95,9 @@ void AddRoadToGraph(PathGraph* graph, KZVector3* previous, const RoadBlock* from
     constexpr f32 cLastStep = 1.5f * cVoxelSize;
 
     const auto addNode = [&](const KZVector3& position) {
-        graph->AddNode(position, PathNodeKind::Road);
+        PathNode* node = graph->AddNode(position, PathNodeKind::Road);
+        node->AddBlock(edge->GetOtherBlock(from));
+        node->AddBlock(const_cast<RoadBlock*>(from));
         graph->ConnectPositions(*previous, position, false);
         *previous = position;
     };

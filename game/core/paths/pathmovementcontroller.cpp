@@ -5,6 +5,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/threads/kzframeclock.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "game/core/blocks/block.h"
 #include "game/core/mobs/mob.h"
 #include "game/core/paths/movergrid.h"
 #include "game/core/paths/pathsystem.h"
@@ -31,6 +32,12 @@ constexpr f32 cShortestPredictionStep = 1.0f / 240.0f;
 
 bool IsHousingNode(const PathNode& node) {
     return node.GetKind() == PathNodeKind::HousingRing || node.GetKind() == PathNodeKind::CorePickup;
+}
+
+// Returns null while all ground lies still.
+const MovingGround* GetMovingGround() {
+    const MovingGround* ground = gPathSystem ? &gPathSystem->GetMovingGround() : nullptr;
+    return ground && ground->IsMoving() ? ground : nullptr;
 }
 
 // Returns the unit direction that a mover may take in place of the wanted one. Sharp turns ignore the side:
@@ -80,11 +87,13 @@ void PathMovementController::TakeOwnerPlacement() {
         mState.mPosition = owner->GetWorldPlacement().mPosition;
         mState.mDirection = -owner->GetWorldPlacement().mForward;
     }
+    mCarrier = nullptr;
     DropNodes();
 }
 
 void PathMovementController::Reset() {
     mState = {};
+    mCarrier = nullptr;
     mImmobile = false;
 }
 
@@ -105,7 +114,21 @@ void PathMovementController::FindNearestNode() {
     if (!mGraph)
         return;
     mState.mGraphRevision = mGraph->GetRevision();
-    mState.mCurrentNode = mGraph->GetClosestNode(mState.mPosition, true);
+    // While the ground moves, the nearest node with a route may lie beyond a gap.
+    mState.mCurrentNode = GetMovingGround() ? gPathSystem->FindEntryNode(*mGraph, mState.mPosition)
+                                            : mGraph->GetClosestNode(mState.mPosition, true);
+    mState.mIsWaiting = GetMovingGround() && !mState.mCurrentNode;
+}
+
+void PathMovementController::FindCarrier() {
+    const MovingGround* ground = GetMovingGround();
+    if (!ground) {
+        mCarrier = nullptr;
+    } else if (!mCarrier) {
+        mCarrier = ground->FindCarrier(mState.mPosition - mNodeOffset);
+        if (mCarrier)
+            mPlaceOnCarrier = mState.mPosition - mCarrier->GetPosition();
+    }
 }
 
 void PathMovementController::Step(f32 deltaTime, MoverNeighbours neighbours) {
@@ -113,14 +136,23 @@ void PathMovementController::Step(f32 deltaTime, MoverNeighbours neighbours) {
         return;
     if (mState.mPosition.LengthSquared() < 0.001f && GetMover())
         mState.mPosition = GetMover()->GetWorldPlacement().mPosition;
+    FindCarrier();
+    mState.mIsWaiting = mCarrier;
+    if (mCarrier)
+        return;
     if (!HasValidNodes(mState)) {
         FindNearestNode();
         return;
     }
 
+    const KZVector3 start = mState.mPosition;
     const Arrivals arrivals = Advance(&mState, deltaTime, neighbours);
     const KZVector3& position = mState.mPosition;
     KZ_ASSERT(!std::isnan(position.x + position.y + position.z), "NaN!");
+    if (const MovingGround* ground = GetMovingGround(); ground && ground->HasLeft(position - mNodeOffset)) {
+        mState.mPosition = start;
+        mState.mIsWaiting = true;
+    }
     const RuntimeHandle owner = GetOwnerHandle();
     if (arrivals.mAtCorePickup) {
         KZLogPrintf(KZLogCategory::MobSystem, KZLogLevel::Verbose, "Arrived at CorePickup node");
@@ -223,7 +255,7 @@ bool PathMovementController::PredictPosition(f32 time, KZVector3* out) const {
     const KZGameObject3D* owner = GetMover();
     if (!owner || !HasValidNodes(mPublishedState) || !mPublishedState.mNextNode)
         return false;
-    if (!(time >= cShortestPrediction)) {
+    if (!(time >= cShortestPrediction) || mPublishedState.mIsWaiting) {
         *out = owner->GetWorldPlacement().mPosition;
         return true;
     }
@@ -288,6 +320,8 @@ void PathMovementController::HandleMessage(KZMessage* message) {
 }
 
 void PathMovementController::Update(f32 /*deltaTime*/) {
+    if (mCarrier)
+        mState.mPosition = mCarrier->GetPosition() + mPlaceOnCarrier;
     mPublishedState = mState;
     mPrediction.clear();
     KZGameObject3D* owner = GetMover();

@@ -12,6 +12,7 @@
 #include "engine/utilities/kzcriticalsection.h"
 #include "engine/utilities/kzstring.h"
 
+class Block;
 class KZGameObject3D;
 class MoverGrid;
 class PathGraph;
@@ -30,6 +31,7 @@ struct PathMovementState {
     f32 mSpeed = 0.0f;
     bool mAdvance = false; // the next step treats the next node as reached
     bool mArrived = false;
+    bool mIsWaiting = false; // stands still because the ground is moving
     bool mAtHousing = false; // the node last reached belongs to the ring around a housing
 };
 
@@ -90,6 +92,7 @@ private:
     };
 
     KZGameObject3D* GetMover() const;
+    void FindCarrier();
     bool HasValidNodes(const PathMovementState& state) const;
     void DropNodes();
     void FindNearestNode();
@@ -104,6 +107,8 @@ private:
     f32 mSpeed = 0.0f;
     KZSafePtr<PathGraph> mGraph;
     KZVector3 mNodeOffset;
+    KZSafePtr<Block> mCarrier; // moving ground that takes the owner along
+    KZVector3 mPlaceOnCarrier;
     f32 mCollisionRadius = 0.0f;
     f32 mStepTime = 0.0f;
     bool mImmobile = false;

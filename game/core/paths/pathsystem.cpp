@@ -51,7 +51,9 @@ void PathSystem::BuildPathGraph(const KZString& name, const KZArray<KZSafePtr<Bl
     mSpawnBlocks.clear();
     std::ranges::copy_if(blocks, std::back_inserter(mSpawnBlocks),
                          [](const Block* block) { return block && block->IsA(SpawnBlock::cTypeHash); });
-    AddBlocksToGraph(ReplaceGraph(name), blocks, spacing);
+    PathGraph* graph = ReplaceGraph(name);
+    AddBlocksToGraph(graph, blocks, spacing);
+    mMovingGround.Watch(graph, blocks);
 }
 
 void PathSystem::CreateGraphCopy(const KZString& name, const PathGraph* source) {

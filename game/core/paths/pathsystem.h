@@ -6,6 +6,7 @@
 // Only the Update job changes it. A graph that is destroyed or replaced lives until the end of the frame.
 
 #include "engine/messages/kzmessagetarget.h"
+#include "game/core/paths/movingground.h"
 #include "game/core/paths/pathgraph.h"
 
 class BuildableBlock;
@@ -28,6 +29,7 @@ public:
     // The node at which a mob that stands at the position enters the graph, or null when that part of the level
     // has no route to the graph's destination.
     PathNode* FindEntryNode(const PathGraph& graph, const KZVector3& position) const;
+    const MovingGround& GetMovingGround() const { return mMovingGround; }
 
     // Each of these two replaces the graph of that name.
     void BuildPathGraph(const KZString& name, const KZArray<KZSafePtr<Block>>& blocks, f32 spacing);
@@ -66,6 +68,7 @@ private:
     bool IsAnySpawnBlocked(const PathGraph& graph) const;
 
     KZMap<KZString, PathGraph*> mGraphs;
+    MovingGround mMovingGround;
     KZArray<KZSafePtr<Block>> mSpawnBlocks; // those of the level that was built last
     f32 mNodeSpacing = 30.0f;
     Preview mPreviews[cNumPreviewSlots];
