@@ -32,6 +32,7 @@
 #include "game/ui/gameui.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -70,6 +71,12 @@ bool IsTaken(const BuildableBlock& pad) {
     return pad.GetPendingOccupantTower() || (tower && !tower->IsRetracting());
 }
 
+// Whether a tower, or the boost tower that carries the pad, is coming or going.
+bool IsBusy(BuildableBlock& pad) {
+    const BoostTower* carrier = pad.GetAttachedBoostTower();
+    return pad.GetBuildState() == BuildState::Busy || (carrier && !carrier->IsDeployed());
+}
+
 bool IsBoostTower(const KZString& towerName) {
     return gTowerSystem->GetBoostTowerDescription(towerName) != nullptr;
 }
@@ -81,7 +88,7 @@ bool IsAffordable(const KZString& towerName) {
     return gpStatsManager->GetStatValue(MapPlayerIdToLocal(GetInputPlayerId(1)), KZStat::Resources) >= price;
 }
 
-// The sound for a key that cannot build.
+// The sound for a key or a click that can do nothing there.
 void PlayRefusal() {
     if (gpAudioManager)
         gpAudioManager->PlayCue("UI_action_fails", cNoHandle);
@@ -98,6 +105,13 @@ KZString GetTestSpawnName(const GameWorld& world, bool SpawnBlock::*role) {
 
 KZGameObject3D* GameplayInput::GetTarget() const {
     return mTarget;
+}
+
+bool GameplayInput::IsWaitingForPad() const {
+    return mRefusedPad && std::ranges::any_of(std::array{1u, 2u}, [this](u32 user) {
+               auto* pad = dynamic_cast<BuildableBlock*>(mMode.GetReticles()->GetTarget(user));
+               return FindGroundPad(pad) == mRefusedPad && IsBusy(*pad);
+           });
 }
 
 bool GameplayInput::IsAsked(KZBindingId binding) const {
@@ -233,6 +247,10 @@ void GameplayInput::Update() {
     if (!gpInputBindingTable->IsDown(GameplayCameraViewOpponent))
         mMode.GetView()->GetCameraComponent()->SetViewOpponent(false);
 
+    if (mIsGoingBack && !mMode.IsCheckpointBackPending() && !mMode.IsLoadingCheckpoint()) {
+        mIsGoingBack = false;
+        mWentBackTime = gGameTime;
+    }
     BuildOrders();
 }
 
@@ -281,7 +299,7 @@ void GameplayInput::HandleOfflineKeys() {
 }
 
 // Opens the panel that fits the block.
-void GameplayInput::Select(u32 user, KZGameObject3D* target) const {
+void GameplayInput::Select(u32 user, KZGameObject3D* target) {
     auto* block = dynamic_cast<Block*>(target);
     if (!block || !gpGameUI)
         return;
@@ -291,11 +309,14 @@ void GameplayInput::Select(u32 user, KZGameObject3D* target) const {
     if (!pad) {
         if (block->HasPointerTargetFlag() && (block->mPlayerPermissions & playerId))
             gpGameUI->ShowMasterKeyPanel(true, panelUser);
-    } else if (const Tower* tower = pad->GetOccupantTower()) {
-        if (tower->mPlayerId == playerId && tower->IsDeployed())
+    } else if (const Tower* tower = pad->GetOccupantTower(); tower && tower->IsDeployed()) {
+        if (tower->mPlayerId == playerId)
             gpGameUI->ShowUpgradeUI(true, panelUser, pad->GetHandle(), mMode.GetMissionSystem());
     } else if (OffersBuildMenu(*pad, playerId)) {
         gpGameUI->ShowBuildUI(true, panelUser, pad->GetHandle(), mMode.GetMissionSystem());
+    } else if (pad->mPlayerPermissions & playerId) {
+        mRefusedPad = FindGroundPad(pad);
+        PlayRefusal();
     }
 }
 
@@ -341,10 +362,11 @@ void GameplayInput::Pause() const {
         gpGameUI->ShowPause(true);
 }
 
-// A quick second press goes one checkpoint further back.
+// A quick second press goes one checkpoint further back. Its time begins when the player sees the level again, however long
+// the checkpoint has taken to load.
 void GameplayInput::GoBackToCheckpoint() {
-    const f64 now = gGameTime;
-    const bool isRepeated = now - std::exchange(mLastCheckpointBackTime, now) <
-                            GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
+    const bool isRepeated =
+        std::exchange(mIsGoingBack, true) ||
+        gGameTime - mWentBackTime < GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
     KZPost<MessageType::CheckpointBack>(mMode.GetHandle(), cSubscribers, isRepeated ? 2 : 1, false);
 }

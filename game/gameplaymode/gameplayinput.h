@@ -24,6 +24,8 @@ public:
 
     // What lay under the reticle of the user who last pressed a button.
     KZGameObject3D* GetTarget() const;
+    // Whether a player has tried to select the pad under the reticle, where a tower is still coming or going.
+    bool IsWaitingForPad() const;
     bool ShowsHealthBars() const { return mShowHealthBars; }
     bool ShowsGridPartition() const { return mShowGridPartition; }
 
@@ -46,7 +48,7 @@ private:
     void Order(const KZString& towerName);
     void BuildOrders();
     bool BuildNext(PadOrder* order);
-    void Select(u32 user, KZGameObject3D* target) const;
+    void Select(u32 user, KZGameObject3D* target);
     void ShowMobInfo(u32 user) const;
     void SpawnTestMob() const;
     void Pause() const;
@@ -56,8 +58,10 @@ private:
     u32 mInputCode = 0; // the code of the event that is being handled
     u32 mPressedInFlight = 0;
     KZSafePtr<KZGameObject3D> mTarget;
+    KZSafePtr<BuildableBlock> mRefusedPad; // on the ground
     KZArray<PadOrder> mOrders;
     bool mShowHealthBars = false;
     bool mShowGridPartition = false;
-    f64 mLastCheckpointBackTime = -1e9;
+    bool mIsGoingBack = false; // to a checkpoint, at the player's wish
+    f64 mWentBackTime = -1e9;
 };

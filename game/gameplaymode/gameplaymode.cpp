@@ -264,7 +264,7 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     gpAudioManager->SetMusicIntensity(mMusicIntensity / 100.0f);
     if (mOutcome.mTimeSinceStart >= 0.0f)
         mOutcome.mTimeSinceStart += step;
-    mHud.Update(mMissionSystem, step, IsPaused());
+    mHud.Update(mMissionSystem, step, IsPaused(), mInput.IsWaitingForPad());
 }
 
 void GameplayMode::Update(f32 deltaTime) {

@@ -44,11 +44,13 @@ bool CanUndoDefeat() {
            gpStatsManager->GetStatValue(1, KZStat::NumPowerCoresLost) == starting;
 }
 
-void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
+void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step,
+                      bool isWaitingForPad) {
     panel.SetWaveTime(mission.GetElapsedTime(), step);
     const bool isWayBlocked = gPathSystem->IsPathBlocked(0) || gPathSystem->IsPathBlocked(1);
-    panel.SetPace(mission.CountMissingTowers(), isWayBlocked, IsOnline() && KZGetNetworkGame()->mIsPeerSilent,
-                  CanUndoDefeat(), IsOnline() ? 1.0f : gTimeScale);
+    panel.SetPace(mission.CountMissingTowers(), isWayBlocked, isWaitingForPad,
+                  IsOnline() && KZGetNetworkGame()->mIsPeerSilent, CanUndoDefeat(),
+                  IsOnline() ? 1.0f : gTimeScale);
     const KZViewport rival = gpGraphicsManager->GetScreenSegmentCount() > 1
                                  ? gpGraphicsManager->GetScreenSegment(1)->GetViewport()
                                  : KZViewport{0.0f, 0.0f, 0.0f, 0.0f};
@@ -120,7 +122,7 @@ void UpdatePowerCoreStats(const GameSession& session) {
                      gPowerCoreSystem->GetNumCoresExited(playerId), starting);
 }
 
-void HudFeed::Update(MissionSystem* mission, f32 step, bool isPaused) {
+void HudFeed::Update(MissionSystem* mission, f32 step, bool isPaused, bool isWaitingForPad) {
     mIsShown = mIsShown || (gpGameUI && gpGameUI->ShowHud(true));
     mScoreTimeline.Update(mIsShown ? IfOpen(gpGameUI->GetScorePanel()) : nullptr, mission, step);
     if (!mIsShown)
@@ -131,7 +133,7 @@ void HudFeed::Update(MissionSystem* mission, f32 step, bool isPaused) {
         if (mFilledPanel != recon->GetHandle() && mission->IsLoaded())
             PushWaves(*recon, *mission);
         else if (mIsReconTurn && !isPaused)
-            UpdateReconPanel(*recon, *mission, 2.0f * step);
+            UpdateReconPanel(*recon, *mission, 2.0f * step, isWaitingForPad);
     }
     if (const HudStatusPanel* status = IfOpen(gpGameUI->GetStatusPanel()); status && !mIsReconTurn)
         UpdateStatusPanel(*status);

@@ -14,6 +14,7 @@ namespace {
 constexpr u32 cPickEverything = 0xFFFF;
 constexpr u32 cPickedBlocks = 0x207; // housings, floor, pads and pointer targets
 constexpr f32 cBodyReach = 14.0f;
+constexpr f32 cRimWidth = 8.0f; // of a boost tower's top
 
 // A boost tower covers its pad but for the rim, and carries another one.
 BuildableBlock* GetTopPad(BuildableBlock* pad) {
@@ -37,11 +38,28 @@ f32 GetGap(const KZBoundingBox& box, const KZVector3& eye, const KZVector3& cent
 
 // Only what stands above the middle of the pad counts, because barrels and dishes may point over the next pad.
 bool HitsBody(KZRayPickResult* ray, const Tower& tower, const KZGrannyDrawable& model) {
-    const KZVector3& foot = tower.GetWorldPlacement().mPosition;
-    const KZVector3 reach(cBodyReach, cBodyReach, 0.0f);
-    return RayIntersectsBox(ray->mOrigin, ray->mDirection, foot - reach,
-                            foot + reach + KZVector3(0.0f, 0.0f, model.GetHeight()), ray->mDistance,
-                            &ray->mDistance);
+    KZRayPickResult hit = *ray;
+    if (!model.HitTest(hit))
+        return false;
+    const KZVector3 offset = hit.mHitPoint - tower.GetWorldPlacement().mPosition;
+    if (std::max(std::abs(offset.x), std::abs(offset.y)) > cBodyReach)
+        return false;
+    *ray = hit;
+    return true;
+}
+
+// A boost tower may leave only a strip of the pad behind it in view, so its far rim stands for that pad.
+BuildableBlock* FindPadBehindRim(const GameWorld& world, const KZRayPickResult& ray) {
+    const auto* top = dynamic_cast<const BuildableBlock*>(ray.mObjectHit);
+    if (!top || !top->GetAttachedBoostTower())
+        return nullptr;
+    KZRayPickResult beyond;
+    beyond.mDirection = ray.mDirection;
+    beyond.mOrigin =
+        ray.mOrigin + KZVector3(ray.mDirection.x, ray.mDirection.y, 0.0f).GetNormalized() * cRimWidth;
+    const bool isLower = world.RayCast(beyond, cPickEverything, cPickedBlocks) &&
+                         beyond.mHitPoint.z < ray.mHitPoint.z - cRimWidth;
+    return isLower ? dynamic_cast<BuildableBlock*>(beyond.mObjectHit) : nullptr;
 }
 
 } // namespace
@@ -57,6 +75,8 @@ KZGameObject3D* PickTarget(const GameWorld& world, const KZVector3& eye, const K
         *hitPoint = eye - direction * (eye.z / direction.z);
 
     auto* target = dynamic_cast<KZGameObject3D*>(ray.mObjectHit);
+    if (BuildableBlock* behind = FindPadBehindRim(world, ray))
+        target = behind;
     for (BuildableBlock* pad : world.mBuildableBlocks) {
         Tower* tower = pad ? pad->GetOccupantTower() : nullptr;
         const KZGrannyDrawable* model = tower ? tower->GetModelInstance() : nullptr;
