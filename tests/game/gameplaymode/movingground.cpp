@@ -43,6 +43,12 @@ void ExpectNobodyOnTheWater() {
         check(core, "a core");
 }
 
+Until GoBack(i32 count, bool isHome) {
+    KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, count, false);
+    return Within(5, "the checkpoint",
+                  [=] { return IsPlaying() && (isHome ? GetBridge() == cHome : GetBridge() > 0.0f); });
+}
+
 Until UntilBridgeIsAt(f32 place) {
     return Within(10, "the bridge", [=] {
         ExpectNobodyOnTheWater();
@@ -74,8 +80,7 @@ TEST(MovingGround, CarriesDriftersAndCoresAndIsNotWalkedOnWhereItWas) {
         });
 
         // The same from the middle of the towing on. This time the thief dies on the bridge.
-        KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, 1, false);
-        co_await Within(5, "the checkpoint", [] { return GetBridge() > 0.0f && IsPlaying(); });
+        co_await GoBack(1, false);
         EXPECT_EQ(gMobSystem->GetMobs().size(), 3u);
         co_await UntilBridgeIsAt(0.0f);
         for (const Mob* mob : gMobSystem->GetMobs()) {
@@ -87,6 +92,15 @@ TEST(MovingGround, CarriesDriftersAndCoresAndIsNotWalkedOnWhereItWas) {
         co_await Within(60, "the core's return", [=] {
             ExpectNobodyOnTheWater();
             return GetStat(KZStat::NumPowerCoresInHousing) == numCores || testing::Test::HasFailure();
+        });
+
+        // Whoever goes back to the start during the towing finds the bridge at its place, and it can be walked on.
+        co_await GoBack(1, false);
+        co_await GoBack(-1, true);
+        const KZSafePtr<Mob> first = SpawnDrifter(20.0f);
+        co_await Within(8, "the short way", [&] {
+            ExpectNobodyOnTheWater();
+            return first->GetWorldPlacement().mPosition.x > cBridgeEnd || testing::Test::HasFailure();
         });
     });
 }
