@@ -91,6 +91,7 @@ struct Machines::Shared {
     struct {
         std::atomic<u32> mStep, mMeetings;
         std::atomic<bool> mHasEnded;
+        std::atomic<u32> mReportVersion; // odd while the report is being written
         char mReport[16384];
     } mMachines[cMaxProcesses];
 };
@@ -170,12 +171,20 @@ void Machines::KeepPace(u32 step) {
 }
 
 void Machines::SetReport(const std::string& text) {
-    char(&report)[16384] = mShared->mMachines[mIndex].mReport;
-    std::snprintf(report, sizeof report, "%s", text.c_str());
+    auto& machine = mShared->mMachines[mIndex];
+    ++machine.mReportVersion;
+    std::snprintf(machine.mReport, sizeof machine.mReport, "%s", text.c_str());
+    ++machine.mReportVersion;
 }
 
 std::string Machines::GetReport(u32 index) const {
-    return mShared->mMachines[index].mReport;
+    const auto& machine = mShared->mMachines[index];
+    while (true) {
+        const u32 version = machine.mReportVersion;
+        std::string report = machine.mReport;
+        if (version % 2 == 0 && machine.mReportVersion == version)
+            return report;
+    }
 }
 
 Until UntilInRealTime(f32 seconds, std::function<bool()> condition) {
