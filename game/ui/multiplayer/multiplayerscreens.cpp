@@ -132,7 +132,7 @@ void MultiplayerJoinQueue::OnNotify(f32 deltaTime) {
     if (!IsActive() || !game)
         return;
     const char* status = mIsWithFriend                                    ? "friends"
-                         : IsMultiplayerGame()                            ? "party"
+                         : game->GetNumConnections() > 0                  ? "party" // after a match
                          : game->GetStatus() == Status::Offline           ? "idle"
                          : game->GetStatus() == Status::SearchingForLobby ? "searching"
                                                                           : "waiting";
