@@ -206,11 +206,14 @@ TEST(Playing, AKeyThatCanDoNothingSoundsLikeOtherRefusals) {
             KZInputCode mKey;
             f32 mResources;
             bool mIsRefused;
-        } cases[] = {{road, Keyboard_N1, 400, true}, // no pad
-                     {pad, Keyboard_N0, 400, true},  // not in this mission
-                     {pad, Keyboard_N1, 99, true},    {pad, Keyboard_N1, 100, false},
-                     {pad, Keyboard_N1, 400, true},     // taken
-                     {pad, Keyboard_SPACE, 400, true}}; // The tower is still being built.
+        } cases[] = {
+            {road, Keyboard_N1, 400, true},   // no pad
+            {pad, Keyboard_N0, 400, true},    // not in this mission
+            {pad, Keyboard_N1, 99, true},     // too dear
+            {pad, Keyboard_N1, 100, false},   // affordable
+            {pad, Keyboard_N1, 400, true},    // taken
+            {pad, Keyboard_SPACE, 400, true}, // The tower is still being built.
+        };
         for (const auto& test : cases) {
             co_await PointAt(test.mPlace);
             co_await Frames(10);
