@@ -157,11 +157,12 @@ void KZDeviceManager::PollDevices() {
         cursor.Show(true);
         return;
     }
-    if (mClipDirty.exchange(false))
-        ApplyClip(GetCursorParams(), &cursor);
     cursor.SetLook(mCursorShape, GetOverrideCursor());
     cursor.Show(mCursorMode == 1 || (mCursorMode == 0 && mShow));
     cursor.Capture(mCaptureMouse);
+    // After the capture, whose end would take the bounds away.
+    if (mClipDirty.exchange(false))
+        ApplyClip(GetCursorParams(), &cursor);
     if (position)
         cursor.MoveTo(position->first, position->second);
 }

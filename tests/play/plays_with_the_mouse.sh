@@ -44,6 +44,9 @@ step_left() { user mousemove_relative -- -60 0 && xdotool click 1; }
 patience=5 repeat_until "$(opens HudTowerBuildPanel)" step_left
 select_tower() { user mousedown 1 && user sleep 0.3 mouseup 1; }
 patience=10 repeat_until "$(opens HudTowerUpgradePanel)" select_tower
+# The cursor cannot leave the window while a panel is open.
+stays_inside() { xdotool mousemove_relative 600 0 && xdotool getmouselocation | grep 'x:319 '; }
+wait_for stays_inside
 user click 3
 
 # After a pause the same panel pulls the cursor to where it was before. The first click must buy all the same.
