@@ -35,8 +35,12 @@ void ShowError(const char* text) {
 
 // There is no service that takes reports, so the player gets the logs to send.
 void ReportBug() {
-    if (!host::browser::OpenWithDefaultProgram(std::filesystem::absolute("logs")))
-        ShowError("The folder \"logs\" beside the game cannot be opened, because xdg-open is missing.");
+    const auto fail = [] {
+        ShowError(
+            "The folder \"logs\" beside the game cannot be opened without xdg-open and a file manager.");
+    };
+    if (!host::browser::OpenWithDefaultProgram(std::filesystem::absolute("logs"), fail))
+        fail();
 }
 
 } // namespace

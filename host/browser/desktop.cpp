@@ -23,7 +23,7 @@ Desktop* Desktop::Get(std::string* error) {
     return desktop;
 }
 
-bool OpenWithDefaultProgram(const std::string& address) {
+bool OpenWithDefaultProgram(const std::string& address, std::function<void()> onFailure) {
     const char* const arguments[] = {"xdg-open", address.c_str(), nullptr};
     // The browser may outlive the game, and would keep the game's network ports occupied.
     posix_spawn_file_actions_t actions;
@@ -35,7 +35,13 @@ bool OpenWithDefaultProgram(const std::string& address) {
     posix_spawn_file_actions_destroy(&actions);
     if (!isStarted)
         return false;
-    std::thread([child] { waitpid(child, nullptr, 0); }).detach();
+    std::thread([child, onFailure = std::move(onFailure)] {
+        constexpr int cNoProgramFound = 3;
+        int status = 0;
+        waitpid(child, &status, 0);
+        if (onFailure && WIFEXITED(status) && WEXITSTATUS(status) == cNoProgramFound)
+            onFailure();
+    }).detach();
     return true;
 }
 

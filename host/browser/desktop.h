@@ -65,8 +65,9 @@ protected:
     virtual ~Desktop() = default;
 };
 
-// Opens a web address or an absolute path in the user's browser or file manager. No shell is involved.
-bool OpenWithDefaultProgram(const std::string& address);
+// Opens a web address or an absolute path in the user's browser or file manager. No shell is involved. If there is no such
+// program, another thread calls `onFailure`, or this returns false.
+bool OpenWithDefaultProgram(const std::string& address, std::function<void()> onFailure = nullptr);
 
 } // namespace host::browser
 

@@ -43,6 +43,12 @@ TEST(Browser, LeavesItsPagesOnlyByClickedWebLinks) {
     EXPECT_TRUE(WaitUntil([&] { return ReadFile(folder / "opened").ends_with('\n'); }));
     EXPECT_EQ(ReadFile(folder / "opened"), "https://clicked.example/$(id);a b\n");
     close(ours);
+
+    // Without any program for the address, xdg-open ends with this status.
+    WriteFile(folder / "xdg-open", "#!/bin/sh\nexit 3\n");
+    std::atomic<bool> hasFailed = false;
+    EXPECT_TRUE(host::browser::OpenWithDefaultProgram("/logs", [&] { hasFailed = true; }));
+    EXPECT_TRUE(WaitUntil([&] { return hasFailed.load(); }));
 }
 
 } // namespace
