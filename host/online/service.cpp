@@ -17,6 +17,14 @@ constexpr auto cBusyDelay = 250ms;
 constexpr auto cFailureDelay = 5s;
 constexpr int cLinkPollMilliseconds = 20;
 
+// Returns null for a request that is refused only after another one was, so that the player has been told already.
+const char* DescribeUpload(const Request& request) {
+    if (std::holds_alternative<AttachFile>(request))
+        return nullptr;
+    return std::holds_alternative<ShareFile>(request) ? "a file, such as the statistics that go with a score"
+                                                      : "an upload";
+}
+
 } // namespace
 
 Service::Service(std::unique_ptr<Database> database, const std::filesystem::path& folder,
@@ -31,7 +39,10 @@ Service::Service(std::unique_ptr<Database> database, const std::filesystem::path
     if (!mServerAddress.empty())
         mLink.emplace(identity, mServerAddress, userName,
                       [this](const PublicKey& key) { return CheckServerKey(key); });
-    Post([this, userName] { AskLocalStore(SetUserName{userName}); });
+    Post([this, userName, profile = identity->GetSlot()] {
+        AskLocalStore(SetUserName{userName});
+        SendEarlierScores(profile);
+    });
     mThread = std::thread(&Service::Run, this);
 }
 
@@ -91,6 +102,27 @@ Response Service::Write(const Request& request) {
     return isStored || !response.IsOk() ? response : Status::Failed;
 }
 
+// A server that this profile did not use the last time has missed the scores that were earned without it. A score that
+// it has already stays as it is.
+void Service::SendEarlierScores(u32 profile) {
+    const u64 server = HashToId({mServerAddress});
+    mDatabase->Write([&] {
+        if (mDatabase->QueryInt("SELECT value = ? FROM settings WHERE profile = ? AND name = 'server'",
+                                server, profile))
+            return true;
+        auto scores = mDatabase->Query(
+            "SELECT name, score, details FROM scores JOIN boards ON boards.id = board WHERE user = ?", mUser);
+        while (mLink && scores.Next()) {
+            const UploadScore upload{scores.GetString(0), static_cast<i32>(scores.GetInt(1)), true,
+                                     scores.GetString(2)};
+            if (upload.board != cContentLeaderboard)
+                mDatabase->Run("INSERT INTO outbox (user, request) VALUES (?, ?)", mUser,
+                               Blob{Encode(upload)});
+        }
+        return mDatabase->Run("REPLACE INTO settings VALUES (?, 'server', ?)", profile, server);
+    });
+}
+
 // Requests go one at a time, because each may depend on the one before. A request that is sent twice, because
 // its response was lost, has the same effect as one.
 void Service::SendOutbox() {
@@ -117,7 +149,7 @@ void Service::SendOutbox() {
     }
 
     mIsSendingOutbox = true;
-    mLink->Send(*request, [this, remove](std::optional<Response> response) {
+    mLink->Send(*request, [this, remove, what = DescribeUpload(*request)](std::optional<Response> response) {
         mIsSendingOutbox = false;
         if (!response)
             return;
@@ -126,10 +158,10 @@ void Service::SendOutbox() {
                 Clock::now() + (response->status == Status::Busy ? cBusyDelay : cFailureDelay);
             return;
         }
-        if (!response->IsOk())
+        if (!response->IsOk() && what)
             mReporter("The server " + mServerAddress +
-                      (response->handle == cNoRoom ? " has no room for" : " has refused") +
-                      " an upload. It stays on this machine.");
+                      (response->handle == cNoRoom ? " has no room for " : " has refused ") + what +
+                      ". It stays on this machine.");
         remove();
     });
 }
@@ -148,6 +180,7 @@ void Service::UpdateReads() {
     for (size_t i = 0; i < mReads.size(); ++i) { // A callback may add reads.
         const std::shared_ptr<PendingRead> read = mReads[i];
         if (mLink->IsDown() || now > read->deadline) {
+            ReportSilence(read->request);
             Finish(read.get(), std::nullopt);
         } else if (read->callback && !read->isSent && mLink->IsConnected() && mIsOutboxEmpty &&
                    now >= read->nextAttempt) {
@@ -161,6 +194,22 @@ void Service::UpdateReads() {
         }
     }
     std::erase_if(mReads, [](const auto& read) { return !read->callback; });
+}
+
+// Players who look at a leaderboard would otherwise think that they are alone on it.
+void Service::ReportSilence(const Request& request) {
+    const bool isForScores = std::visit(
+        [](const auto& typed) {
+            if constexpr (requires { typed.board; })
+                return typed.board != cContentLeaderboard;
+            return false;
+        },
+        request);
+    if (isForScores && !mLink->IsConnected() && !mHasReportedKey && !std::exchange(mHasReportedSilence, true))
+        mReporter(
+            "The server " + mServerAddress +
+            " does not answer, so leaderboards show only the scores of this machine. New scores will reach "
+            "it later.");
 }
 
 void Service::Finish(PendingRead* read, std::optional<Response> response) {

@@ -48,8 +48,10 @@ private:
 
     void Run();
     void Wait();
+    void SendEarlierScores(u32 profile);
     void SendOutbox();
     void UpdateReads();
+    void ReportSilence(const Request& request);
     void Finish(PendingRead* read, std::optional<Response> response);
     bool CheckServerKey(const PublicKey& key);
 
@@ -62,6 +64,7 @@ private:
     std::optional<ServerLink> mLink;
     bool mMayConnect = false;
     bool mHasReportedKey = false;
+    bool mHasReportedSilence = false;
     bool mIsOutboxEmpty = false;
     bool mIsSendingOutbox = false;
     Clock::time_point mNextOutboxAttempt;

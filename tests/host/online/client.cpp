@@ -360,16 +360,29 @@ TEST_F(OnlineClient, AScoreWaitsForTheServerAndNeverGoesToAnImpostor) {
     std::optional<TestServer> server(std::in_place, mFolder / "server");
     const u16 port = server->GetPort();
     const std::string address = server->GetAddress();
-    auto ada = Open("ada", address);
     const auto bob = Open("bob", address);
-    Ask(*ada, &Client::Write, UploadScore{"before", 1, true, ""});
-    AwaitPage(*bob, ReadRanks{"before", 1, 9}, 1);
+    // Scores from before the server was named reach it too, also if it is left out for a while.
+    for (const i32 score : {7, 8}) {
+        std::filesystem::remove(mFolder / "ada/server.txt");
+        Ask(*Open("ada"), &Client::Write, UploadScore{"before", score, true, "details"});
+        const auto ada = Open("ada", address);
+        Response page;
+        EXPECT_TRUE(RunUntil(*ada, [&] {
+            page = Ask(*bob, &Client::Read, ReadRanks{"before", 1, 9});
+            return page.entries.size() == 1 && page.entries[0].score == score;
+        }));
+        EXPECT_EQ(page.entries.at(0).details, "details");
+    }
+    EXPECT_THAT(mProblems, testing::IsEmpty());
 
     // While the server is down, the local store answers.
+    auto ada = Open("ada");
     server.reset();
     EXPECT_TRUE(Ask(*ada, &Client::Write, UploadScore{"board", 42, true, ""}).IsOk());
     EXPECT_EQ(Ask(*ada, &Client::Read, ReadRanks{"board", 1, 9}).entries.at(0).score, 42);
+    EXPECT_THAT(mProblems, testing::ElementsAre(HasSubstr("does not answer")));
     ada.reset();
+    mProblems.clear();
 
     server.emplace(mFolder / "impostor", port);
     ada = Open("ada");
