@@ -5,11 +5,9 @@
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzpost.h"
 #include "host/online/client.h"
-
-#include <json/json.h>
+#include "host/online/itemlist.h"
 
 #include <algorithm>
-#include <optional>
 
 namespace {
 
@@ -20,27 +18,6 @@ constexpr f32 cFirstRequestDelay = 1.0f, cRepeatDelay = 10.0f, cChangeDelay = 0.
 // Awards depend on the player's earlier games, so they must not use the random stream that decides this game.
 f32 DrawFraction() {
     return gCosmeticRandom.NextFraction();
-}
-
-std::optional<KZArray<u32>> ParseItemList(const std::string& text) {
-    try {
-        Json::Value root;
-        if (!Json::Reader().parse(text, root) || !root["items"].isArray())
-            return std::nullopt;
-        KZLogPrintf(KZLogCategory::ItemSystem, KZLogLevel::Verbose,
-                    "Succeeded parsing message: k_EMsgItemAPI_Response_GetAllItems: Items found: %d",
-                    root["items"].size());
-        KZArray<u32> items;
-        for (const Json::Value& item : root["items"]) {
-            const int id = item.get("defindex", -1).asInt();
-            KZLogPrintf(KZLogCategory::ItemSystem, KZLogLevel::Verbose, "Item %zu = %d; steam itemID = %s",
-                        items.size(), id, item.get("itemid", "-1").asString().c_str());
-            items.push_back(static_cast<u32>(id));
-        }
-        return items;
-    } catch (const Json::Exception&) { // JsonCpp throws for a value of the wrong type.
-        return std::nullopt;
-    }
 }
 
 } // namespace
@@ -178,10 +155,22 @@ void KZSteamItems::OnItemList(const host::online::Response& response) {
     KZLogPrintf(KZLogCategory::ItemSystem, KZLogLevel::Verbose,
                 "Received message: k_EMsgItemAPI_Response_GetAllItems: Item msg: %s",
                 response.itemList.c_str());
-    if (std::optional<KZArray<u32>> items = ParseItemList(response.itemList))
-        SetOnlineItems(std::move(*items));
-    else
+    std::string mistake;
+    const auto list = host::online::ParseItemList(response.itemList, &mistake);
+    if (!list) {
         KZLogPrintf(KZLogCategory::ItemSystem, KZLogLevel::Error,
                     "Failed parsing msg: k_EMsgItemAPI_Response_GetAllItems: Item msg: %s",
                     response.itemList.c_str());
+        return;
+    }
+    KZLogPrintf(KZLogCategory::ItemSystem, KZLogLevel::Verbose,
+                "Succeeded parsing message: k_EMsgItemAPI_Response_GetAllItems: Items found: %zu",
+                list->size());
+    KZArray<u32> items;
+    for (const host::online::Item& item : *list) {
+        KZLogPrintf(KZLogCategory::ItemSystem, KZLogLevel::Verbose, "Item %zu = %d; steam itemID = %s",
+                    items.size(), item.kind, item.id.c_str());
+        items.push_back(static_cast<u32>(item.kind));
+    }
+    SetOnlineItems(std::move(items));
 }

@@ -62,11 +62,15 @@ i64 StorageLimits::GetSize() {
 // The addition is what the address would store besides what it stores now.
 bool StorageLimits::HasRoom(u32 address, i64 addition, i64 totalSize) const {
     const auto own = mBytes.find(address);
-    std::error_code error;
-    const auto disk = std::filesystem::space(mFolder, error);
     return totalSize <= mRules.maxBytes &&
            (own != mBytes.end() ? own->second : 0) + addition <= mRules.maxBytesPerAddress &&
-           (error || disk.available >= cDiskReserve);
+           !IsDiskNearlyFull();
+}
+
+bool StorageLimits::IsDiskNearlyFull() const {
+    std::error_code error;
+    const auto disk = std::filesystem::space(mFolder, error);
+    return !error && disk.available < cDiskReserve;
 }
 
 } // namespace host::online

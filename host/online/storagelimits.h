@@ -21,6 +21,8 @@ public:
     StorageLimits(Database* database, Store* store, std::filesystem::path folder, Rules rules);
 
     Response Answer(u32 address, UserId user, const Request& request);
+    // Nothing that needs more room is stored then, however little the server has stored so far.
+    bool IsDiskNearlyFull() const;
 
 private:
     // What one user stores, and the address for which it counts.

@@ -1,5 +1,7 @@
 #include "host/online/storethread.h"
 
+#include "host/online/itemlist.h"
+
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -71,6 +73,7 @@ std::vector<StoreThread::Reply> StoreThread::TakeReplies() {
 // The thread.
 
 void StoreThread::Run() {
+    CheckItemList(mStore.Answer(0, ListItems{}).itemList);
     while (const std::optional<Task> task = WaitForTask()) {
         if (!task->packet) {
             mClients.erase(task->connection);
@@ -128,6 +131,14 @@ StoreThread::Reply StoreThread::Handle(const Task& task, Client* client) {
     return reply;
 }
 
+// Players' games can only ignore a list with a mistake, so the operator has to hear of it.
+void StoreThread::CheckItemList(const std::string& list) {
+    if (std::string mistake; !ParseItemList(list, &mistake))
+        mReporter(
+            "An item list (items.json or items-ID.json) has a mistake, so players get none of its items: " +
+            mistake);
+}
+
 // Returns the encoded response.
 std::string StoreThread::Answer(const Task& task, UserId user, const Request& request) {
     if (mDebts.size() > cMaxDebts)
@@ -137,7 +148,11 @@ std::string StoreThread::Answer(const Task& task, UserId user, const Request& re
         return Encode(Response(Status::Busy));
     const Response response = mLimits.Answer(task.address, user, request);
     if (response.status == Status::Refused && response.handle == cNoRoom)
-        mReporter("There is no room for an upload within the limits of the server's storage.");
+        mReporter(mLimits.IsDiskNearlyFull()
+                      ? "An upload was refused because the disk is nearly full."
+                      : "There is no room for an upload within the limits of the server's storage.");
+    if (response.IsOk() && std::holds_alternative<ListItems>(request))
+        CheckItemList(response.itemList);
     std::string bytes = Encode(response);
     debt.Add(1.0 + static_cast<f64>(task.packet->dataLength + bytes.size()) / cBytesPerRequest);
     return bytes;

@@ -6,7 +6,7 @@
 #include "tests/ownnetwork.h"
 #include "tests/waituntil.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <arpa/inet.h>
 
@@ -124,6 +124,29 @@ TEST(Server, RefusesWhatHasNoRoomAndKeepsTheRest) {
         EXPECT_EQ(fill(3), 8u) << "The server is full.";
         for (UserId user = 1; user <= lastUser; ++user)
             EXPECT_TRUE(store.Answer(user, ReadSharedFile{GetFileHandle(user, "save", bytes)}).IsOk());
+    }
+}
+
+TEST(Server, ReportsMistakesInTheItemList) {
+    const struct {
+        const char* list;
+        const char* report;
+    } cases[] = {
+        {R"({"items": [{"defindex": 7, "itemid": "1"}]})", ""},
+        {"{\"items\": [\n{\"defindex\": 7 \"itemid\": \"1\"}]}", "Line 2"},
+        {R"({"item": []})", "\"items\""},
+        {R"([7])", "mistake"},
+        {R"({"items": [{"defindex": "seven"}]})", "mistake"},
+    };
+    for (const auto& [list, report] : cases) {
+        const TemporaryFolder folder;
+        WriteFile(folder / "items.json", list);
+        std::string reports;
+        // The server ends at once, and has read the list by then.
+        EXPECT_TRUE(Server::Start({.folder = folder / "", .address = "127.0.0.1", .port = 0},
+                                  [&](const std::string& problem) { reports += problem; }));
+        EXPECT_THAT(reports, testing::HasSubstr(report));
+        EXPECT_EQ(reports.empty(), std::string(report).empty());
     }
 }
 
