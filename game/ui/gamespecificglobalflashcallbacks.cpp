@@ -167,28 +167,19 @@ const LoadoutDescription* FindLoadout(Arguments arguments, KZFlashValue::Kind se
                : nullptr;
 }
 
-template <class Condition>
-bool IsAllowed(LoadoutRestriction restriction, const KZArray<KZString>& listedAssets, Condition&& isMeant) {
-    return restriction == LoadoutRestriction::Any ||
-           (restriction == LoadoutRestriction::OnlyListed && gItemSystem &&
-            std::ranges::any_of(listedAssets, isMeant));
-}
-
 KZFlashValue IsCommanderAllowedInLoadout(Arguments arguments) {
     const LoadoutDescription* loadout = FindLoadout(arguments, KZFlashValue::Kind::String);
-    return loadout &&
-           IsAllowed(loadout->mCommanderRestriction, loadout->mCommanderAssets, [&](const KZString& asset) {
-               const CommanderDescription* commander = gItemSystem->FindCommanderDescription(asset);
-               return commander && commander->mId.GetView() == arguments[1].GetString();
-           });
+    const auto isMeant = [&](const KZString& asset) {
+        const CommanderDescription* commander = gItemSystem->FindCommanderDescription(asset);
+        return commander && commander->mId.GetView() == arguments[1].GetString();
+    };
+    return loadout && (loadout->mCommanderRestriction == LoadoutRestriction::Any ||
+                       (gItemSystem && std::ranges::any_of(loadout->mCommanderAssets, isMeant)));
 }
 
 KZFlashValue IsItemAllowedInLoadout(Arguments arguments) {
     const LoadoutDescription* loadout = FindLoadout(arguments, KZFlashValue::Kind::Int);
-    return loadout && IsAllowed(loadout->mItemRestriction, loadout->mItemAssets, [&](const KZString& asset) {
-               const ItemDescription* item = gItemSystem->FindItemDescription(asset);
-               return item && item->mId == static_cast<u32>(arguments[1].GetInt());
-           });
+    return loadout && GameUI::IsItemAllowed(*loadout, static_cast<u32>(arguments[1].GetInt()));
 }
 
 KZFlashValue GetLeaderboardListAll(Arguments) {

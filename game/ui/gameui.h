@@ -162,13 +162,15 @@ public:
     KZString SelectMissionFromFilters(const KZString& campaignId, const KZString& chapterId,
                                       const KZString& missionId) const;
     KZString GetMissionAssetFileName(const KZString& missionId) const;
+    static bool IsItemAllowed(const LoadoutDescription& loadout, u32 itemId);
 
     // The implementation of GameMenus.
     KZArray<const MissionDescription*> GetMissionDescriptions() const override { return mMissions; }
     KZString GetSelectedGameType() const override { return mSelections.mModeLoadoutId; }
     KZString GetSelectedDifficulty() const override { return mSelections.mDifficultyId; }
     KZString GetSelectedCommander() const override { return mSelections.mCommanderId; }
-    KZArray<u32> GetSelectedLoadoutItems() const override { return mSelections.mUserLoadoutItemIds; }
+    // The player's items stay selected in a mode that does not allow them, and are left out here.
+    KZArray<u32> GetSelectedLoadoutItems() const override;
     bool SerializeProfileData(KZSerializeContext* context, KZStream* stream, bool isWriting) override {
         return SerializeSelections(context, stream, isWriting);
     }

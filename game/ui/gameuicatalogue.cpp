@@ -8,6 +8,7 @@
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/campaigndescription.h"
 #include "game/core/descriptions/descriptionassets.h"
+#include "game/core/descriptions/itemdescription.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/progress/itemsystem.h"
@@ -218,6 +219,24 @@ KZString GameUI::GetMissionAssetFileName(const KZString& missionId) const {
     KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
                 "Failed to find a mission asset for mission id \"%s\".", missionId.GetUtf8Ptr());
     return "";
+}
+
+bool GameUI::IsItemAllowed(const LoadoutDescription& loadout, u32 itemId) {
+    const auto isMeant = [=](const KZString& asset) {
+        const ItemDescription* item = gItemSystem->FindItemDescription(asset);
+        return item && item->mId == itemId;
+    };
+    return loadout.mItemRestriction == LoadoutRestriction::Any ||
+           (gItemSystem && std::ranges::any_of(loadout.mItemAssets, isMeant));
+}
+
+KZArray<u32> GameUI::GetSelectedLoadoutItems() const {
+    KZArray<u32> items = mSelections.mUserLoadoutItemIds;
+    const KZString& mode = mSelections.mModeLoadoutId;
+    const LoadoutDescription* loadout = mode.IsEmpty() ? nullptr : FindLoadoutDescription(mode);
+    if (loadout)
+        std::erase_if(items, [=](u32 id) { return !IsItemAllowed(*loadout, id); });
+    return items;
 }
 
 bool GameUI::SerializeSelections(KZSerializeContext* context, KZStream* stream, bool isWriting) {

@@ -4,7 +4,8 @@ var scene = this;
 var box = this.Container.Choices;
 var portraits = {maren: 'keeper', ilka: 'scout', bram: 'caravan', sela: 'archivist'};
 var commanders = [];
-var items = [];
+var owned = [];
+var items = []; // those that the mode allows; the others stay chosen for other modes
 
 this.callbacks('GetMissionId', 'OnUpdateSelection', 'OnPressedChapterChange', 'OnPressedLaunch', 'OnUpdatedLeaderboard');
 this.Launch.onClick = function () { scene.OnPressedLaunch(); };
@@ -17,7 +18,7 @@ function describe(entry) {
 
 function update() {
     box.Items.buttons.forEach(function (button, index) { button.isSelected = items[index].isChosen; });
-    scene.OnUpdateSelection(items.filter(function (item) { return item.isChosen; }).map(function (item) { return item.id; }),
+    scene.OnUpdateSelection(owned.filter(function (item) { return item.isChosen; }).map(function (item) { return item.id; }),
         [commanders.length > 0 ? commanders[box.Commanders.selected].id : '']);
 }
 
@@ -30,7 +31,7 @@ box.Commanders.onSelect = function (index) {
 box.Items.onHighlight = function (index) { describe(items[index]); };
 box.Items.onSelect = function (index) {
     var pressed = items[index];
-    items.forEach(function (item) {
+    owned.forEach(function (item) {
         if (item.towerType === pressed.towerType)
             item.isChosen = item === pressed && !item.isChosen;
     });
@@ -58,7 +59,6 @@ function showCommanders(missionId, loadoutId) {
 
 function showItems(loadoutId) {
     var chosen = game.GetSelectedUserLoadoutItemIds();
-    var owned = [];
     game.GetAllTowerTypes().forEach(function (tower) {
         game.GetItemsForTowerType(tower.towertype).forEach(function (item) {
             owned.push(Object.assign(item, {towerType: tower.towertype, isChosen: chosen.indexOf(item.id) >= 0}));

@@ -7,13 +7,14 @@ var campaignId = game.GetSelectedCampaignId() || 'campaign_beta';
 var chapters = game.GetChaptersInCampaign(campaignId);
 var missions = [];
 
-this.callbacks('GetChapterSWF', 'GetMissionLocation', 'IsMissionWon', 'OnPressedPlay', 'OnPressedChapterChange');
+this.callbacks('GetChapterSWF', 'GetMissionLocation', 'IsMissionWon', 'HasSavedGame', 'OnPressedPlay',
+    'OnPressedChapterChange');
 
 function describe(index) {
     var mission = missions[index] || {name: '$NO_MISSIONS', desc: '', image: ''};
     list.selected = index;
     scene.Details.Name.text = mission.name;
-    scene.Details.Text.text = mission.desc;
+    scene.Details.Text.text = mission.isLeft ? '$MISSION_LEFT_TEXT' : mission.desc;
     scene.Details.Picture.source = textureSource(mission.image);
 }
 
@@ -24,25 +25,26 @@ function indexOfMission(id) {
     }).indexOf(true), 0);
 }
 
-// The mission that was chosen last or, once that is won, the next one that is not.
+// The mission that was chosen last or, once that is won, the next one that is not. Those with a saved game come first.
 function findNext() {
     var last = indexOfMission(game.GetSelectedMissionId());
     // Whoever comes back from the next screen finds what they had chosen.
     if (missions[last] && missions[last].id === global.chosenMission)
         return last;
-    var open = missions.slice(last).concat(missions.slice(0, last)).filter(function (mission) {
-        return !mission.disabled && !scene.IsMissionWon(mission.id);
-    });
-    return open.length > 0 ? missions.indexOf(open[0]) : last;
+    var enabled = missions.slice(last).concat(missions.slice(0, last)).filter(function (mission) { return !mission.disabled; });
+    var next = enabled.filter(function (mission) { return mission.isLeft; })[0] ||
+        enabled.filter(function (mission) { return !scene.IsMissionWon(mission.id); })[0];
+    return next ? missions.indexOf(next) : last;
 }
 
 function showChapter(index) {
     var chapter = chapters[index] || {desc: ''};
     missions = chapter.id ? game.GetMissionsInChapter(chapter.id) : [];
     scene.Missions.ChapterText.text = chapter.desc;
+    missions.forEach(function (mission) { mission.isLeft = scene.HasSavedGame(mission.id); });
     list.items = missions.map(function (mission, number) {
         return {label: '<font color="' + style.quiet + '">' + (number + 1) + '</font>    ' + translate(mission.name),
-            detail: mission.disabled ? '$MISSION_LOCKED' : ''};
+            detail: mission.disabled ? '$MISSION_LOCKED' : mission.isLeft ? '$MISSION_LEFT' : ''};
     });
     describe(findNext());
     if (chapter.id)

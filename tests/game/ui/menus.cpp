@@ -6,6 +6,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
+#include "engine/online/kzuserstorage.h"
 #include "game/core/descriptions/campaigndescription.h"
 #include "game/core/descriptions/itemdescription.h"
 #include "game/core/descriptions/towerdescription.h"
@@ -17,6 +18,7 @@
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
 #include "game/ui/hud/hudpanels.h"
+#include "tests/game/storedfiles.h"
 #include "tests/game/ui/screens.h"
 #include "tests/reports.h"
 
@@ -362,6 +364,65 @@ TEST(Screens, OfferTheMissionThatComesNext) {
         co_await GoBack(Device::Keys);
         co_await UntilShown("MissionSelect");
         EXPECT_EQ(RunInMovie("return findScene('MissionSelect').Missions.List.selected;").GetInt(), 1);
+    });
+}
+
+// A saved game can be resumed only in its own mode and difficulty.
+TEST(Screens, LeadToAMissionThatWasLeft) {
+    PlayWithoutWarnings([]() -> GameScript {
+        const struct {
+            std::vector<const char*> mSaved;
+            const char* mOffered; // the mission
+            const char* mSelected;
+        } cases[] = {{{"TwoRoads_story_normal"}, "$MISSION_TWOROADS", "TwoRoads story normal"},
+                     {{"TwoRoads_story_normal", "TwoRoads_steadfast_hard"},
+                      "$MISSION_TWOROADS",
+                      "TwoRoads steadfast hard"},
+                     {{"NightWatchPair_story_easy"}, "$MISSION_NIGHT_WATCH", "NightWatchPair story easy"}};
+        co_await OpenMainMenu();
+        for (const auto& test : cases) {
+            for (const char* name : test.mSaved)
+                EXPECT_TRUE(StorePlayersFile(KZFormat("Save/%s.sav", name), "A saved game."));
+            GameSelections& chosen = gpGameUI->mSelections;
+            chosen.mMissionId = "SaltGate";
+            chosen.mModeLoadoutId = "steadfast";
+            chosen.mDifficultyId = "hard";
+            co_await Choose(Device::Keys, "$MENU_PLAY");
+            co_await UntilShown("MissionSelect");
+            co_await CheckScreen("MissionLeft");
+            EXPECT_THAT(GetShownTexts(), HasSubstr("You left this mission in the middle."));
+            co_await Press(Keyboard_RETURN); // The offered mission has the focus.
+            co_await UntilShown("MissionMode");
+            EXPECT_EQ(chosen.mMissionId + " " + chosen.mModeLoadoutId + " " + chosen.mDifficultyId,
+                      test.mSelected);
+            co_await Choose(Device::Keys, "$CONTINUE");
+            co_await UntilShown("MessageBox");
+            co_await Choose(Device::Keys, "$CANCEL");
+            co_await UntilGone("MessageBox");
+            co_await GoBack(Device::Keys);
+            co_await UntilShown("MissionSelect");
+            co_await GoBack(Device::Keys);
+            co_await UntilShown("MainMenu");
+            for (const char* name : test.mSaved)
+                gpOnlineManager->GetUserStorage()->DeleteFileRemote(KZFormat("Save/%s.sav", name));
+        }
+    });
+}
+
+TEST(Screens, KeepTheItemsThatAModeDoesNotAllow) {
+    PlayWithoutWarnings([]() -> GameScript {
+        constexpr u32 cLongBarrels = 101;
+        gpOnlineManager->GetItems()->AwardInternalItem(cLongBarrels);
+        gpGameUI->mSelections.mUserLoadoutItemIds = {cLongBarrels};
+        co_await OpenMainMenu();
+        for (const char* mode : {"steadfast", "story"}) {
+            gpGameUI->mSelections.mModeLoadoutId = mode;
+            co_await OpenLoadout(Device::Keys);
+            const KZArray<u32> items = gpGameUI->GetSelectedLoadoutItems();
+            EXPECT_EQ(std::ranges::count(items, cLongBarrels), mode == std::string("story")) << mode;
+            gpGameUI->OpenMissionLoadout(false);
+            co_await OpenMainMenu();
+        }
     });
 }
 
