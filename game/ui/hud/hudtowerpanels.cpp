@@ -22,7 +22,11 @@
 
 namespace {
 
-constexpr u32 cSelect = 4; // among the directions of navigation
+// In a panel, the keys that steer the ring move the focus, and the key that has opened it presses what has the focus.
+// These are in the order of the directions of navigation.
+constexpr KZBindingId cNavigation[] = {
+    KZBindingId::GameplayCameraPanForward, KZBindingId::GameplayCameraPanBackward,
+    KZBindingId::GameplayCameraPanLeft, KZBindingId::GameplayCameraPanRight, KZBindingId::GameplayTowerMenu};
 
 // How a tower compares with the best one of a level, from 0 to 100.
 struct TowerBars {
@@ -112,9 +116,11 @@ void HudPurchasePanel::RegisterCallbacks(const KZSceneParams& params) {
 }
 
 bool HudPurchasePanel::HandleButton(u32 inputCode, bool isPressed) {
-    // The key that opens the panel also presses what has the focus.
-    if (IsActive() && gpInputBindingTable->IsButtonInBinding(inputCode, KZBindingId::GameplayTowerMenu))
-        return gpUIManager->SendNavigationToLayer(GetPlayer(), cSelect, "UI", isPressed);
+    const auto* action = std::ranges::find_if(
+        cNavigation, [=](KZBindingId id) { return gpInputBindingTable->IsButtonInBinding(inputCode, id); });
+    if (IsActive() && action != std::end(cNavigation))
+        return gpUIManager->SendNavigationToLayer(GetPlayer(), static_cast<u32>(action - cNavigation), "UI",
+                                                  isPressed);
     if (!IsActive() || !isPressed || !gpInputBindingTable->IsButtonInBinding(inputCode, KZBindingId::Cancel))
         return PlayerPanel::HandleButton(inputCode, isPressed);
     InvokeClose();

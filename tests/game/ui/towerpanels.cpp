@@ -6,6 +6,8 @@
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towerfigures.h"
 #include "game/core/towers/towersystem.h"
+#include "game/gameplaymode/playerreticles.h"
+#include "game/graphics/reticleobject.h"
 #include "game/ui/hud/hudtowerpanels.h"
 #include "tests/game/ui/screens.h"
 
@@ -67,6 +69,29 @@ TEST(TowerPanels, CountItemsAndBoosts) {
         co_await Frames(5);
         EXPECT_GE(GetStat(KZStat::Resources), resources);
         EXPECT_TRUE(gpGameUI->GetTowerUpgradePanel(1)->IsActive()) << "It can be bought twice.";
+    });
+}
+
+// The ring stays on the pad meanwhile.
+TEST(TowerPanels, TakeTheKeysThatSteerTheRing) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        BuildableBlock& pad = *FindPad(GetGoodPlace(0));
+        gpGameUI->ShowBuildUI(true, 1, pad.GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
+        const auto getFocus = [] {
+            return RunInMovie("return findScene('HudTowerBuildPanel').Pin.Box.buttons.indexOf(getFocus(1));")
+                .GetInt();
+        };
+        const KZVector3 ring = GetGameplayMode().GetReticles()->Get(1)->GetPosition();
+        const std::pair<KZInputCode, i32> presses[] = {
+            {Keyboard_D, 1}, {Keyboard_D, 2}, {Keyboard_A, 1}, {Keyboard_RARROW, 2}, {Keyboard_LARROW, 1}};
+        for (const auto& [key, focus] : presses) {
+            co_await Press(key);
+            EXPECT_EQ(getFocus(), focus) << key;
+        }
+        co_await Frames(30);
+        EXPECT_LT((GetGameplayMode().GetReticles()->Get(1)->GetPosition() - ring).Length(), 1.0f);
     });
 }
 
