@@ -258,7 +258,8 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
         return;
 
     mHasUnsavedPlay = mHasUnsavedPlay || step > 0.0f;
-    mOutcome.CheckMissionEnd(*this, step, GetHandle());
+    if (mOutcome.CheckMissionEnd(*this, step, GetHandle()))
+        AskAboutDefeat();
     mTransformations.FixedUpdate(GetWorld()->mBlockTransformEditorData, step, GetHandle());
     mMusicIntensity = StepMusicIntensity(mMusicIntensity);
     gpAudioManager->SetMusicIntensity(mMusicIntensity / 100.0f);

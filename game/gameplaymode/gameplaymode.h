@@ -135,6 +135,8 @@ private:
     void RequestCheckpointBack(i32 count, bool pause);
     void HandleCheckpointMessage(const KZMessage* message);
     void HandleWorldMessage(const KZMessage* message, GameWorld* world);
+    void AskAboutDefeat() const;
+    void OnDefeatAnswered(bool isAccepted) const;
     void OnMissionEnded(const KZMessageData_MissionEnded& result);
     void StoreResult();
 

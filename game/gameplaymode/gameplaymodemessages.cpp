@@ -10,6 +10,7 @@
 #include "engine/online/kzonlinemanager.h"
 #include "engine/online/kzonlinestats.h"
 #include "engine/online/kzuserstorage.h"
+#include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/progress/gameleaderboards.h"
 #include "game/core/progress/gamestats.h"
@@ -28,6 +29,8 @@
 namespace {
 
 using enum MessageType;
+
+constexpr i32 cYesButton = 0;
 
 void SaveUserProfile() {
     if (KZUser* user = gpUserManager->GetUser(0))
@@ -111,6 +114,8 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
         if (IsOnline())
             KZPost<MultiplayerLeaveLobby>(GetHandle(), cSubscribers, KZString(""), false);
         ReturnToMenu();
+    } else if (const i32* button = KZRead<MessageBoxButtonPressed>(message); button && mOutcome.mIsLost) {
+        OnDefeatAnswered(*button == cYesButton);
     }
 }
 
@@ -215,6 +220,22 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
         default:
             break;
     }
+}
+
+// A single player can still go back in time. Once the defeat is announced, the mission and its saved game are gone.
+void GameplayMode::AskAboutDefeat() const {
+    if (IsTwoPlayerGame() || !gpGameUI || gpCommandLineArgs->IsSpecified(KZOption::KioskMode))
+        return;
+    if (gpGameUI->OpenMessageBox("$CONFIRM_DEFEAT_TITLE", "$CONFIRM_DEFEAT_MESSAGE", {"$YES", "$NO"}, -1,
+                                 GetHandle()))
+        gpGameManager->RequestEnginePause(true, false, false);
+}
+
+void GameplayMode::OnDefeatAnswered(bool isAccepted) const {
+    if (isAccepted)
+        return MissionOutcome::AnnounceDefeat(GetHandle());
+    gpGameManager->RequestEnginePause(false, false, false);
+    KZPost<CheckpointBack>(GetHandle(), GetHandle(), 1, false);
 }
 
 void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {

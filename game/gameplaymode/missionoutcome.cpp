@@ -18,6 +18,7 @@
 namespace {
 
 constexpr u32 cNobody = 0, cBothRivals = 3, cEverybody = ~0u; // masks of winners
+constexpr f32 cDelayLeftAfterLook = 3.0f;
 
 f32 GetStat(u32 playerId, KZStat stat) {
     return gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), stat);
@@ -68,6 +69,14 @@ std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
     return std::nullopt;
 }
 
+void Announce(u32 winners, f32 delay, RuntimeHandle sender) {
+    auto* result = KZCreate<KZMessageData_MissionEnded>();
+    result->mWinningPlayers = winners;
+    result->mHostPlayerScore = GetStat(1, KZStat::Score);
+    result->mClientPlayerScore = IsTwoPlayerGame() ? GetStat(2, KZStat::Score) : 0.0f;
+    KZPostDelayed<MessageType::MissionEnded>(delay, sender, cSubscribers, result);
+}
+
 } // namespace
 
 const char* ChooseMedal(const MissionDescription& mission, f32 score) {
@@ -94,25 +103,27 @@ const char* ChooseMedal(const MissionDescription& mission, f32 score) {
     return "None";
 }
 
-void MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender) {
+bool MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender) {
     if (!IsAuthority())
-        return;
+        return false;
     if (mMissionEnded) {
-        mMissionEndDelay = std::max(mMissionEndDelay - step, 0.0f);
-        return;
+        const f32 before = std::exchange(mMissionEndDelay, std::max(mMissionEndDelay - step, 0.0f));
+        return mIsLost && before > cDelayLeftAfterLook && mMissionEndDelay <= cDelayLeftAfterLook;
     }
     const bool isTimeUp =
         session.IsDuplicatedLevel() && mTimeSinceStart >= GetGameSettings().mVLFighterMaxDuration;
     const std::optional<u32> winners = FindWinners(session, isTimeUp);
     if (!winners)
-        return;
+        return false;
     mMissionEnded = true;
-    auto* result = KZCreate<KZMessageData_MissionEnded>();
-    result->mWinningPlayers = *winners;
-    result->mHostPlayerScore = GetStat(1, KZStat::Score);
-    result->mClientPlayerScore = IsTwoPlayerGame() ? GetStat(2, KZStat::Score) : 0.0f;
-    KZPostDelayed<MessageType::MissionEnded>(isTimeUp ? 0.0f : mMissionEndDelay, sender, cSubscribers,
-                                             result);
+    mIsLost = *winners == cNobody;
+    Announce(*winners, isTimeUp ? 0.0f : mMissionEndDelay, sender);
+    return false;
+}
+
+void MissionOutcome::AnnounceDefeat(RuntimeHandle sender) {
+    gpMessageManager->CancelMessages(MessageType::MissionEnded, cNoHandle);
+    Announce(cNobody, 0.0f, sender);
 }
 
 bool MissionOutcome::ReadResult(const KZMessageData_MissionEnded& result) {

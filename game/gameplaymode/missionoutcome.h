@@ -15,8 +15,11 @@ struct MissionDescription;
 const char* ChooseMedal(const MissionDescription& mission, f32 score);
 
 struct MissionOutcome {
-    // Takes one fixed step, and posts MissionEnded once.
-    void CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender);
+    // Takes one fixed step, and posts MissionEnded once. Returns true once after a defeat, when the player has had time to
+    // see it and it has not been announced yet.
+    bool CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender);
+    // Announces a defeat without further delay.
+    static void AnnounceDefeat(RuntimeHandle sender);
     // Takes over the authority's scores and winners, and returns whether this machine's player has won.
     bool ReadResult(const KZMessageData_MissionEnded& result);
     static void AwardMedal(const GameSession& session, RuntimeHandle sender);
@@ -25,6 +28,7 @@ struct MissionOutcome {
     void AwardPlaytime(f32 missionTime, f32 threshold, RuntimeHandle sender);
 
     bool mMissionEnded = false;
+    bool mIsLost = false;        // by everybody
     std::optional<u32> mWinners; // one bit for each, once the end has been announced
     f32 mMissionEndDelay = 5.0f; // seconds between the end and its announcement
     f32 mTimeSinceStart = -1.0f; // It counts from the message Start on.

@@ -79,11 +79,10 @@ function showLine(panel, text, y) {
     panel.y = y;
 }
 
-this.SetPace = function (missingTowers, isWayBlocked, isWaitingForPad, isRivalSilent, canUndoDefeat, gameSpeed) {
+this.SetPace = function (missingTowers, isWayBlocked, isWaitingForPad, isRivalSilent, gameSpeed) {
     var speed = gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
     var hint = isRivalSilent ? '$HUD_RIVAL_SILENT' :
         rivalsShot ? rivalsShot :
-        canUndoDefeat ? formatText('$HUD_UNDO_DEFEAT', actionGlyph('checkpoint')) :
         isWayBlocked ? '$HUD_WAY_BLOCKED' :
         isWaitingForPad ? '$HUD_PAD_BUSY' :
         missingTowers > 0 ? formatText('$HUD_WAITING_FOR_TOWERS', missingTowers, actionGlyph('build')) : '';

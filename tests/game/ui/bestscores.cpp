@@ -6,8 +6,9 @@ TEST(BestScores, TellThatAMissionWasLostAndOnWhichDifficulty) {
     PlayWithoutWarnings([]() -> GameScript {
         co_await StartMission(cLandfall);
         Build("gun", 0);
-        co_await Within(900, "the defeat", [] { return gpGameUI->GetMissionSummary() != nullptr; });
+        co_await UntilShown("MessageBox");
         EXPECT_GT(GetStat(KZStat::Score), 0.0f);
+        co_await Choose(Device::Keys, "$YES");
         co_await UntilShown("MissionSummary");
         co_await Choose(Device::Keys, "$EXIT");
         co_await UntilShown("MainMenu");
