@@ -145,6 +145,7 @@ private:
     void LoadCheckpoint(i32 index, bool pause);
     bool SerializeCheckpoint(KZStream* stream, bool isWriting);
     bool SerializeMission(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
+    void RefuseSavedGame();
     void DeleteResumeFile();
 
     MissionLoader mLoader{*this};

@@ -40,13 +40,6 @@ KZString GetResumeFileName(const MissionDescription* mission) {
     return {};
 }
 
-// The player is told where it is, and the menus no longer offer it.
-void SetUnreadableFileAside(const KZString& fileName) {
-    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
-    storage->KeepUnreadableFile(fileName, "The saved game of this mission");
-    storage->DeleteFileRemote(fileName);
-}
-
 bool SerializeAuraContainers(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     KZArray<KZAuraContainer*> containers;
     if (isWriting)
@@ -183,9 +176,11 @@ void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
     } else {
         // Play must not go on in a world that was read halfway, and must not be saved either.
         Log(KZLogLevel::Error, "Checkpoint load failed.");
-        if (mResumingFromSave)
-            SetUnreadableFileAside(mResumeFileName);
         mHasUnsavedPlay = false;
+        if (mResumingFromSave) {
+            Reset();
+            return RefuseSavedGame();
+        }
         KZPost<MessageType::RequestLoadMissionAsset>(GetHandle(), GetHandle(), mLoader.GetMissionAssetName());
     }
     // The new objects have not heard of the pause yet.
@@ -229,6 +224,11 @@ void GameplayMode::DeleteResumeFile() {
         storage->DeleteFileRemote(fileName);
 }
 
+// The file stays, because a mod that it needs may come back.
+void GameplayMode::RefuseSavedGame() {
+    mLoader.Fail("The saved game cannot be read.", "$SAVED_GAME_FAILED_TEXT");
+}
+
 bool GameplayMode::LoadResume() {
     Log(KZLogLevel::Info, "Resuming from .sav file from user's storage.");
     const KZString fileName = GetResumeFileName(GetMissionDescription());
@@ -238,13 +238,11 @@ bool GameplayMode::LoadResume() {
     KZUserStorage* storage = gpOnlineManager->GetUserStorage();
     if (!storage || !storage->RetrieveFileRemote(fileName, &stream)) {
         Log(KZLogLevel::Warning, "Failed to load .sav file from user's storage.");
-        if (storage)
-            SetUnreadableFileAside(fileName);
         return false;
     }
     if (!mCheckpoints.ReadResumeFile(&stream)) {
         Log(KZLogLevel::Error, KZFormat("The saved game \"%s\" is damaged.", fileName.GetUtf8Ptr()));
-        SetUnreadableFileAside(fileName);
+        RefuseSavedGame();
         return false;
     }
     mResumeFileName = fileName;

@@ -68,6 +68,7 @@ bool AreMenusLoaded() {
 }
 
 void SelectMissionOfAsset(const KZString& assetName) {
+    gpGameUI->mSelections.mMissionId = "";
     const u32 assetId = gpAssetManager->FindAssetId(assetName);
     for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
         if (gpAssetManager->FindAssetId(gpGameUI->GetMissionAssetFileName(mission->mName)) != assetId)
@@ -112,6 +113,8 @@ void MissionLoader::RequestMission(const KZString& assetName) {
 }
 
 bool MissionLoader::Update() {
+    if (mHasFailed)
+        return false;
     if (mRequestedState != mState) {
         mState = mRequestedState;
         KZLogPrintf(KZLogCategory::GameplayMode, KZLogLevel::Info, "Setting GameplayMode state = %s.",
@@ -143,14 +146,14 @@ void MissionLoader::ShowLoadingScreen() {
     gpGameUI->OpenMissionLoad(true);
 }
 
-void MissionLoader::Fail(const KZString& reason) {
+void MissionLoader::Fail(const KZString& reason, const KZString& text) {
     if (std::exchange(mHasFailed, true))
         return;
     KZLogPrintf(KZLogCategory::GameplayMode, KZLogLevel::Error, "The mission cannot be loaded: %s",
                 reason.GetUtf8Ptr());
     if (gpGameUI)
-        gpGameUI->OpenMessageBox("$MISSION_FAILED_TITLE", "$MISSION_FAILED_TEXT", {"$MISSION_FAILED_BUTTON"},
-                                 -1, mMode.GetHandle());
+        gpGameUI->OpenMessageBox("$MISSION_FAILED_TITLE", text, {"$MISSION_FAILED_BUTTON"}, -1,
+                                 mMode.GetHandle());
 }
 
 void MissionLoader::EnterState() {
@@ -216,7 +219,7 @@ void MissionLoader::PollState() {
             RequestNextState();
         else if (mission && mission->IsLoaded())
             Fail(KZFormat("\"%s\" is no mission.", mMissionAssetName.GetUtf8Ptr()));
-    } else if (mState == MapAssetsLoading && !mHasFailed && !mMode.IsWaitingForBlockFileList()) {
+    } else if (mState == MapAssetsLoading && !mMode.IsWaitingForBlockFileList()) {
         if (gBlockContent->IsLoaded())
             RequestNextState();
         else if (!gBlockContent->IsLoading())

@@ -44,6 +44,8 @@ public:
     void SetResumeRequested(bool resume) { mResumeRequested = resume; }
     // Whether the chain has stopped for good. The player has been told and can return to the menu.
     bool HasFailed() const { return mHasFailed; }
+    // The reason is for the log, and the text for the player.
+    void Fail(const KZString& reason, const KZString& text = "$MISSION_FAILED_TEXT");
 
     // Enters the requested state and polls the current one. Returns false while there is nothing to update yet.
     bool Update();
@@ -56,7 +58,6 @@ private:
     void RequestNextState();
     bool IsWaitingForMods();
     void ShowLoadingScreen();
-    void Fail(const KZString& reason);
 
     void LoadMissionIfNeeded();
     void LoadMapAssets();

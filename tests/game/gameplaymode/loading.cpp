@@ -71,28 +71,32 @@ TEST(Loading, PassesEveryStateAndWaitsForThePlayer) {
 }
 
 TEST(Loading, NamesWhatIsMissingAndLetsThePlayerLeave) {
-    Play([]() -> GameScript {
-        LogLines log;
-        const KZString map = GetLandfall().mMapFileName;
-        const struct {
-            const char *mission, *map, *cause;
-        } cases[] = {{"Beta/Nowhere.mission", "", "Beta/Nowhere.mission"},
-                     {"Gameplay/settings.game", "", "is no mission"},
-                     {"Beta/Landfall.mission", "Levels/nowhere.vlw", "nowhere.vlw"},
-                     {"Beta/Landfall.mission", "palette.png", "list of blocks"}};
-        for (const auto& test : cases) {
-            GetLandfall().mMapFileName = test.map;
-            const MissionChoice choice = {test.mission};
-            co_await StartMission(choice);
-            EXPECT_THAT(log.Take(),
-                        testing::ContainsRegex(std::string("cannot be loaded: [^\n]*") + test.cause));
-            KZPost<MessageType::MessageBoxButtonPressed>(cNoHandle, GetGameplayMode().GetHandle(), 0);
-            co_await Within(1, "the menu", [] { return !gpGameSession; });
-        }
-        GetLandfall().mMapFileName = map;
-        co_await StartMission(cLandfall);
-        EXPECT_TRUE(IsPlaying());
-    });
+    Play(
+        []() -> GameScript {
+            LogLines log;
+            const KZString map = GetLandfall().mMapFileName;
+            const struct {
+                const char *mission, *map, *cause, *briefing;
+            } cases[] = {{"Beta/Nowhere.mission", "", "Beta/Nowhere.mission", ""},
+                         {"Gameplay/settings.game", "", "is no mission", ""},
+                         {"Beta/Landfall.mission", "Levels/nowhere.vlw", "nowhere.vlw", "Landfall"},
+                         {"Beta/Landfall.mission", "palette.png", "list of blocks", "Landfall"}};
+            gpGameUI->mSelections.mMissionId = "Landfall";
+            for (const auto& test : cases) {
+                GetLandfall().mMapFileName = test.map;
+                const MissionChoice choice = {test.mission};
+                co_await StartMission(choice);
+                EXPECT_THAT(log.Take(),
+                            testing::ContainsRegex(std::string("cannot be loaded: [^\n]*") + test.cause));
+                EXPECT_EQ(gpGameUI->GetSelectedMissionId(), test.briefing);
+                KZPost<MessageType::MessageBoxButtonPressed>(cNoHandle, GetGameplayMode().GetHandle(), 0);
+                co_await Within(1, "the menu", [] { return !gpGameSession; });
+            }
+            GetLandfall().mMapFileName = map;
+            co_await StartMission(cLandfall);
+            EXPECT_TRUE(IsPlaying());
+        },
+        {"-mission", "Beta/Nowhere.mission"});
 }
 
 TEST(Loading, FiftyVisitsLeaveNothingBehind) {
@@ -315,10 +319,9 @@ TEST(ResumeFile, IsWrittenAtEachWaveAndKeepsTheWaysBack) {
     EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, play), 0);
 }
 
-TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
+TEST(ResumeFile, ThatCannotBeReadStays) {
     Play([]() -> GameScript {
         co_await StartMission(cLandfall);
-        const std::string fresh = DescribeGameState();
         Build("gun", 0);
         SpawnMob("drifter", 10.0f);
         co_await Frames(300);
@@ -338,22 +341,20 @@ TEST(ResumeFile, ThatIsDamagedStartsTheMissionAfresh) {
         MissionChoice resumed = cLandfall;
         resumed.mResume = true;
         LogLines log;
-        u32 numKept = 0;
         const ExpectedAssertions expected; // of the objects that cannot be read
+        co_await LeaveMission();
         for (const auto& test : cases) {
-            co_await LeaveMission();
             StoreResumeFile(test.first);
             co_await StartMission(resumed);
-            EXPECT_THAT(log.Take(), HasSubstr(test.second));
-            EXPECT_EQ(DescribeGameState(), fresh);
-            EXPECT_THAT(gpOnlineManager->GetToldTexts().back().GetView(), HasSubstr("saved game"));
-            EXPECT_EQ(
-                ReadPlayersFile(KZFormat("%s.unreadable%u", GetResumeFileName().GetUtf8Ptr(), ++numKept)),
-                test.first);
+            co_await Frames(30);
+            EXPECT_THAT(log.Take(), testing::AllOf(HasSubstr(test.second), HasSubstr("cannot be loaded")));
             EXPECT_FALSE(
                 std::ranges::any_of(gpObjectManager->GetGameObjects(),
                                     [](const KZGameObject* object) { return object->IsA(Tower::cTypeHash); }))
                 << "A tower of the refused file is still there.";
+            KZPost<MessageType::MessageBoxButtonPressed>(cNoHandle, GetGameplayMode().GetHandle(), 0);
+            co_await Within(1, "the menu", [] { return !gpGameSession; });
+            EXPECT_EQ(ReadPlayersFile(GetResumeFileName()), test.first);
         }
     });
 }
