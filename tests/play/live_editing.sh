@@ -52,6 +52,13 @@ set_music 0.25
 build --reload=$port
 wait_for_line 'Updated Music Volume: 0.25'
 
+# This game does not read what is built for another copy of it.
+mkdir -p "$work/other/build/bin" "$work/small/Gameplay"
+cp "$settings" "$work/small/Gameplay"
+expect 1 "$tools/kzassets" build --reload=$port "$work/small" "$work/other/build/bin" 2>&1 | tee "$work/other.log"
+grep -F "$work/compiledassets/win32/Gameplay/settings.enginebin, which has not changed" "$work/other.log" ||
+  fail "the build has not said which file the game reads"
+
 # A new asset, and one member without any source. Bytes that are no number leave it alone.
 cp "$settings" "$work/content/Gameplay/settings.new.json"
 build --reload=$port

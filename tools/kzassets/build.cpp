@@ -205,17 +205,17 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
         std::fputs("Nothing has changed since the last build. Restart a game that was started before it.\n",
                    stderr);
     if (gamePort != 0) {
-        std::set<std::string> names;
+        std::map<std::string, u64> changes;
         for (const BuiltAssets::value_type* entry : changed) {
             if (entry->second.mInputs.empty()) // The source has mistakes.
                 continue;
             if (entry->second.mClassHash != 0)
-                names.insert(entry->second.mName);
+                KZFile::GetLastWriteTime(getOutputPath(entry->first).c_str(), &changes[entry->second.mName]);
             else
                 std::fprintf(stderr, "%s: restart the game, which does not read such a file again\n",
                              (contentFolder / entry->first).c_str());
         }
-        if (!ReloadInGame(database, names, gamePort)) {
+        if (!ReloadInGame(database, changes, gamePort)) {
             for (BuiltAssets::value_type* entry : changed) // The next build reloads them.
                 entry->second.mInputs.clear();
             WriteCache(cachePath, assets);

@@ -5,18 +5,10 @@
 
 #include <cstdio>
 
-// Returns the current time as the game measures file times, in units of 100 ns since 1601.
-static std::string GetFileTime() {
-    using Units = std::chrono::duration<u64, std::ratio<1, 10000000>>;
-    constexpr u64 cYear1970 = 116444736000000000;
-    const auto now = std::chrono::system_clock::now().time_since_epoch();
-    return std::to_string(cYear1970 + std::chrono::duration_cast<Units>(now).count());
-}
-
-bool ReloadInGame(const Database& database, const std::set<std::string>& names, u16 port) {
+bool ReloadInGame(const Database& database, const std::map<std::string, u64>& changes, u16 port) {
     using namespace std::chrono_literals;
     constexpr auto cLimit = 10s;
-    if (names.empty())
+    if (changes.empty())
         return true;
     DebugClient client;
     if (!client.Connect("127.0.0.1", port, 0s, cLimit)) {
@@ -25,7 +17,7 @@ bool ReloadInGame(const Database& database, const std::set<std::string>& names, 
     }
     // An asset's dependencies may be new too, so all assets are announced first.
     for (const DatabaseAsset& asset : database.mAssets) {
-        if (!names.count(asset.mName))
+        if (!changes.contains(asset.mName))
             continue;
         std::string payload;
         Append(&payload, asset.mClassHash);
@@ -36,16 +28,19 @@ bool ReloadInGame(const Database& database, const std::set<std::string>& names, 
         }
         client.Send("assetadded " + asset.mName, payload);
     }
-    u32 count = 0;
     for (const DatabaseAsset& asset : database.mAssets) {
-        if (names.count(asset.mName) && client.Send("assetchanged " + asset.mName + " " + GetFileTime()))
-            ++count;
+        if (const auto change = changes.find(asset.mName); change != changes.end())
+            client.Send("assetchanged " + asset.mName + " " + std::to_string(change->second));
     }
     client.SendEnd();
     while (const std::optional<DebugReply> reply = client.Receive(cLimit)) {
         if (DebugClient::IsEnd(*reply)) {
-            std::fprintf(stderr, "%u assets reloaded in the game\n", count);
+            std::fprintf(stderr, "%zu assets reloaded in the game\n", changes.size());
             return true;
+        }
+        if (reply->mKind == KZDebugChannel::Kind::Text) {
+            std::fprintf(stderr, "%s\n", reply->mText.c_str());
+            return false;
         }
     }
     std::fprintf(stderr, "The game at port %u does not answer\n", port);

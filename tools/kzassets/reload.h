@@ -2,8 +2,8 @@
 
 #include "tools/kzassets/database.h"
 
-#include <set>
+#include <map>
 
-// Tells the game whose debug channel listens on the port to reload the named assets and to register new ones. Prints
-// the reason and returns false if that fails.
-bool ReloadInGame(const Database& database, const std::set<std::string>& names, u16 port);
+// Tells the game whose debug channel listens on the port to reload the assets, and to register new ones. The changes
+// are the write times of the compiled files, by the asset's name. Prints the reason and returns false if that fails.
+bool ReloadInGame(const Database& database, const std::map<std::string, u64>& changes, u16 port);

@@ -2,8 +2,10 @@
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/core/devtools/kzdebugchannel.h"
+#include "engine/fileio/kzfile.h"
 #include "engine/fileio/kzstream.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "engine/utilities/kzcommandlineargs.h"
 
 #include <charconv>
 
@@ -25,12 +27,21 @@ u64 KZDebugAssetFetcher::GetAssetLastWriteTime(const KZAsset& asset) const {
 
 void KZDebugAssetFetcher::OnAssetChanged(const KZDebugCommand& command) {
     const KZString& file = command.mWords[1];
-    const std::string_view time = command.mWords[2];
+    const std::string_view word = command.mWords[2];
+    u64 time = 0;
+    std::from_chars(word.data(), word.data() + word.size(), time);
     const u32 id = gpAssetManager->FindAssetId(file);
     if (id != cNoRadId) {
         KZScopedLock lock(mLock);
-        std::from_chars(time.data(), time.data() + time.size(), mAssetTimes[id]);
+        mAssetTimes[id] = time;
     }
+    // The tool may have changed another copy of the game.
+    const KZFileName path = gpAssetManager->GetCompiledAssetDirectory() + file + "bin";
+    u64 ownTime = 0;
+    if (!gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp) &&
+        (!KZFile::GetLastWriteTime(path, &ownTime) || KZCompareFileTime(ownTime, time) < 0))
+        gpDebugChannel->Reply(command, KZFormat("WARNING: The running game reads %s, which has not changed",
+                                                KZFile::GetNativeName(path).c_str()));
     KZLogPrintf(KZLogCategory::DebugChannel, KZLogLevel::Info,
                 gpAssetManager->RequestReload(file) ? "Queued %s to be reloaded"
                                                     : "Failed to queue %s to be reloaded",
