@@ -207,10 +207,13 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
     const Database database = MakeDatabase(overlay.GetRoot(), assets);
     overlay.Report(database.mWarnings);
     overlay.Report(FindUselessFiles(contentFolder, modFolder, assets, database));
-    if (ok)
-        overlay.Report(CheckNames(overlay.GetRoot(), assets, database));
+    if (!ok) {
+        std::fputs("Nothing is packed, because the mod has mistakes\n", stderr);
+        return 1;
+    }
+    overlay.Report(CheckNames(overlay.GetRoot(), assets, database));
     const size_t count = files.size();
-    if (!ok || !WritePacks(packFolder, AddEntries(database, std::move(files)), true))
+    if (!WritePacks(packFolder, AddEntries(database, std::move(files)), true))
         return 1;
     const size_t numWarnings = overlay.GetNumReported();
     const std::string ending = numWarnings == 0   ? ""

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <regex>
 #include <set>
 #include <unordered_map>
 
@@ -50,6 +51,15 @@ const char* GetTitle(NameKind kind) {
         default:
             return nullptr; // the name of an asset
     }
+}
+
+// A spoken line is named after its speaker, such as "DLG_landfall_kee01", and has no sound without one.
+std::string DescribeName(const std::string& title, const std::string& text) {
+    static const std::regex cLine("DLG_.*_([a-z]+)[0-9].*", std::regex::icase);
+    std::smatch line;
+    return title == "sound" && std::regex_match(text, line, cLine)
+               ? "commander \"" + line[1].str() + "\", who would say \"" + text + "\""
+               : title + " \"" + text + "\"";
 }
 
 // The game ignores the case of these names.
@@ -117,8 +127,8 @@ public:
                 if (!(isOfModel ? modelNames : mNames).contains(MakeKey(reference.mKind, reference.mText)) &&
                     !FitsSoundPattern(reference))
                     Report(source, reference,
-                           std::string(isOfModel ? "the model has no " : "there is no ") + title + " \"" +
-                               reference.mText + "\"");
+                           (isOfModel ? "the model has no " : "there is no ") +
+                               DescribeName(title, reference.mText));
             }
         }
         return std::move(mReports);

@@ -285,7 +285,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          ":1: mScriptEvents: must have a WaveMissionEvent before the first mobs"},
         {"first.script.json", "_kee01", "_kee02",
          ":4: mScriptEvents[2].mCueName: there is no text \"DLG_first_kee02\""},
-        {"first.script.json", "_kee01", "_key01", "there is no sound \"DLG_first_key01\""},
+        {"first.script.json", "_kee01", "_key01",
+         "there is no commander \"key\", who would say \"DLG_first_key01\""},
         {"Towers/gun.tower.json", "$GUN", "$GNU", ":2: mNameStringTableId: there is no text \"GNU\""},
         {"Towers/gun.tower.json", "\"class\": \"SingleTargetControllerDescription\",", "",
          ":6: mControllerDescriptions[0].class: must name a kind of weapon"},
@@ -330,7 +331,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 1);
     EXPECT_THAT(testing::internal::GetCapturedStderr(),
                 testing::AllOf(HasSubstr("mine.sounds: this kind of file cannot be packed"),
-                               Not(HasSubstr("vorlune2_patch.sounds"))));
+                               HasSubstr("Nothing is packed"), Not(HasSubstr("vorlune2_patch.sounds"))));
 
     Write("mine.sounds", sources.at("vorlune2_patch.sounds"));
     EXPECT_EQ(Run(), 0);
