@@ -27,8 +27,9 @@ this.onOpen = function () {
     var towers = this.GetAvailableTowers();
     var isOnBoostTower = towers.length > 0 && towers[0].cost < 0;
     var last = towers.map(function (tower) { return tower.cost >= 0 && tower.type; }).indexOf(this.GetInitialFocus());
-    // Without the last one built, the focus must not begin on the sale.
-    var first = last >= 0 ? last : Math.min(isOnBoostTower ? 1 : 0, towers.length - 1);
+    // Without the last one built, the focus begins on the first weapon, and not on a boost tower or on the sale.
+    var weapon = towers.map(function (tower) { return tower.ui_range > 0; }).indexOf(true);
+    var first = last >= 0 ? last : Math.max(weapon, 0);
     var title = isOnBoostTower ? '$BUILD_ON_BOOST_TITLE' : '$BUILD_TITLE';
     this.Pin.Box.open(title, towers.map(makeOffer), towers.length > 4 ? 5 : 4, first);
 };

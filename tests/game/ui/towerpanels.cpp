@@ -121,6 +121,19 @@ TEST(TowerPanels, TellWhatTheTowerAchievesNow) {
     });
 }
 
+TEST(TowerPanels, BeginOnAWeaponWhereTheLastOneBuiltIsNotOffered) {
+    PlayWithoutWarnings([]() -> GameScript {
+        GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::Excluded;
+        co_await StartMission(cLandfall);
+        gpGameUI->ShowBuildUI(true, 1, FindPad(GetGoodPlace(0))->GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
+        EXPECT_EQ(
+            RunInMovie("return readText(findScene('HudTowerBuildPanel').Pin.Box.details.Name);").GetString(),
+            "Laser")
+            << "and not on the boost tower, which comes first";
+    });
+}
+
 TEST(TowerPanels, BarsCompareWithTheBestOfTheLevel) {
     Play([]() -> GameScript {
         co_await StartMission(cLandfall);
