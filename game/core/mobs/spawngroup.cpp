@@ -3,9 +3,12 @@
 #include "engine/fileio/kzserialize.h"
 #include "game/core/descriptions/spawnevents.h"
 
+#include <algorithm>
+#include <limits>
+
 SpawnGroup::SpawnGroup(const SpawnMobsEvent& event)
     : mMobName(event.mMobName),
-      mRemainingCount(static_cast<i32>(event.mCount)),
+      mRemainingCount(static_cast<i32>(std::min<u32>(event.mCount, std::numeric_limits<i32>::max()))),
       mSpawnInterval(event.mSpawnInterval),
       mHealthScale(event.mHealthScale),
       mRewardScale(event.mRewardScale),

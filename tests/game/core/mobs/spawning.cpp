@@ -58,6 +58,8 @@ TEST_F(Spawning, AGroupBringsAtMostOneMobAStep) {
         }
         EXPECT_TRUE(gMobSystem->GetSpawnGroups().empty());
     }
+    AddGroup(~0u, 0);
+    EXPECT_TRUE(gMobSystem->HasPendingSpawns());
 }
 
 TEST_F(Spawning, TheBonusComesOnceWhenTheWaveIsGone) {
