@@ -44,9 +44,8 @@ Description* FindByName(const KZArray<Description*>& list, KZString Description:
 }
 
 template <class Description>
-void InsertSorted(KZArray<Description*>* list, Description* description) {
-    list->insert(std::ranges::upper_bound(*list, description->mSortValue, {}, &Description::mSortValue),
-                 description);
+void SortByValue(KZArray<Description*>* list) {
+    std::ranges::stable_sort(*list, {}, &Description::mSortValue);
 }
 
 } // namespace
@@ -97,8 +96,11 @@ void TowerSystem::OnAssetAdded(const KZString& fileName) {
 void TowerSystem::OnAssetReloaded(u32 assetId) {
     const auto found = std::ranges::find_if(
         mAssets, [&](const KZAsset* asset) { return asset && asset->GetRadId() == assetId; });
-    if (found != mAssets.end())
-        PostDescriptionsChanged((*found)->GetFileName());
+    if (found == mAssets.end())
+        return;
+    SortByValue(&mTowerDescriptions);
+    SortByValue(&mBoostTowerDescriptions);
+    PostDescriptionsChanged((*found)->GetFileName());
 }
 
 void TowerSystem::PostDescriptionsChanged(const KZString& fileName) {
@@ -153,13 +155,15 @@ bool TowerSystem::AddDescription(KZSerializable* description, const KZString& as
         if (const auto* first = GetTowerDescription(tower->mTowerTypeName, tower->mUpgrade))
             return refuse("tower", tower->mTowerTypeName, "tower assets", first,
                           KZFormat(", %d", tower->mUpgrade));
-        InsertSorted(&mTowerDescriptions, tower);
+        mTowerDescriptions.push_back(tower);
+        SortByValue(&mTowerDescriptions);
         KZLogPrintf(cLog, KZLogLevel::Info, "Tower Data: %s, %d | Dps = %0.2f", name, tower->mUpgrade,
                     static_cast<f64>(tower->GetTotalDamagePerSecond()));
     } else if (auto* boost = dynamic_cast<BoostTowerDescription*>(description)) {
         if (const auto* first = GetBoostTowerDescription(boost->mTowerTypeName))
             return refuse("boost tower", boost->mTowerTypeName, "tower assets", first);
-        InsertSorted(&mBoostTowerDescriptions, boost);
+        mBoostTowerDescriptions.push_back(boost);
+        SortByValue(&mBoostTowerDescriptions);
     } else if (auto* weapon = dynamic_cast<SpecialWeaponDescription*>(description)) {
         if (const auto* first = GetSpecialWeaponDescription(weapon->mTypeName))
             return refuse("special weapon", weapon->mTypeName, "assets", first);

@@ -129,6 +129,14 @@ TEST_F(Lifecycle, ATowerFightsOnWhenItsFileIsReloaded) {
     }
 }
 
+TEST_F(Lifecycle, TowersAreSortedAgainWhenAFileIsReloaded) {
+    const TowerDescription* gun = &Describe("gun");
+    Describe("gun").mSortValue = 99;
+    const KZString file = "Towers/gun_0.tower";
+    KZPost<MessageType::AssetReloaded>(cNoHandle, cSubscribers, file, gpAssetManager->FindAssetId(file));
+    EXPECT_EQ(gTowerSystem->GetTowerDescriptions().back(), gun);
+}
+
 TEST_F(Lifecycle, BadDescriptionsCreateNothing) {
     EXPECT_FALSE(gTowerSystem->PlaceTowerOnBlock("gun", 3, 1, GetHomePad()));
     EXPECT_FALSE(gTowerSystem->AddDescription(&Describe("gun"), "again.tower"));
