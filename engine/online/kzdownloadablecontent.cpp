@@ -12,6 +12,8 @@
 
 #include <algorithm>
 #include <cinttypes>
+#include <filesystem>
+#include <set>
 
 namespace {
 
@@ -37,6 +39,19 @@ void SerializeCache(SteamDownloadableContentMap* cache, bool write) {
     if ((write || KZFile::Exists(fileName)) && !SerializeMap(fileName, cache, write))
         KZLogPrintf(KZLogCategory::FileIO, KZLogLevel::Warning, "Could not %s cache file: %s",
                     write ? "write to" : "open", fileName.GetUtf8Ptr());
+}
+
+void WarnOfUnpackedMods() {
+    KZArray<KZFileName> sources;
+    KZFile::GetFileNames(&sources, SteamDownloadableContent::cContentFolder, "json", true, true);
+    std::set<std::string> mods;
+    for (const KZFileName& source : sources) // They lie in folders such as "Beta", which lie in the mod's.
+        mods.insert(std::filesystem::path(KZFile::GetNativeName(source)).parent_path().parent_path());
+    for (const std::string& mod : mods)
+        KZLogPrintf(
+            cLog, KZLogLevel::Warning,
+            "The game does not read the sources in %s, but only what \"kzassets pack\" makes of them.",
+            mod.c_str());
 }
 
 } // namespace
@@ -136,6 +151,7 @@ void SteamDownloadableContent::DownloadNextMapper() {
     }
     SerializeCache(&mCache, true);
     gpAssetManager->MountPackFiles(cContentFolder, true);
+    WarnOfUnpackedMods();
     Reset();
     KZPost<MessageType::UCCDownloadComplete>(GetHandle(), cSubscribers);
 }

@@ -40,12 +40,14 @@ mv "$work/tidepool/Beta/Tidepool.mission.json" "$work/tidepool/Beta/Copy.mission
 cp content/Towers/gun_0.tower.json "$work/tidepool/Towers"
 cp content/Mobs/drifter.mid.json "$work/tidepool/Mobs/crab.mid.json"
 build/bin/kzassets pack content "$work/tidepool" build/bin/UCC/me/copy
+cp -r "$work/tidepool" build/bin/UCC/me/unpacked
 cat >"$work/plan.json" <<'END'
 { "mission": "Beta/Copy.mission", "downloaded": true, "expect": "left", "actions": [{"time": 0, "do": "leave"}] }
 END
 ./play.sh >"$work/copy.log" 2>&1 || true # Warnings count as a failure.
 for text in '"result": "left"' 'both have the file Mobs.crab.mob,' \
-  'game both have the file Towers.gun_0.tower,' 'Duplicate id "Tidepool".*Copy.mission'; do
+  'game both have the file Towers.gun_0.tower,' 'Duplicate id "Tidepool".*Copy.mission' \
+  'does not read the sources in .*UCC/me/unpacked,'; do
   grep -q "$text" "$work/copy.log" || fail "the log of the second mod lacks: $text"
 done
 
