@@ -2,6 +2,7 @@
 
 #include "engine/core/app/kzmain.h"
 #include "engine/core/kzgamemanager.h"
+#include "engine/fileio/kzfile.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/launcher/launchersettings.h"
@@ -19,6 +20,10 @@ constexpr const char* cSettingsFile = "launcher.settings";
 constexpr const char* cPageFile = "launcher/index.html";
 constexpr i32 cPageWidth = 727;
 constexpr i32 cPageHeight = 509;
+
+KZFileName GetPlayersFile() {
+    return KZFile::GetDocumentsFolder() + "\\" + cSettingsFile;
+}
 
 // Escaped as the browser reports it, since the navigation filter compares byte for byte.
 KZString MakeFileUrl(const char* fileName) {
@@ -72,7 +77,8 @@ void LauncherMode::MainThreadUpdate() {
 
 void LauncherMode::OpenLauncherWindow() {
     LauncherSettings settings;
-    SerializeLauncherSettings(cSettingsFile, &settings, false);
+    if (!SerializeLauncherSettings(GetPlayersFile(), &settings, false))
+        SerializeLauncherSettings(cSettingsFile, &settings, false);
     host::browser::LauncherForm form;
     form.title = "Vorlune 2 Launcher";
     form.icon = MakeWindowIcon();
@@ -106,9 +112,11 @@ void LauncherMode::OpenLauncherWindow() {
 void LauncherMode::Play(const host::browser::LauncherChoices& choices) {
     const auto [width, height] = mResolutions[choices.resolution];
     LauncherSettings settings = {width, height, choices.isWindowed, choices.quality, choices.hasVSync};
-    if (!SerializeLauncherSettings(cSettingsFile, &settings, true))
+    const KZFileName file = GetPlayersFile();
+    if (!KZFile::CreateDirectories(KZFile::GetDocumentsFolder()) ||
+        !SerializeLauncherSettings(file, &settings, true))
         KZLogPrintf(KZLogCategory::LauncherMode, KZLogLevel::Warning, "The choices could not be saved in %s.",
-                    cSettingsFile);
+                    file.GetUtf8Ptr());
     if (!KZRequestRestart((gpCommandLineArgs->GetCommandLineText() + settings.GetOptions()).GetUtf8Ptr()))
         ShowError("The game could not be started, because its program file is gone or has been replaced.");
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-// The player's choices in the launcher. They are kept in "launcher.settings" beside the program.
+// The player's choices in the launcher. They are kept in "launcher.settings" in the player's folder, because several
+// players may share the program. A file of that name beside the program holds the choices for everybody who has made none.
 
 #include "engine/graphics/device/kzgraphicsdevice.h"
 #include "engine/utilities/kzstring.h"

@@ -1,10 +1,11 @@
 #!/usr/bin/env bash
 # launcher.sh PROGRAM: changes the choices in the launcher and presses Play, under a display of its own. The game must
-# start with those choices, also beside a commandline.txt, and reach the main menu. With KZ_PICTURES set to a folder,
+# start with those choices, also beside a commandline.txt, and reach the main menu. The choices beside the program, which
+# several players may share, are those of a new player and stay as they are. With KZ_PICTURES set to a folder,
 # it leaves a picture of the launcher there.
 source "$(dirname "$0")/common.bash"
 
-# The launcher writes beside the program, so this one gets a folder of its own. The blank in its name must do no harm.
+# The program writes its logs beside itself, so this one gets a folder of its own. The blank in its name must do no harm.
 bin="$work/my games/build/bin"
 mkdir -p "$bin"
 cp -r "$1" "$tools/launcher" "$bin"
@@ -12,6 +13,9 @@ ln -s "$tools"/*.so "$tools"/*.msscmp "$tools/rad.radbin" "$bin"
 ln -s "$tools/../../compiledassets" "$bin/../.."
 cd "$bin"
 printf %s "-nomusic -debugport $port" >commandline.txt
+
+# No resolution, a full screen, the lowest quality and no vsync.
+printf '\3\0\0\0%14s' '' | tr ' ' '\0' | tee launcher.settings >"$work/shared"
 
 start_display 1024x768
 ./vorlune2 >"$work/log" 2>&1 &
@@ -30,10 +34,11 @@ fi
 # Tab leads from Play to the slider, Report Bug and Windowed Mode.
 xdotool key Tab Home Tab Tab space shift+Tab shift+Tab Return
 
-wait_for grep -q -- '-nomusic .*-skiplauncher -vsync true -windowsize 1024 768 -rendersize 1024 768 -gfx_quality 0' "$work/log"
+wait_for grep -q -- '-nomusic .*-skiplauncher -windowsize 1024 768 -rendersize 1024 768 -gfx_quality 0' "$work/log"
 wait_for xdotool search --onlyvisible --name '^Vorlune 2$'
 menu_is_loaded() { sed -n '/-skiplauncher/,$p' "$work/log" | grep -q 'Mode loaded'; }
 wait_for menu_is_loaded
-test -s launcher.settings
+test -s "$work/vorlune2/launcher.settings"
+cmp launcher.settings "$work/shared"
 end_game
 ! grep ASSERT "$work/log"
