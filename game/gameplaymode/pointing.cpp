@@ -104,7 +104,8 @@ Block* FindTargetInRing(const GameWorld& world, const KZVector3& eye, const KZVe
         auto* pad = dynamic_cast<BuildableBlock*>(block);
         if (pad && pad->GetBuildState() == BuildState::NotBuildable)
             continue;
-        const KZBoundingBox box = GameWorld::GetBlockBounds(*block, block->GetPosition());
+        KZBoundingBox box = GameWorld::GetBlockBounds(*block, block->GetPosition());
+        box.mMin.z = std::max(box.mMin.z, block->GetVoxelBounds().mMin.z); // A pad's shaft is out of sight.
         if (const f32 gap = GetGap(box, eye, centre); gap < radius) {
             radius = gap;
             nearest = pad ? GetTopPad(pad) : block;

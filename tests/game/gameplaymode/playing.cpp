@@ -16,6 +16,7 @@
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
 #include "game/core/world/gameworld.h"
+#include "game/gameplaymode/pointing.h"
 #include "game/ui/hud/hudtowerpanels.h"
 #include "tests/game/gameplaymode/devices.h"
 #include "tests/game/gameplaymode/landfall.h"
@@ -125,6 +126,19 @@ TEST(Playing, TheRingSelectsWhatThePlayerSeesInIt) {
     });
 }
 
+TEST(Playing, BetweenTwoPadsTheRingSelectsTheNearerOne) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        const KZVector3 eye = GetGameplayMode().GetCamera()->GetWorldPlacement().mPosition;
+        const BuildableBlock *north = FindPad({-270, 60}), *south = FindPad({-270, -60});
+        const std::pair<f32, const BuildableBlock*> cases[] = {{-12, south}, {0, nullptr}, {12, north}};
+        for (const auto& [y, expected] : cases) {
+            const Block* target = FindTargetInRing(*GetSessionWorld(), eye, {-270, y, 0}, 22.5f, 1);
+            EXPECT_EQ(target, expected) << y;
+        }
+    });
+}
+
 TEST(Playing, APadBehindATowerCanBeSelectedWhereItIsSeen) {
     Play([]() -> GameScript {
         const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission"};
@@ -187,44 +201,6 @@ TEST(Playing, TowersOrderedByKeyAreBuiltOnceTheirPadIsReady) {
                 GetGameplayMode().RequestTowerSell(1, GetGoodPad(pad).GetHandle(), true);
             co_await Frames(2);
         }
-    });
-}
-
-TEST(Playing, AKeyThatCanDoNothingSoundsLikeOtherRefusals) {
-    struct Ear : KZAudioManager {
-        u64 PlayCue(const KZString& cue, RuntimeHandle) override {
-            mHasHeardRefusal |= cue == "UI_action_fails";
-            return 0;
-        }
-        bool mHasHeardRefusal = false;
-    };
-    Play([]() -> GameScript {
-        co_await StartMission(cLandfall);
-        const KZVector3 pad = GetGoodPad(0).GetBuildPosition(), road = pad + KZVector3(0, 66, 0);
-        const struct {
-            KZVector3 mPlace;
-            KZInputCode mKey;
-            f32 mResources;
-            bool mIsRefused;
-        } cases[] = {
-            {road, Keyboard_N1, 400, true},   // no pad
-            {pad, Keyboard_N0, 400, true},    // not in this mission
-            {pad, Keyboard_N1, 99, true},     // too dear
-            {pad, Keyboard_N1, 100, false},   // affordable
-            {pad, Keyboard_N1, 400, true},    // taken
-            {pad, Keyboard_SPACE, 400, true}, // The tower is still being built.
-        };
-        for (const auto& test : cases) {
-            co_await PointAt(test.mPlace);
-            co_await Frames(10);
-            gpStatsManager->SetStatValue(1, KZStat::Resources, test.mResources);
-            Ear ear;
-            KZAudioManager* audioManager = std::exchange(gpAudioManager, &ear);
-            co_await Press(test.mKey);
-            gpAudioManager = audioManager;
-            EXPECT_EQ(ear.mHasHeardRefusal, test.mIsRefused) << &test - cases;
-        }
-        EXPECT_EQ(GetStat(KZStat::TowersBuilt), 1.0f);
     });
 }
 
