@@ -1,6 +1,5 @@
 #include "game/gameplaymode/gameplayinput.h"
 
-#include "engine/audio/kzaudiomanager.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzstatsmanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
@@ -32,7 +31,6 @@
 #include "game/ui/gameui.h"
 
 #include <algorithm>
-#include <array>
 
 namespace {
 
@@ -88,12 +86,6 @@ bool IsAffordable(const KZString& towerName) {
     return gpStatsManager->GetStatValue(MapPlayerIdToLocal(GetInputPlayerId(1)), KZStat::Resources) >= price;
 }
 
-// The sound for a key or a click that can do nothing there.
-void PlayRefusal() {
-    if (gpAudioManager)
-        gpAudioManager->PlayCue("UI_action_fails", cNoHandle);
-}
-
 KZString GetTestSpawnName(const GameWorld& world, bool SpawnBlock::*role) {
     const auto first = std::ranges::find_if(world.mSpawnBlocks,
                                             [=](const SpawnBlock* block) { return block && block->*role; });
@@ -105,13 +97,6 @@ KZString GetTestSpawnName(const GameWorld& world, bool SpawnBlock::*role) {
 
 KZGameObject3D* GameplayInput::GetTarget() const {
     return mTarget;
-}
-
-bool GameplayInput::IsWaitingForPad() const {
-    return mRefusedPad && std::ranges::any_of(std::array{1u, 2u}, [this](u32 user) {
-               auto* pad = dynamic_cast<BuildableBlock*>(mMode.GetReticles()->GetTarget(user));
-               return FindGroundPad(pad) == mRefusedPad && IsBusy(*pad);
-           });
 }
 
 bool GameplayInput::IsAsked(KZBindingId binding) const {
@@ -190,8 +175,10 @@ void GameplayInput::HandleKeysOutsideKiosk() {
 void GameplayInput::Order(const KZString& towerName) {
     const MissionSystem* mission = mMode.GetMissionSystem();
     BuildableBlock* pad = FindGroundPad(mTarget);
-    if (!pad || !mission || !mission->IsTowerAvailable(towerName))
-        return PlayRefusal();
+    if (!pad || !(pad->mPlayerPermissions & GetInputPlayerId(1)))
+        return RefuseInput("$HUD_NO_PAD");
+    if (!mission || !mission->IsTowerAvailable(towerName))
+        return RefuseInput("$HUD_NOT_OFFERED");
     auto order = std::ranges::find_if(mOrders, [=](const PadOrder& each) { return each.mPad == pad; });
     if (order == mOrders.end())
         order = mOrders.insert(order, {pad, {}});
@@ -216,7 +203,7 @@ bool GameplayInput::BuildNext(PadOrder* order) {
         pad = boostTower->GetBoostBlock();
     const auto end = [=] {
         if (order->mNumRequests == 0) // Otherwise the tower that was asked for stands.
-            PlayRefusal();
+            RefuseInput("$HUD_PAD_TAKEN");
         return false;
     };
     if (!pad || IsTaken(*pad))
@@ -232,7 +219,7 @@ bool GameplayInput::BuildNext(PadOrder* order) {
     gPathSystem->SetPreviewBlock(pad->GetHandle(), GetInputPlayerId(1) - 1);
     const bool isAffordable = IsAffordable(order->mTowers[0]);
     if (!mMode.MakeTowerRequest(1, pad->GetHandle()).Spawn(order->mTowers[0], 0) || !isAffordable) {
-        PlayRefusal();
+        RefuseInput(isAffordable ? "$HUD_WAY_BLOCKED" : "$HUD_TOO_EXPENSIVE");
         return false; // A weapon must not take the place of a boost tower that was refused.
     }
     ++order->mNumRequests;
@@ -315,8 +302,7 @@ void GameplayInput::Select(u32 user, KZGameObject3D* target) {
     } else if (OffersBuildMenu(*pad, playerId)) {
         gpGameUI->ShowBuildUI(true, panelUser, pad->GetHandle(), mMode.GetMissionSystem());
     } else if (pad->mPlayerPermissions & playerId) {
-        mRefusedPad = FindGroundPad(pad);
-        PlayRefusal();
+        RefuseInput(IsBusy(*pad) ? "$HUD_PAD_BUSY" : "$HUD_WAY_BLOCKED");
     }
 }
 

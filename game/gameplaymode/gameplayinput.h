@@ -24,8 +24,6 @@ public:
 
     // What lay under the reticle of the user who last pressed a button.
     KZGameObject3D* GetTarget() const;
-    // Whether a player has tried to select the pad under the reticle, where a tower is still coming or going.
-    bool IsWaitingForPad() const;
     bool ShowsHealthBars() const { return mShowHealthBars; }
     bool ShowsGridPartition() const { return mShowGridPartition; }
 
@@ -58,7 +56,6 @@ private:
     u32 mInputCode = 0; // the code of the event that is being handled
     u32 mPressedInFlight = 0;
     KZSafePtr<KZGameObject3D> mTarget;
-    KZSafePtr<BuildableBlock> mRefusedPad; // on the ground
     KZArray<PadOrder> mOrders;
     bool mShowHealthBars = false;
     bool mShowGridPartition = false;

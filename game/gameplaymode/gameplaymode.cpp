@@ -36,6 +36,7 @@
 #include "game/gameplaymode/towerrequests.h"
 #include "game/graphics/reticleobject.h"
 #include "game/ui/gameui.h"
+#include "game/ui/hud/hudpanels.h"
 
 namespace {
 
@@ -265,7 +266,7 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     gpAudioManager->SetMusicIntensity(mMusicIntensity / 100.0f);
     if (mOutcome.mTimeSinceStart >= 0.0f)
         mOutcome.mTimeSinceStart += step;
-    mHud.Update(mMissionSystem, step, IsPaused(), mInput.IsWaitingForPad());
+    mHud.Update(mMissionSystem, step, IsPaused());
 }
 
 void GameplayMode::Update(f32 deltaTime) {
@@ -423,4 +424,9 @@ void GameplayMode::RequestTowerSell(u32 player, RuntimeHandle pad, bool sellAll)
 void GameplayMode::RequestBoostAuraSelect(u32 player, const KZString& auraName, RuntimeHandle pad) {
     if (pad != cNoHandle)
         MakeTowerRequest(player, pad).SelectBoostAura(auraName);
+}
+
+void GameplayMode::ShowRefusal(const KZString& reason) {
+    if (const HudReconPanel* panel = gpGameUI ? gpGameUI->GetReconPanel() : nullptr)
+        panel->ShowRefusal(reason);
 }

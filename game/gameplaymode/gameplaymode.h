@@ -89,6 +89,7 @@ public:
     void RequestTowerUpgrade(u32 player, const KZString& towerName, u16 level, RuntimeHandle pad) override;
     void RequestTowerSell(u32 player, RuntimeHandle pad, bool sellAll) override;
     void RequestBoostAuraSelect(u32 player, const KZString& auraName, RuntimeHandle pad) override;
+    void ShowRefusal(const KZString& reason) override;
 
     // The overrides of KZApplicationMode.
 

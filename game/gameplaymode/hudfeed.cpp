@@ -36,12 +36,11 @@ void SetCoreStats(u32 playerId, f32 inHousing, f32 lost, f32 starting) {
     gpStatsManager->SetStatValue(id, KZStat::NumPowerCoresStarting, starting);
 }
 
-void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step,
-                      bool isWaitingForPad) {
+void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
     panel.SetWaveTime(mission.GetElapsedTime(), step);
     const bool isWayBlocked = gPathSystem->IsPathBlocked(0) || gPathSystem->IsPathBlocked(1);
-    panel.SetPace(mission.CountMissingTowers(), isWayBlocked, isWaitingForPad,
-                  IsOnline() && KZGetNetworkGame()->mIsPeerSilent, IsOnline() ? 1.0f : gTimeScale);
+    panel.SetPace(mission.CountMissingTowers(), isWayBlocked, IsOnline() && KZGetNetworkGame()->mIsPeerSilent,
+                  IsOnline() ? 1.0f : gTimeScale);
     const KZViewport rival = gpGraphicsManager->GetScreenSegmentCount() > 1
                                  ? gpGraphicsManager->GetScreenSegment(1)->GetViewport()
                                  : KZViewport{0.0f, 0.0f, 0.0f, 0.0f};
@@ -113,7 +112,7 @@ void UpdatePowerCoreStats(const GameSession& session) {
                      gPowerCoreSystem->GetNumCoresExited(playerId), starting);
 }
 
-void HudFeed::Update(MissionSystem* mission, f32 step, bool isPaused, bool isWaitingForPad) {
+void HudFeed::Update(MissionSystem* mission, f32 step, bool isPaused) {
     mIsShown = mIsShown || (gpGameUI && gpGameUI->ShowHud(true));
     mScoreTimeline.Update(mIsShown ? IfOpen(gpGameUI->GetScorePanel()) : nullptr, mission, step);
     if (!mIsShown)
@@ -124,7 +123,7 @@ void HudFeed::Update(MissionSystem* mission, f32 step, bool isPaused, bool isWai
         if (mFilledPanel != recon->GetHandle() && mission->IsLoaded())
             PushWaves(*recon, *mission);
         else if (mIsReconTurn && !isPaused)
-            UpdateReconPanel(*recon, *mission, 2.0f * step, isWaitingForPad);
+            UpdateReconPanel(*recon, *mission, 2.0f * step);
     }
     if (const HudStatusPanel* status = IfOpen(gpGameUI->GetStatusPanel()); status && !mIsReconTurn)
         UpdateStatusPanel(*status);

@@ -14,7 +14,7 @@ void UpdatePowerCoreStats(const GameSession& session);
 class HudFeed {
 public:
     // Call it after each fixed step. The first call opens the HUD.
-    void Update(MissionSystem* mission, f32 step, bool isPaused, bool isWaitingForPad);
+    void Update(MissionSystem* mission, f32 step, bool isPaused);
     // Closes the HUD.
     void Hide();
     // The mission has jumped to a checkpoint.

@@ -6,6 +6,7 @@ var rival = this.Rival;
 var cardsWidth = 384;
 var gap = 6;
 var rivalsShot = '';
+var refusal = '';
 var waves, current, total, shownCountdown, shownShare, shownPace, shownRival, shownWeapon;
 
 function addCard(wave, x, width, isCurrent) {
@@ -79,18 +80,25 @@ function showLine(panel, text, y) {
     panel.y = y;
 }
 
-this.SetPace = function (missingTowers, isWayBlocked, isWaitingForPad, isRivalSilent, gameSpeed) {
+this.SetPace = function (missingTowers, isWayBlocked, isRivalSilent, gameSpeed) {
     var speed = gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
     var hint = isRivalSilent ? '$HUD_RIVAL_SILENT' :
         rivalsShot ? rivalsShot :
+        refusal ? refusal :
         isWayBlocked ? '$HUD_WAY_BLOCKED' :
-        isWaitingForPad ? '$HUD_PAD_BUSY' :
         missingTowers > 0 ? formatText('$HUD_WAITING_FOR_TOWERS', missingTowers, actionGlyph('build')) : '';
     if (speed + hint === shownPace)
         return;
     shownPace = speed + hint;
     showLine(this.Top.Speed, speed, 112);
     showLine(this.Top.Hint, hint, speed ? 152 : 112);
+};
+
+// Says why a button has just done nothing.
+this.ShowRefusal = function (reason) {
+    refusal = reason;
+    box.stopTweens();
+    box.tween({}, 3, function () { refusal = ''; });
 };
 
 // Both players share one special weapon, which now recharges.

@@ -1,7 +1,6 @@
 #include "game/core/weapons/specialweapon.h"
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/audio/kzaudiomanager.h"
 #include "engine/graphics/kzgraphicsassets.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/math/kzrandom.h"
@@ -204,7 +203,10 @@ bool SpecialWeapon::CanUseStrike(const KZVector3& target, u32 playerId) {
 
 void SpecialWeapon::RefuseAim() {
     mRetryLock = 1.0f;
-    gpAudioManager->PlayCue("UI_action_fails", cNoHandle);
+    const bool isForCores = std::ranges::any_of(mDescription->mControllerDescriptions, [](const auto& each) {
+        return each && each->mTargetTypeFlags == TargetTypeFlags::PowerCores;
+    });
+    RefuseInput(isForCores ? "$HUD_AIM_AT_CORE" : "$HUD_AIM_AT_DRIFTER");
 }
 
 void SpecialWeapon::OnAimInput(bool pressed) {

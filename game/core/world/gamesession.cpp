@@ -1,5 +1,6 @@
 #include "game/core/world/gamesession.h"
 
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/networking/kzplayers.h"
 #include "game/core/descriptions/missiondescription.h"
 
@@ -30,4 +31,11 @@ f32 GetMissionTime() {
 
 u32 GetInputPlayerId(u32 user) {
     return IsOfflineMultiplayerMission() && (user == 1 || user == 2) ? user : GetLocalPlayerId();
+}
+
+void RefuseInput(const KZString& reason) {
+    if (gpAudioManager)
+        gpAudioManager->PlayCue("UI_action_fails", cNoHandle);
+    if (gpGameSession)
+        gpGameSession->ShowRefusal(reason);
 }

@@ -65,6 +65,9 @@ public:
     virtual void RequestTowerSell(u32 /*player*/, RuntimeHandle /*pad*/, bool /*sellAll*/) {}
     virtual void RequestBoostAuraSelect(u32 /*player*/, const KZString& /*auraName*/, RuntimeHandle /*pad*/) {
     }
+
+    // Shows the text for some seconds.
+    virtual void ShowRefusal(const KZString& /*reason*/) {}
 };
 
 // Set exactly while the gameplay mode is the current application mode.
@@ -78,6 +81,9 @@ f32 GetMissionTime();
 // The player (1 or 2) for whom a local user acts: the user's own number when two share this machine, and
 // this machine's player otherwise.
 u32 GetInputPlayerId(u32 user);
+
+// Tells the player by a sound and a text why a button does nothing.
+void RefuseInput(const KZString& reason);
 
 // What the menus know, for the layers below them. The game's user interface implements it.
 class GameMenus {

@@ -33,12 +33,12 @@ public:
     void AdvanceWave() const { Invoke("AdvanceWave"); }
     void SetWaveStatus(i32 wave, i32 numWaves) const { Invoke("SetWaveStatus", wave, numWaves); }
     void SetWaveTime(f32 missionTime, f32 deltaTime) const { Invoke("SetWaveTime", missionTime, deltaTime); }
-    // Tells the player why the countdown stands still or runs faster than the clock, why no tower fits here, or why a pad
-    // cannot be selected yet.
-    void SetPace(u32 missingTowers, bool isWayBlocked, bool isWaitingForPad, bool isRivalSilent,
-                 f32 gameSpeed) const {
-        Invoke("SetPace", missingTowers, isWayBlocked, isWaitingForPad, isRivalSilent, gameSpeed);
+    // Tells the player why the countdown stands still or runs faster than the clock, or why no tower fits here.
+    void SetPace(u32 missingTowers, bool isWayBlocked, bool isRivalSilent, f32 gameSpeed) const {
+        Invoke("SetPace", missingTowers, isWayBlocked, isRivalSilent, gameSpeed);
     }
+    // Shows the text for some seconds.
+    void ShowRefusal(const KZString& reason) const { Invoke("ShowRefusal", reason); }
     // In fractions of the window. The width is 0 while the picture of the rival's side is hidden.
     void SetRivalView(f32 x, f32 y, f32 width, f32 height) const {
         Invoke("SetRivalView", x, y, width, height);

@@ -1,0 +1,47 @@
+// A button that can do nothing says why.
+
+#include "tests/game/gameplaymode/reticle.h"
+#include "tests/game/ui/screens.h"
+
+namespace {
+
+bool IsShown(const char* text) {
+    return GetShownTexts().find(text) != std::string::npos;
+}
+
+TEST(Refusals, TellWhyAButtonDoesNothing) {
+    PlayWithoutWarnings([]() -> GameScript {
+        MissionChoice choice = cLandfall;
+        choice.mCommander = "ilka";
+        co_await StartMission(choice);
+        const KZVector3 pad = FindPad(GetGoodPlace(0))->GetBuildPosition(), road = pad + KZVector3(0, 66, 0);
+        const struct {
+            KZVector3 mPlace;
+            KZInputCode mKey;
+            f32 mResources;
+            const char* mText;
+        } cases[] = {
+            {road, Keyboard_L, 400, "Aim at a drifter"},
+            {road, Keyboard_N1, 400, "Put the ring on one of your pads"},
+            {pad, Keyboard_N0, 400, "cannot be built in this mission"},
+            {pad, Keyboard_N1, 99, "cannot afford"},
+            {pad, Keyboard_N1, 100, nullptr},
+            {pad, Keyboard_N1, 400, "a pad with a tower"},
+            {pad, Keyboard_SPACE, 400, "not ready yet"}, // The tower is still being built.
+        };
+        for (const auto& test : cases) {
+            co_await Within(30, "the reticle", [&] { return SteerReticle(test.mPlace); });
+            gpStatsManager->SetStatValue(1, KZStat::Resources, test.mResources);
+            GetDevices().SetKey(test.mKey, true);
+            if (test.mText)
+                co_await Within(2, test.mText, [&] { return IsShown(test.mText); });
+            else
+                co_await Within(2, "the tower", [] { return GetStat(KZStat::TowersBuilt) == 1.0f; });
+            GetDevices().SetKey(test.mKey, false);
+            co_await Frames(2);
+        }
+        co_await Within(5, "the end of the text", [] { return !IsShown("not ready yet"); });
+    });
+}
+
+} // namespace
