@@ -22,23 +22,13 @@ constexpr u32 cMaxMappers = 100;
 constexpr const char* cContextFileName = "context.context";
 
 // A failed read leaves the map empty.
-bool SerializeMap(const KZFileName& fileName, SteamDownloadableContentMap* map, bool write) {
+bool ReadMapper(const KZFileName& fileName, SteamDownloadableContentMap* map) {
     KZStream stream;
     KZSerializeContext context(fileName);
-    const bool ok =
-        stream.Open(fileName, write) && map->Serialize(&context, &stream, write) && stream.Close();
-    if (!ok && !write)
+    const bool ok = stream.Open(fileName, false) && map->Serialize(&context, &stream, false);
+    if (!ok)
         *map = {};
     return ok;
-}
-
-void SerializeCache(SteamDownloadableContentMap* cache, bool write) {
-    const KZFileName folder = KZFile::GetDocumentsFolder() + "\\VU2\\";
-    const KZFileName fileName = folder + "ucc.cache";
-    KZFile::CreateDirectories(folder);
-    if ((write || KZFile::Exists(fileName)) && !SerializeMap(fileName, cache, write))
-        KZLogPrintf(KZLogCategory::FileIO, KZLogLevel::Warning, "Could not %s cache file: %s",
-                    write ? "write to" : "open", fileName.GetUtf8Ptr());
 }
 
 void WarnOfUnpackedMods() {
@@ -71,9 +61,9 @@ void SteamDownloadableContent::HandleMessage(KZMessage* message) {
     } else if (message->mType == UCCMapperFileDownloadSuccess) {
         OnMapperDownloaded();
     } else if (const auto* context = KZRead<UCCContextDownloadSuccess>(message)) {
-        KZFile::Delete(std::get<KZString>(*context));
-        mCache.mItemIds.push_back(0);
-        mCache.mContentHandles.push_back(mCurrentContextHandle);
+        const KZFileName name = std::get<KZString>(*context);
+        KZFile::Delete(name);
+        mFetched.Add(mCurrentContextHandle, name);
         KZLogPrintf(cLog, KZLogLevel::Info, "Context file downloaded: %d", mContextIndex);
         mOperationMode = OperationMode::DownloadContextFile;
     } else if (const auto* failure = KZRead<UCCMapperFileDownloadFail, UCCContextDownloadFail>(message)) {
@@ -106,7 +96,7 @@ void SteamDownloadableContent::Update(f32 /*deltaTime*/) {
 
 void SteamDownloadableContent::StartDownload() {
     mDownloadRequested = false;
-    SerializeCache(&mCache, false);
+    mFetched.Load();
     mRequestId = gpOnlineManager->GetLeaderboards()->RequestEntries(
         KZString(host::online::cContentLeaderboard), "MissionTemplate", 0, cMaxMappers, GetHandle());
     mOperationMode = mRequestId ? OperationMode::Waiting : OperationMode::DownloadMapperFile;
@@ -149,7 +139,7 @@ void SteamDownloadableContent::DownloadNextMapper() {
                                                        MessageType::UCCMapperFileDownloadFail);
         return;
     }
-    SerializeCache(&mCache, true);
+    mFetched.Save();
     gpAssetManager->MountPackFiles(cContentFolder, true);
     WarnOfUnpackedMods();
     Reset();
@@ -159,7 +149,7 @@ void SteamDownloadableContent::DownloadNextMapper() {
 void SteamDownloadableContent::OnMapperDownloaded() {
     mCurrentMapper = {};
     mOperationMode = OperationMode::DownloadMapperFile;
-    if (SerializeMap(cMapperFileName, &mCurrentMapper, false)) {
+    if (ReadMapper(cMapperFileName, &mCurrentMapper)) {
         KZLogPrintf(cLog, KZLogLevel::Info, "Downloaded mapper file %d", mMapperIndex);
         mOperationMode = OperationMode::DownloadContextFile;
     }
@@ -175,8 +165,8 @@ void SteamDownloadableContent::DownloadNextContext() {
     }
     const u32 itemId = mCurrentMapper.mItemIds[mContextIndex];
     mCurrentContextHandle = mCurrentMapper.mContentHandles[mContextIndex++];
-    if (std::ranges::count(mCache.mContentHandles, mCurrentContextHandle) ||
-        !gpOnlineManager->GetItems()->HasItem(itemId))
+    const bool isAllowed = itemId == 0 || gpOnlineManager->GetItems()->HasItem(itemId);
+    if (!isAllowed || mFetched.Contains(mCurrentContextHandle))
         return;
     mOperationMode = OperationMode::Waiting;
     gpOnlineManager->GetUserStorage()->RetrieveUGC(mCurrentContextHandle, 0, cContextFileName, nullptr,
@@ -189,5 +179,5 @@ void SteamDownloadableContent::Reset() {
     mMapperHandles.clear();
     mMapperIndex = mContextIndex = 0;
     mCurrentMapper = {};
-    mCache = {};
+    mFetched = {};
 }

@@ -2,11 +2,11 @@
 
 // Downloads and mounts user-made content. The entries of the leaderboard "UCC" carry mapper files, which pair
 // item ids with the handles of remote storage contexts. A context is downloaded, with all its files, if the
-// player owns its item and has not fetched it before. UCCDownloadComplete is posted at the end, also if nothing
+// player owns its item and does not have it yet. UCCDownloadComplete is posted at the end, also if nothing
 // could be fetched.
 
+#include "engine/online/fetchedcontent.h"
 #include "engine/online/kzonlinefeature.h"
-#include "engine/online/steamdownloadablecontentmap.h"
 
 class KZDownloadableContent : public KZOnlineFeature {
 public:
@@ -49,7 +49,7 @@ private:
     u32 mContextIndex = 0;
     u64 mCurrentContextHandle = 0;
     SteamDownloadableContentMap mCurrentMapper;
-    SteamDownloadableContentMap mCache; // the contexts that have been fetched
+    FetchedContent mFetched;
 
     KZ_CLASS(SteamDownloadableContent, KZDownloadableContent)
 };

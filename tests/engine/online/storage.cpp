@@ -153,11 +153,11 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
         return Share(*publisher, "UCC\\" + name + "\\context.context", MakeContext("", handles));
     };
     std::string mapper;
-    for (const u32 word : {1, 2, 8, 7, 2})
+    for (const u32 word : {1, 3, 8, 7, 0, 3}) // Nobody has to own the item 0.
         Append(&mapper, word);
-    Append(&mapper, publish("locked"));
-    const u64 owned = publish("owned");
-    Append(&mapper, owned);
+    const u64 locked = publish("locked"), owned = publish("owned"), free = publish("free");
+    for (const u64 handle : {locked, owned, free})
+        Append(&mapper, handle);
     const u64 mapperHandle = Share(*publisher, "uccmapper", mapper);
     (void)publisher->Write(online::UploadScore{"UCC", 0, false, ""}, nullptr);
     (void)publisher->Write(online::AttachFile{"UCC", mapperHandle}, nullptr);
@@ -173,19 +173,35 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
         download();
     }
     EXPECT_EQ(gpAssetManager->FindAssetId("locked.mission"), cNoRadId);
-    std::string cache = "\1\0\0\0\1\0\0\0\0\0\0\0\1\0\0\0"s;
+    EXPECT_NE(gpAssetManager->FindAssetId("free.mission"), cNoRadId);
+    std::string cache = "\1\0\0\0\2\0\0\0\0\0\0\0\0\0\0\0\2\0\0\0"s;
     Append(&cache, owned);
-    EXPECT_EQ(ReadFile(GetPlayerFolder() / "VU2/ucc.cache"), cache);
-
-    std::filesystem::remove("UCC/owned/0001.kzz");
-    download();
-    EXPECT_FALSE(KZFile::Exists("UCC/owned/0001.kzz"));
+    Append(&cache, free);
+    const std::filesystem::path cachePath = GetPlayerFolder() / "VU2/ucc.cache";
+    EXPECT_EQ(ReadFile(cachePath), cache);
     EXPECT_FALSE(KZFile::Exists("uccmapper") || KZFile::Exists("UCC/owned/context.context"));
 
-    // Without a sound list of what has been downloaded, it is downloaded again.
-    WriteFile(GetPlayerFolder() / "VU2/ucc.cache", "damaged");
-    download();
-    EXPECT_TRUE(KZFile::Exists("UCC/owned/0001.kzz"));
+    const std::filesystem::path pack = "UCC/owned/0001.kzz", list = GetPlayerFolder() / "VU2/ucc.files";
+    const struct {
+        const char* event;
+        std::function<void()> change;
+        bool isDownloadedAgain;
+    } cases[] = {
+        {"nothing", [] {}, false},
+        {"an update from a version that did not list the files", [&] { std::filesystem::remove(list); },
+         false},
+        {"a new game folder after that", [&] { std::filesystem::remove_all("UCC"); }, true},
+        {"a lost file", [&] { std::filesystem::remove(pack); }, true},
+        {"a damaged list", [&] { WriteFile(cachePath, "damaged"); }, true},
+    };
+    for (const auto& [event, change, isDownloadedAgain] : cases) {
+        SCOPED_TRACE(event);
+        WriteFile(pack, "old");
+        change();
+        download();
+        EXPECT_EQ(ReadFile(pack) != "old", isDownloadedAgain);
+        EXPECT_TRUE(KZFile::Exists("UCC/owned/0001.kzz"));
+    }
 }
 
 TEST_F(OnlineStorage, ADamagedStoreIsExplainedAndNobodyWaitsForIt) {
