@@ -6,6 +6,7 @@
 #include "engine/fileio/kzserializecontext.h"
 #include "engine/fileio/kzstream.h"
 #include "engine/messages/kzpost.h"
+#include "engine/online/fetchedcontent.h"
 #include "engine/online/kzdownloadablecontent.h"
 #include "engine/online/kzleaderboards.h"
 #include "engine/online/kzonlinemanager.h"
@@ -14,6 +15,7 @@
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/toolmode/uccmetadata.h"
 #include "host/window/messagebox.h"
+#include "host/window/signalsendatonce.h"
 
 #include <cinttypes>
 #include <iostream>
@@ -24,6 +26,8 @@ using enum MessageType;
 
 constexpr KZLogCategory cLog = KZLogCategory::Online;
 constexpr const char* cLeaderboard = "UCC";
+constexpr const char* cPublishedFiles =
+    "published.txt"; // the metadata files of everything on the leaderboard
 constexpr const char* cUnreadableMetadata = "Encountered a problem trying to read a metadata file.";
 constexpr const char* cNotRecorded =
     "The mapper file could not be recorded on the 'UCC' leaderboard. A server only accepts content from "
@@ -48,6 +52,22 @@ LeaderboardListener* GetListener() {
                                                                     cNoHandle);
 }
 
+std::string_view GetBytes(const KZStream& stream) {
+    return {reinterpret_cast<const char*>(stream.GetBuffer()), stream.GetSize()};
+}
+
+// Every upload also leaves a copy in the storage. Content that was uploaded from elsewhere has none.
+bool HasChangedSinceUpload(const KZArray<KZFileName>& packs) {
+    bool hasCopy = false, hasChanged = false;
+    for (const KZFileName& pack : packs) {
+        KZStream uploaded, current;
+        const bool isUploaded = gpOnlineManager->GetUserStorage()->RetrieveFileRemote(pack, &uploaded);
+        hasCopy |= isUploaded;
+        hasChanged |= !isUploaded || !current.OpenAndReadAll(pack) || GetBytes(current) != GetBytes(uploaded);
+    }
+    return hasCopy && hasChanged;
+}
+
 void Tell(const KZString& text) {
     host::window::ShowMessageBox("Info", text.GetUtf8Ptr(), host::window::Buttons::Ok);
 }
@@ -58,12 +78,15 @@ void ToolMode::Activate() {
     KZApplicationMode::Activate();
     for (const MessageType type : cSubscriptions)
         Subscribe(type);
+    // A download could replace the packs and the mapper file that are about to be uploaded.
+    gpOnlineManager->GetDownloadableContent()->mIsEnabled = false;
     StartLoad();
 }
 
 void ToolMode::Deactivate() {
     for (const MessageType type : cSubscriptions)
         Unsubscribe(type);
+    gpOnlineManager->GetDownloadableContent()->mIsEnabled = true;
     KZApplicationMode::Deactivate();
 }
 
@@ -90,6 +113,7 @@ void ToolMode::MainThreadUpdate() {
 
 KZString ToolMode::PickFolder() {
     constexpr const char* cQuestion = "Choose the folder that holds the .ucc files";
+    const host::window::SignalsEndAtOnce signals;
     if (host::browser::Desktop* desktop = gpBrowserSystem->GetDesktop())
         return desktop->PickFolder(cQuestion).c_str();
     std::cerr << cQuestion << ": ";
@@ -110,20 +134,25 @@ void ToolMode::StartUpload(const KZString& folder) {
 void ToolMode::UploadNextItem() {
     if (mMetadataIndex == mMetadataFiles.size())
         return UploadMapper();
-    const std::optional<UCCMetadata> metadata = UCCMetadata::Read(mMetadataFiles[mMetadataIndex++]);
+    const KZFileName& file = mMetadataFiles[mMetadataIndex++];
+    std::optional<UCCMetadata> metadata = UCCMetadata::Read(file);
     if (!metadata) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "%s is no metadata file.",
-                    mMetadataFiles[mMetadataIndex - 1].GetUtf8Ptr());
+        KZLogPrintf(cLog, KZLogLevel::Error, "%s is no metadata file.", file.GetUtf8Ptr());
         Tell(cUnreadableMetadata);
     }
-    if (!metadata || metadata->mHandle != 0)
+    if (!metadata)
         return;
 
     const KZFileName folder = metadata->GetFolder();
     KZArray<KZFileName> packs;
     KZFile::GetFileNames(&packs, folder, "kzz", false, true);
+    if (metadata->mHandle != 0 && !HasChangedSinceUpload(packs))
+        return;
     if (packs.empty())
         return Stop("No pack files to upload!");
+    // If this run fails, the next one has to upload the item.
+    if (std::exchange(metadata->mHandle, 0) != 0 && !metadata->Write(file))
+        return StopAtUnwritable(file);
     KZUserStorage* storage = gpOnlineManager->GetUserStorage();
     KZRemoteStorageContext* context =
         storage->SerializeRemoteStorageContext(folder + "context.context", 0, true, true);
@@ -159,19 +188,50 @@ void ToolMode::OnContextUploaded(const KZString& name, u64 handle) {
         return Stop(cUnreadableMetadata);
     metadata->mHandle = handle;
     if (!metadata->Write(file))
-        return Stop(KZFormat("%s could not be written.", file.GetUtf8Ptr()));
+        return StopAtUnwritable(file);
+    // This machine has the content already, and perhaps soon a newer one that is still being made.
+    FetchedContent fetched;
+    fetched.Load();
+    fetched.Add(handle, name);
+    fetched.Save();
     ++mNumUploadedContexts;
     mState = State::NextItem;
 }
 
-void ToolMode::UploadMapper() {
+// The mapper replaces the one before. So it also lists what was published from other folders, as long as the metadata
+// file is still there.
+SteamDownloadableContentMap ToolMode::MakeMapper() {
+    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
+    KZArray<KZString> files(mMetadataFiles.begin(), mMetadataFiles.end());
+    if (KZStream earlier; storage->RetrieveFileRemote(cPublishedFiles, &earlier))
+        KZString(GetBytes(earlier)).Tokenize("\n", &files);
+
     SteamDownloadableContentMap map;
-    for (const KZFileName& file : mMetadataFiles) {
-        if (const std::optional<UCCMetadata> metadata = UCCMetadata::Read(file)) {
-            map.mItemIds.push_back(metadata->mItemIndex);
-            map.mContentHandles.push_back(metadata->mHandle);
-        }
+    KZArray<KZFileName> folders;
+    KZString published;
+    for (size_t i = 0; i < files.size(); ++i) {
+        const std::optional<UCCMetadata> metadata = UCCMetadata::Read(files[i]);
+        const bool isChosen = i < mMetadataFiles.size();
+        if (!metadata || metadata->mHandle == 0 ||
+            (!isChosen && std::ranges::count(folders, metadata->GetFolder())))
+            continue;
+        folders.push_back(metadata->GetFolder());
+        map.mItemIds.push_back(metadata->mItemIndex);
+        map.mContentHandles.push_back(metadata->mHandle);
+        published += files[i] + "\n";
+        mPublishedNames += mPublishedNames.IsEmpty() ? "" : ", ";
+        mPublishedNames += metadata->mName;
+        if (metadata->mItemIndex != 0)
+            mPublishedNames += KZFormat(" (for players who own item %u)", metadata->mItemIndex);
     }
+    KZStream stream;
+    stream.AttachBuffer(published.GetUtf8Ptr(), published.GetLength());
+    storage->StoreFileRemote(cPublishedFiles, &stream, nullptr, false, UCCUploadSuccess, UCCUploadFail);
+    return map;
+}
+
+void ToolMode::UploadMapper() {
+    SteamDownloadableContentMap map = MakeMapper();
     const char* name = SteamDownloadableContent::cMapperFileName;
     KZStream stream;
     stream.OpenGrowingBuffer();
@@ -208,9 +268,14 @@ void ToolMode::ReportResult() {
     if (!entry || entry->mCustomDataHandle != mMapperHandle)
         return Stop(cNotRecorded);
     Stop(
-        KZFormat("%u UCC metadata files updated and contexts uploaded. New mapper file uploaded to 'UCC' "
+        KZFormat("Published: %s. Players get this when they next start the game.\n\n%u UCC metadata files "
+                 "updated and contexts uploaded. New mapper file uploaded to 'UCC' "
                  "leaderboard. Please Reconcile Offline Work and submit changes if there were any. ",
-                 mNumUploadedContexts));
+                 mPublishedNames.GetUtf8Ptr(), mNumUploadedContexts));
+}
+
+void ToolMode::StopAtUnwritable(const KZFileName& file) {
+    Stop(KZFormat("%s could not be written.", file.GetUtf8Ptr()));
 }
 
 void ToolMode::Stop(const KZString& text) {

@@ -1,8 +1,9 @@
 #pragma once
 
 // With "-mode ToolMode -tool uccuploader", publishes user-created content. The user picks a folder of metadata files
-// (uccmetadata.h). For each new file, the mode uploads the packs and then their context, which lists them. Finally it
-// uploads the mapper, which lists all contexts, and attaches it to the leaderboard "UCC", where every game finds it.
+// (uccmetadata.h). For each one whose packs are new or have changed, the mode uploads the packs and then their context,
+// which lists them. Finally it uploads the mapper, which lists all contexts, also those that were published from other
+// folders, and attaches it to the leaderboard "UCC", where every game finds it.
 //
 // Any failure ends the run with a message.
 
@@ -12,6 +13,7 @@
 #include <atomic>
 
 struct KZRemoteStorageContext;
+struct SteamDownloadableContentMap;
 
 class ToolMode : public KZApplicationMode {
 public:
@@ -31,17 +33,20 @@ private:
     bool UploadFile(const KZFileName& name, KZRemoteStorageContext* context, MessageType success,
                     MessageType failure);
     void OnContextUploaded(const KZString& name, u64 handle);
+    SteamDownloadableContentMap MakeMapper();
     void UploadMapper();
     void RecordMapper(u32 leaderboardStatus);
     void RequestOwnEntry(State next);
     void ReportResult();
     void Stop(const KZString& text);
+    void StopAtUnwritable(const KZFileName& file);
 
     State mState = State::Starting;
     std::atomic<bool> mShouldPickFolder = false;
     KZArray<KZFileName> mMetadataFiles;
     u32 mMetadataIndex = 0;
     u32 mNumUploadedContexts = 0;
+    KZString mPublishedNames;
     u64 mMapperHandle = 0;
     u32 mRequestId = 0;
 

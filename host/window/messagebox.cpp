@@ -1,5 +1,7 @@
 #include "host/window/messagebox.h"
 
+#include "host/window/signalsendatonce.h"
+
 #include <SDL2/SDL.h>
 
 #include <condition_variable>
@@ -7,10 +9,6 @@
 #include <deque>
 #include <mutex>
 #include <thread>
-
-#include <csignal>
-#include <pthread.h>
-#include <sys/prctl.h>
 
 namespace host::window {
 namespace {
@@ -33,34 +31,6 @@ Answer WithoutUser(const char* title, const char* text, Buttons buttons) {
     std::fprintf(stderr, "%s: %s\n", title, text);
     return buttons == Buttons::Ok ? Answer::Ok : Answer::No;
 }
-
-// While the program waits for an answer, nothing looks at the flag of EndOnSignals. So as long as this object exists, the
-// signals end the program at once. The box, which SDL shows from a process of its own, ends with it.
-class SignalsEndAtOnce {
-public:
-    SignalsEndAtOnce() {
-        static const int cIsPrepared = pthread_atfork(nullptr, nullptr, [] {
-            if (sIsAsking)
-                prctl(PR_SET_PDEATHSIG, SIGKILL);
-        });
-        (void)cIsPrepared;
-        sIsAsking = true;
-        struct sigaction action = {};
-        action.sa_handler = SIG_DFL;
-        for (size_t i = 0; i < std::size(cSignals); ++i)
-            sigaction(cSignals[i], &action, &mPrevious[i]);
-    }
-    ~SignalsEndAtOnce() {
-        for (size_t i = 0; i < std::size(cSignals); ++i)
-            sigaction(cSignals[i], &mPrevious[i], nullptr);
-        sIsAsking = false;
-    }
-
-private:
-    static constexpr int cSignals[] = {SIGTERM, SIGINT};
-    static inline thread_local bool sIsAsking = false;
-    struct sigaction mPrevious[std::size(cSignals)] = {};
-};
 
 Answer Show(const char* title, const char* text, Buttons buttons) {
     static constexpr SDL_MessageBoxButtonData cOk[] = {

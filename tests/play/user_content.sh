@@ -18,39 +18,60 @@ start_server() {
   wait_for grep Listening "$work/server.log"
   server_port=$(sed -n 's/^Listening on .*://p' "$work/server.log")
 }
-upload() { # EXPECTED-TEXT
+start_uploader() { # It reads the folder from the standard input.
   : >"$work/modder.log"
   XDG_DATA_HOME=$work/modder "$work/modder/build/bin/vorlune2" -skiplauncher -mode ToolMode -tool uccuploader \
-    -gfx_quality 0 -windowsize 64 64 -debugport 0 <<<"$work/metadata" >"$work/modder.log" 2>&1 &
+    -gfx_quality 0 -windowsize 64 64 -debugport 0 <&0 >"$work/modder.log" 2>&1 &
   game=$!
-  wait_for grep "$1" "$work/modder.log"
+}
+upload() { # FOLDER EXPECTED-TEXT
+  start_uploader <<<"$work/$1"
+  wait_for grep "$2" "$work/modder.log"
   end_game
 }
 
 mkdir -p "$work/mod/Beta" "$work/metadata/deeper" "$work/server"
 sed 's/"mName": "Landfall"/"mName": "Rush", "mItemIndex": 7/; s|Beta/Landfall.script|Beta/Rush.script|' \
   "$content/Beta/Landfall.mission.json" >"$work/mod/Beta/Rush.mission.json"
-cat >"$work/mod/Beta/Rush.script.json" <<'END'
+pack_rush() { # NUMBER-OF-DRIFTERS
+  cat >"$work/mod/Beta/Rush.script.json" <<END
 { "class": "MissionScriptDescription", "mScriptEvents": [
     { "class": "WaveMissionEvent" },
-    { "class": "SpawnGroundMobsEvent", "mMobName": "glider", "mCount": 30, "mSpawnInterval": 0.1, "mHealthScale": 1,
+    { "class": "SpawnGroundMobsEvent", "mMobName": "glider", "mCount": $1, "mSpawnInterval": 0.1, "mHealthScale": 1,
       "mWaveId": 1, "mEntrySpawnName": "entry", "mExitSpawnName": "exit" } ] }
 END
+  "$tools/kzassets" pack "$content" "$work/mod" "$work/modder/build/bin/UCC/tests/rush"
+}
 install_game modder vorlune2
 install_game player playthrough
-"$tools/kzassets" pack "$content" "$work/mod" "$work/modder/build/bin/UCC/tests/rush"
+pack_rush 1
 printf 'tests\n7\nrush\n0\n' >"$work/metadata/deeper/rush.ucc"
 echo '{"items": [{"defindex": 7, "itemid": "1"}]}' >"$work/server/items.json"
 start_server
 echo "127.0.0.1:$server_port" | tee "$work/modder/vorlune2/server.txt" >"$work/player/vorlune2/server.txt"
 
+# It can be ended while it still asks for the folder.
+start_uploader < <(sleep 60 2>/dev/null)
+wait_for grep "Choose the folder" "$work/modder.log"
+kill $game
+wait $game && status=0 || status=$?
+[ $status = 143 ] || fail "the uploader has ended with status $status"
+
 # The server's operator has not listed the modder yet.
-upload "could not be recorded"
+upload metadata "could not be recorded"
 sed -n 's/.*OnlineUser initialized: //p' "$work/modder.log" >"$work/server/publishers.txt"
 kill $server
 wait $server
 start_server
-upload "New mapper file uploaded"
+upload metadata "0 UCC metadata files updated"
+
+# A changed mod is uploaded again, and one from another folder joins it.
+pack_rush 30
+upload metadata "1 UCC metadata files updated"
+mkdir -p "$work/second" "$work/modder/build/bin/UCC/tests/second"
+cp "$work"/modder/build/bin/UCC/tests/rush/* "$work/modder/build/bin/UCC/tests/second"
+printf 'tests\n8\nsecond\n0\n' >"$work/second/second.ucc"
+upload second "Published: second .*, rush "
 
 echo '{"mission": "Beta/Rush.mission", "downloaded": true, "expect": "lost", "actions": []}' >"$work/plan.json"
 timeout 900 "$work/player/build/bin/playthrough" "$work/plan.json" --player-folder "$work/player"

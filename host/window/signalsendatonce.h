@@ -1,0 +1,23 @@
+#pragma once
+
+// While the main thread waits for the user's answer, nothing looks at the flag of EndOnSignals. So as long as this
+// object exists, the signals end the program at once. Processes that the thread starts meanwhile, such as the one in
+// which SDL shows a message box, end with it.
+
+#include <csignal>
+#include <iterator>
+
+namespace host::window {
+
+class SignalsEndAtOnce {
+public:
+    SignalsEndAtOnce();
+    ~SignalsEndAtOnce();
+    SignalsEndAtOnce(const SignalsEndAtOnce&) = delete;
+
+private:
+    static constexpr int cSignals[] = {SIGTERM, SIGINT};
+    struct sigaction mPrevious[std::size(cSignals)] = {};
+};
+
+} // namespace host::window
