@@ -9,6 +9,7 @@ std::optional<std::vector<Item>> ParseItemList(const std::string& text, std::str
         Json::Value root;
         if (Json::Reader reader; !reader.parse(text, root)) {
             *mistake = reader.getFormattedErrorMessages();
+            std::erase(*mistake, '\n');
             return std::nullopt;
         }
         if (!root["items"].isArray()) {
