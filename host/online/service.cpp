@@ -33,15 +33,16 @@ Service::Service(std::unique_ptr<Database> database, const std::filesystem::path
     : mDatabase(std::move(database)),
       mStore(mDatabase.get(), folder),
       mUser(identity->GetUserId()),
+      mProfile(identity->GetSlot()),
       mServerAddress(std::move(serverAddress)),
       mReporter(std::move(reporter)),
       mWakeUp(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
     if (!mServerAddress.empty())
         mLink.emplace(identity, mServerAddress, userName,
                       [this](const PublicKey& key) { return CheckServerKey(key); });
-    Post([this, userName, profile = identity->GetSlot()] {
+    Post([this, userName] {
         AskLocalStore(SetUserName{userName});
-        SendEarlierScores(profile);
+        SendEarlierScores();
     });
     mThread = std::thread(&Service::Run, this);
 }
@@ -102,13 +103,13 @@ Response Service::Write(const Request& request) {
     return isStored || !response.IsOk() ? response : Status::Failed;
 }
 
-// A server that this profile did not use the last time has missed the scores that were earned without it. A score that
-// it has already stays as it is.
-void Service::SendEarlierScores(u32 profile) {
+// A server that this profile did not use the last time has missed the scores that were earned without it, and one that
+// was full has refused some. A score that it has already stays as it is.
+void Service::SendEarlierScores() {
     const u64 server = HashToId({mServerAddress});
     mDatabase->Write([&] {
         if (mDatabase->QueryInt("SELECT value = ? FROM settings WHERE profile = ? AND name = 'server'",
-                                server, profile))
+                                server, mProfile))
             return true;
         auto scores = mDatabase->Query(
             "SELECT name, score, details FROM scores JOIN boards ON boards.id = board WHERE user = ?", mUser);
@@ -119,7 +120,7 @@ void Service::SendEarlierScores(u32 profile) {
                 mDatabase->Run("INSERT INTO outbox (user, request) VALUES (?, ?)", mUser,
                                Blob{Encode(upload)});
         }
-        return mDatabase->Run("REPLACE INTO settings VALUES (?, 'server', ?)", profile, server);
+        return mDatabase->Run("REPLACE INTO settings VALUES (?, 'server', ?)", mProfile, server);
     });
 }
 
@@ -158,6 +159,8 @@ void Service::SendOutbox() {
                 Clock::now() + (response->status == Status::Busy ? cBusyDelay : cFailureDelay);
             return;
         }
+        if (!response->IsOk() && response->handle == cNoRoom)
+            mDatabase->Run("DELETE FROM settings WHERE profile = ? AND name = 'server'", mProfile);
         if (!response->IsOk() && what)
             mReporter("The server " + mServerAddress +
                       (response->handle == cNoRoom ? " has no room for " : " has refused ") + what +
@@ -213,8 +216,14 @@ void Service::ReportSilence(const Request& request) {
 }
 
 void Service::Finish(PendingRead* read, std::optional<Response> response) {
-    if (const Callback callback = std::exchange(read->callback, nullptr))
-        callback(response && response->IsOk() ? std::move(*response) : AskLocalStore(read->request));
+    const Callback callback = std::exchange(read->callback, nullptr);
+    if (!callback)
+        return;
+    // A score for which the server had no room is still the user's own.
+    const auto* ranks = std::get_if<ReadRanks>(&read->request);
+    const bool isMissing = ranks && ranks->aroundUser && response && response->entries.empty();
+    callback(response && response->IsOk() && !isMissing ? std::move(*response)
+                                                        : AskLocalStore(read->request));
 }
 
 // The first key that an address shows is remembered, and no other one is accepted from then on.

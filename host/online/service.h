@@ -48,7 +48,7 @@ private:
 
     void Run();
     void Wait();
-    void SendEarlierScores(u32 profile);
+    void SendEarlierScores();
     void SendOutbox();
     void UpdateReads();
     void ReportSilence(const Request& request);
@@ -58,6 +58,7 @@ private:
     std::unique_ptr<Database> mDatabase;
     Store mStore;
     UserId mUser;
+    u32 mProfile;
     std::string mServerAddress;
     Reporter mReporter;
 

@@ -393,6 +393,31 @@ TEST_F(OnlineClient, AScoreWaitsForTheServerAndNeverGoesToAnImpostor) {
     EXPECT_EQ(AwaitPage(*bob, ReadRanks{"board", 1, 9}, 1).entries.at(0).score, 42);
 }
 
+TEST_F(OnlineClient, AScoreThatFoundNoRoomIsShownAndSentAgain) {
+    std::optional<TestServer> server(std::in_place,
+                                     ServerOptions{.folder = mFolder / "server", .storage = {}});
+    const u16 port = server->GetPort();
+    auto ada = Open("ada", server->GetAddress());
+    constexpr int cNumBoards = 60; // more than fit into the space that the empty database has left
+    const auto getBoard = [](int number) { return "board" + std::to_string(number); };
+    for (int i = 0; i < cNumBoards; ++i)
+        Ask(*ada, &Client::Write, UploadScore{getBoard(i), 42, true, std::string(cMaxDetailsSize, 'x')});
+    ASSERT_TRUE(RunUntil(*ada, [&] { return !mProblems.empty(); }));
+    EXPECT_THAT(mProblems[0], HasSubstr("has no room for an upload"));
+    for (int i = 0; i < cNumBoards; ++i)
+        EXPECT_EQ(Ask(*ada, &Client::Read, ReadRanks{getBoard(i), 0, 0, true}).entries.size(), 1u) << i;
+
+    ada.reset();
+    server.reset();
+    server.emplace(mFolder / "server", port);
+    ada = Open("ada");
+    const auto bob = Open("bob", server->GetAddress());
+    for (int i = 0; i < cNumBoards; ++i)
+        EXPECT_TRUE(RunUntil(*ada, [&] {
+            return !Ask(*bob, &Client::Read, ReadRanks{getBoard(i), 1, 9}).entries.empty();
+        }));
+}
+
 TEST_F(OnlineClient, ALaterSearcherWaitsForTheLobbyOfAnEarlierOne) {
     const TestServer server(mFolder / "server");
     const auto ada = Open("ada", server.GetAddress()), bob = Open("bob", server.GetAddress());
