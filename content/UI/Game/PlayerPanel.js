@@ -84,7 +84,7 @@ define('Shop', {
         ]});
 
         makePlayerPanel(scene);
-        scene.callbacks('SetCursorPosition', 'SetCursorRectangle');
+        scene.callbacks('SetCursorPosition', 'SetCursorRectangle', 'RefusePrice');
         scene.gamePressesFocus = true;
         scene.SetResources = this.setResources.bind(this);
         scene.onClickBeside = function () {
@@ -154,8 +154,10 @@ define('Shop', {
 
     buy: function (index) {
         var offer = this.offers[index];
-        if (!this.canBuy(offer))
+        if (offer.isOff)
             return playSound('UI_action_fails');
+        if (!this.canBuy(offer))
+            return sceneOf(this).RefusePrice();
         playSound('UI_selection');
         sceneOf(this).Close();
         offer.buy();

@@ -201,12 +201,16 @@ bool SpecialWeapon::CanUseStrike(const KZVector3& target, u32 playerId) {
            });
 }
 
-void SpecialWeapon::RefuseAim() {
+void SpecialWeapon::RefuseAim(const char* reason) {
     mRetryLock = 1.0f;
+    RefuseInput(reason);
+}
+
+const char* SpecialWeapon::GetTargetHint() const {
     const bool isForCores = std::ranges::any_of(mDescription->mControllerDescriptions, [](const auto& each) {
         return each && each->mTargetTypeFlags == TargetTypeFlags::PowerCores;
     });
-    RefuseInput(isForCores ? "$HUD_AIM_AT_CORE" : "$HUD_AIM_AT_DRIFTER");
+    return isForCores ? "$HUD_AIM_AT_CORE" : "$HUD_AIM_AT_DRIFTER";
 }
 
 void SpecialWeapon::OnAimInput(bool pressed) {
@@ -217,7 +221,7 @@ void SpecialWeapon::OnAimInput(bool pressed) {
             } else if (mRetryLock <= 0.0f && CanFireAtTarget()) {
                 SetState(SpecialWeaponState::Charging);
             } else if (mRetryLock <= 0.0f) {
-                RefuseAim();
+                RefuseAim("$HUD_AIM_AT_GROUND");
             }
             break;
         case SpecialWeaponState::Charging:
@@ -321,7 +325,7 @@ void SpecialWeapon::FixedUpdate(f32 deltaTime) {
             mChargeRemaining = -1.0;
             if (!RequestFire()) {
                 SetState(SpecialWeaponState::Ready);
-                RefuseAim();
+                RefuseAim(GetTargetHint());
             }
         }
     } else if (mState == SpecialWeaponState::Firing) {

@@ -59,7 +59,9 @@ private:
     void CreateDrawables();
     u32 CreateControllers();
     bool CastGroundRay(const KZVector3& target);
-    void RefuseAim();
+    void RefuseAim(const char* reason);
+    // Tells what a strike needs at its place.
+    const char* GetTargetHint() const;
     // Returns false without a request where a strike would be wasted.
     bool RequestFire();
     void OnFireMessage(const KZMessageData_FireSpecialWeapon& message);

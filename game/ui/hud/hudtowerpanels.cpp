@@ -113,6 +113,7 @@ void HudPurchasePanel::RegisterCallbacks(const KZSceneParams& params) {
     RegisterCallback("SetCursorPosition", &HudPurchasePanel::SetCursorPosition, {"x", "y"});
     RegisterCallback("SetCursorRectangle", &HudPurchasePanel::SetCursorRectangle,
                      {"left", "top", "right", "bottom"});
+    RegisterCallback("RefusePrice", &HudPurchasePanel::RefusePrice);
 }
 
 bool HudPurchasePanel::HandleButton(u32 inputCode, bool isPressed) {
@@ -156,6 +157,10 @@ void HudPurchasePanel::SetCursorRectangle(f32 left, f32 top, f32 right, f32 bott
     const host::window::Point from = gpUIManager->MovieToClientPoint(left, top);
     const host::window::Point to = gpUIManager->MovieToClientPoint(right, bottom);
     PushCursor(KZRectInt{origin.mX + from.mX, origin.mY + from.mY, origin.mX + to.mX, origin.mY + to.mY});
+}
+
+void HudPurchasePanel::RefusePrice() {
+    RefuseInput("$HUD_TOO_EXPENSIVE");
 }
 
 // The behaviour that the build panel and the upgrade panel share.

@@ -23,6 +23,7 @@ public:
 private:
     void SetCursorPosition(f32 x, f32 y);
     void SetCursorRectangle(f32 left, f32 top, f32 right, f32 bottom);
+    void RefusePrice();
 };
 
 // A panel that serves one pad.

@@ -14,6 +14,12 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
         MissionChoice choice = cLandfall;
         choice.mCommander = "ilka";
         co_await StartMission(choice);
+        const auto offer =
+            std::exchange(GetLandfall().mTowerTypeArrayMeaning, TowerTypeArrayMeaning::NoRestriction);
+        Build("boost", 1);
+        GetLandfall().mTowerTypeArrayMeaning = offer;
+        co_await Within(20, "the boost tower", [] { return FindPad(GetGoodPlace(1))->CanBuild(); });
+        const KZVector3 boostTower = FindPad(GetGoodPlace(1))->GetBuildPosition();
         const KZVector3 pad = FindPad(GetGoodPlace(0))->GetBuildPosition(), road = pad + KZVector3(0, 66, 0);
         const struct {
             KZVector3 mPlace;
@@ -21,6 +27,7 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
             f32 mResources;
             const char* mText;
         } cases[] = {
+            {boostTower, Keyboard_L, 400, "A boost tower is too high"},
             {road, Keyboard_L, 400, "Aim at a drifter"},
             {road, Keyboard_N1, 400, "Put the ring on one of your pads"},
             {pad, Keyboard_N0, 400, "cannot be built in this mission"},
@@ -36,11 +43,23 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
             if (test.mText)
                 co_await Within(2, test.mText, [&] { return IsShown(test.mText); });
             else
-                co_await Within(2, "the tower", [] { return GetStat(KZStat::TowersBuilt) == 1.0f; });
+                co_await Within(2, "the tower", [] { return GetStat(KZStat::TowersBuilt) == 2.0f; });
             GetDevices().SetKey(test.mKey, false);
             co_await Frames(2);
         }
         co_await Within(5, "the end of the text", [] { return !IsShown("not ready yet"); });
+    });
+}
+
+TEST(Refusals, TellInAPanelWhatThePlayerCannotAfford) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        gpStatsManager->SetStatValue(1, KZStat::Resources, 99.0f);
+        gpGameUI->ShowBuildUI(true, 1, FindPad(GetGoodPlace(0))->GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
+        co_await Press(Keyboard_SPACE);
+        co_await Within(2, "the text", [] { return IsShown("cannot afford"); });
+        co_await CheckScreen("TooExpensive");
     });
 }
 
