@@ -137,7 +137,7 @@ private:
     void HandleCheckpointMessage(const KZMessage* message);
     void HandleWorldMessage(const KZMessage* message, GameWorld* world);
     void AskAboutDefeat() const;
-    void OnDefeatAnswered(bool isAccepted) const;
+    void OnDefeatAnswered(i32 button) const;
     void OnMissionEnded(const KZMessageData_MissionEnded& result);
     void StoreResult();
 

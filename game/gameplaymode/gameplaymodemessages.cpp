@@ -30,7 +30,8 @@ namespace {
 
 using enum MessageType;
 
-constexpr i32 cYesButton = 0;
+// The buttons of the question that follows the loss of the last core.
+enum DefeatAnswer : i32 { AcceptDefeat, ReplayWaveBefore, ReplayWave };
 
 void SaveUserProfile() {
     if (KZUser* user = gpUserManager->GetUser(0))
@@ -115,7 +116,7 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
             KZPost<MultiplayerLeaveLobby>(GetHandle(), cSubscribers, KZString(""), false);
         ReturnToMenu();
     } else if (const i32* button = KZRead<MessageBoxButtonPressed>(message); button && mOutcome.mIsLost) {
-        OnDefeatAnswered(*button == cYesButton);
+        OnDefeatAnswered(*button);
     }
 }
 
@@ -226,16 +227,16 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
 void GameplayMode::AskAboutDefeat() const {
     if (IsTwoPlayerGame() || !gpGameUI || gpCommandLineArgs->IsSpecified(KZOption::KioskMode))
         return;
-    if (gpGameUI->OpenMessageBox("$CONFIRM_DEFEAT_TITLE", "$CONFIRM_DEFEAT_MESSAGE", {"$YES", "$NO"}, -1,
-                                 GetHandle()))
+    if (gpGameUI->OpenMessageBox("$CONFIRM_DEFEAT_TITLE", "$CONFIRM_DEFEAT_MESSAGE",
+                                 {"$ACCEPT_DEFEAT", "$REPLAY_WAVE_BEFORE", "$REPLAY_WAVE"}, -1, GetHandle()))
         gpGameManager->RequestEnginePause(true, false, false);
 }
 
-void GameplayMode::OnDefeatAnswered(bool isAccepted) const {
-    if (isAccepted)
+void GameplayMode::OnDefeatAnswered(i32 button) const {
+    if (button == AcceptDefeat)
         return MissionOutcome::AnnounceDefeat(GetHandle());
     gpGameManager->RequestEnginePause(false, false, false);
-    KZPost<CheckpointBack>(GetHandle(), GetHandle(), 1, false);
+    KZPost<CheckpointBack>(GetHandle(), GetHandle(), button == ReplayWaveBefore ? 2 : 1, false);
 }
 
 void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {

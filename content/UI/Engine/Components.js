@@ -136,8 +136,10 @@ var control = {
             setFocus(style.mousePlayer, this);
     },
     onOut: function () {
+        var scene = sceneOf(this);
         input.hovered = null;
-        if (getFocus(style.mousePlayer) === this && !this.isPressed && input.isMouseInUse())
+        // A player's panel goes on describing the last offer, which therefore stays lit.
+        if (getFocus(style.mousePlayer) === this && !this.isPressed && input.isMouseInUse() && !(scene && scene.gamePressesFocus))
             setFocus(style.mousePlayer, null);
     },
     onFocus: function (player) {
@@ -238,13 +240,14 @@ define('Button', extend({
         this.isPrimary = !!description.isPrimary;
         this.face = this.add({type: 'shape'});
         this.caption = this.add({type: 'text', x: 12, width: this.width - 24, height: this.height, size: 16, bold: true,
-            align: description.align || 'center', verticalAlign: 'center', color: this.isPrimary ? style.onAccent : style.ink});
+            align: description.align || 'center', verticalAlign: 'center'});
         this.enabled = true;
         this.paint();
     },
     get label() { return this.caption.text; },
     set label(text) { this.caption.text = text; },
     paint: function () {
+        this.caption.color = this.isPrimary ? style.onAccent : style.ink;
         var lit = this.isPrimary ? style.accentLit : style.controlLit;
         var pressed = this.isPrimary ? style.accentPressed : style.controlPressed;
         var plain = this.isPrimary ? style.accent : style.control;

@@ -315,16 +315,24 @@ define('Dialog', {
             this.row.tween({alpha: 1}, secondsBeforeAnswer, function () { this.takesAnswers = true; }.bind(this));
         }.bind(this));
         // Enter must not lose anything.
-        var first = Math.max(labels.indexOf('$NO'), 0);
+        var first = Math.max(labels.indexOf('$NO'), labels.indexOf('$REPLAY_WAVE'), 0);
         this.buttons = labels.map(function (label, index) {
             return this.row.add({type: 'Button', x: 472 + 16 - (labels.length - index) * (width + 16), width: width,
-                label: label, isPrimary: index === first, onClick: function () { this.choose(index); }.bind(this)});
+                label: label, isPrimary: index === first, onClick: function () { this.choose(index); }.bind(this),
+                onHighlight: function () { this.mark(index); }.bind(this)});
         }, this);
         this.defaultButton = this.buttons[first];
         this.box.resize(520, this.row.y + 64);
         this.box.x = 380;
         this.box.y = Math.round((720 - this.box.height) / 2);
         this.cover.draw([{rect: [this.box.x, this.box.y, 520, this.box.height], radius: style.radius, fill: style.control}]);
+    },
+    // Only one answer may look like the chosen one.
+    mark: function (marked) {
+        this.buttons.forEach(function (button, index) {
+            button.isPrimary = index === marked;
+            button.paint();
+        });
     },
     choose: function (index) {
         if (this.takesAnswers)

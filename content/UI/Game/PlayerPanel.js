@@ -88,8 +88,11 @@ define('Shop', {
         scene.gamePressesFocus = true;
         scene.SetResources = this.setResources.bind(this);
         scene.onClickBeside = function () {
+            var lit = getFocus(style.mousePlayer);
             if (this.mouseX < 0 || this.mouseX > panelWidth || this.mouseY < 0 || this.mouseY > this.panel.height)
                 scene.Close();
+            else if (this.mouseY < this.details.y && sceneOf(lit) === scene)
+                lit.trigger(); // The click fell between two offers.
         }.bind(this);
     },
 

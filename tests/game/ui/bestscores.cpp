@@ -8,7 +8,7 @@ TEST(BestScores, TellThatAMissionWasLostAndOnWhichDifficulty) {
         Build("gun", 0);
         co_await UntilShown("MessageBox");
         EXPECT_GT(GetStat(KZStat::Score), 0.0f);
-        co_await Choose(Device::Keys, "$YES");
+        co_await Choose(Device::Keys, "$ACCEPT_DEFEAT");
         co_await UntilShown("MissionSummary");
         co_await Choose(Device::Keys, "$EXIT");
         co_await UntilShown("MainMenu");

@@ -148,4 +148,18 @@ TEST(TowerPanels, BarsCompareWithTheBestOfTheLevel) {
     });
 }
 
+TEST(TowerPanels, TakeAClickBetweenTwoOffersForTheOneThatIsLit) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        BuildableBlock& pad = *FindPad(GetGoodPlace(0));
+        gpGameUI->ShowBuildUI(true, 1, pad.GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
+        // The mouse comes from the first offer, and stops just beside it.
+        co_await ClickOn(
+            "(function () { var offer = findScene('HudTowerBuildPanel').Pin.Box.buttons[0]; return {"
+            "toStage: function () { return offer.toStage(offer.width + 4, offer.height / 2); }}; })()");
+        co_await Within(20, "the tower", [&] { return pad.GetOccupantTower() != nullptr; });
+    });
+}
+
 } // namespace
