@@ -101,6 +101,7 @@ bool KZNetworkGame::StartSearch(const FilterPasses& filterPasses, u32 passIndex)
     if (mStatus != Status::SearchingForLobby && passIndex < filterPasses.size()) {
         Reset(); // This machine may be waiting in a lobby of its own.
         Stop(0);
+        gpNetworkManager->ChooseHostProvider(); // A direct game may have ended since the last choice.
         mSearchFilterPasses = filterPasses;
         return StartNextFilterPass(passIndex);
     }

@@ -83,18 +83,27 @@ u32 KZNetworkManager::Initialize(const KZManagerInitParams* params) {
 }
 
 void KZNetworkManager::OnLoadComplete() {
+    SetNetworkGame(KZCreate<KZNetworkGame>());
+    ChooseHostProvider();
+}
+
+void KZNetworkManager::ChooseHostProvider() {
     const KZGlobalSettings* global = gGlobalSettings;
     const auto* settings = global ? KZCheckedCast<NetworkSettings>(global->GetNetworkSettings()) : nullptr;
-    if (settings)
-        mHostProvider = FindHostProvider(settings->mNetworkHostProvider);
-    KZ_ASSERT(mHostProvider != KZNetworkHostProvider::None, "Invalid network host provider: \"%s\"",
-              settings ? settings->mNetworkHostProvider.GetUtf8Ptr() : "");
-    if (gpCommandLineArgs->IsSpecified(KZOption::Host) || gpCommandLineArgs->IsSpecified(KZOption::JoinHost))
-        mHostProvider = KZNetworkHostProvider::ENet;
-    SetNetworkGame(KZCreate<KZNetworkGame>());
-    if (mHostProvider == KZNetworkHostProvider::ENet)
+    const KZString name = settings ? settings->mNetworkHostProvider : KZString();
+    const bool isDirect =
+        gpCommandLineArgs->IsSpecified(KZOption::Host) || gpCommandLineArgs->IsSpecified(KZOption::JoinHost);
+    const KZNetworkHostProvider provider = isDirect ? KZNetworkHostProvider::ENet : FindHostProvider(name);
+    KZ_ASSERT(provider != KZNetworkHostProvider::None, "Invalid network host provider: \"%s\"",
+              name.GetUtf8Ptr());
+    if (std::exchange(mHostProvider, provider) == provider)
+        return;
+    StopGameSearch();
+    // At once, because the next search takes its handle.
+    gpObjectManager->DeleteObject(dynamic_cast<KZTypedClass*>(std::exchange(mGameSearch, nullptr)));
+    if (provider == KZNetworkHostProvider::ENet)
         mGameSearch = KZCreate<KZENetGameSearch>();
-    else if (mHostProvider == KZNetworkHostProvider::Steam)
+    else if (provider == KZNetworkHostProvider::Steam)
         mGameSearch = KZCreate<KZSteamGameSearch>();
 }
 

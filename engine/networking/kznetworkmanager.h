@@ -33,14 +33,17 @@ public:
     // Destroys the monitor's host, and with it every connection.
     void RemoveMonitor(KZNetworkMonitor* monitor);
 
-    // Returns the provider from the settings, or None until they have loaded.
+    // Returns the chosen provider, or None until the settings have loaded.
     KZNetworkHostProvider GetHostProvider() const { return mHostProvider; }
     // Returns null until the settings have loaded.
     KZNetworkGame* GetNetworkGame() const { return mpNetworkGame; }
-    // Returns the game search for the transport that the settings select.
+    // Returns the game search for the chosen transport.
     KZNetworkGameSearch* GetGameSearch() const;
     // Ends the search, if one is serving.
     void StopGameSearch();
+    // Chooses the transport, and with it the game search: ENet if the options ask for a direct game, and otherwise that of the
+    // settings.
+    void ChooseHostProvider();
     // Returns true if two players share this machine in a two-player mission.
     bool IsOfflineMultiplayerMission() const;
 

@@ -257,7 +257,8 @@ void LobbyFlow::UpdateSession() {
     mMissionName = mPartnerName = mPartnerState = "";
     mLastGameMessage.reset();
     mIsWorldReady = mIsWaitingShown = mWantsAnotherMatch = false;
-    gpCommandLineArgs->SetSpecified(KZOption::Host, false);
+    for (const KZOption option : {KZOption::Host, KZOption::JoinHost})
+        gpCommandLineArgs->SetSpecified(option, false);
     if (gpGameUI->GetMultiplayerChat())
         gpGameUI->OpenMultiplayerChat(false);
     if (!gpGameManager->GetMode(KZApplicationModeId::Gameplay)->IsActive())

@@ -306,6 +306,22 @@ TEST_F(Lobbies, BringTogetherFriendsWhoInviteEachOther) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+TEST_F(Lobbies, BringPlayersTogetherWhoseGamesWereStartedForADirectMatch) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    for (const u32 index : {0, 1}) {
+        const auto script = [&]() -> GameScript {
+            co_await Pick("MessageBox", "$CANCEL"); // They wait for others, who never come.
+            co_await UntilGone("MessageBox");
+            co_await Queue();
+            co_await AcceptAndLaunch();
+            co_await mMachines.Meet();
+        };
+        Start(index, script, GetDirectOptions({}, index, Machines::FindFreePort()));
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
 TEST_F(Lobbies, TellBothPlayersWhyAMachineThatStoodStillEndsTheMatch) {
     SKIP_WITHOUT_OWN_NETWORK();
     for (const u32 index : {0, 1}) {
