@@ -439,6 +439,8 @@ void LobbyFlow::SelectMission(const KZString& missionId) {
     KZArray<const LoadoutDescription*> loadouts;
     gpGameUI->FindLoadoutsInMission(missionId, &loadouts);
     selections.mMissionId = missionId;
+    if (const MissionDescription* mission = gpGameUI->FindMissionDescription(missionId))
+        selections.mChapterId = mission->mChapterId;
     selections.mModeLoadoutId = loadouts.empty() ? KZString("") : loadouts[0]->mId;
     selections.mDifficultyId = GameSelections().mDifficultyId;
     if (Game().IsDirect()) { // It has no loadout screen.

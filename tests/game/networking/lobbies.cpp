@@ -314,6 +314,7 @@ TEST_F(Lobbies, BringPlayersTogetherWhoseGamesWereStartedForADirectMatch) {
             co_await UntilGone("MessageBox");
             co_await Queue();
             co_await AcceptAndLaunch();
+            co_await UntilText("THE BRINE CHANNEL");
             co_await mMachines.Meet();
         };
         Start(index, script, GetDirectOptions({}, index, Machines::FindFreePort()));
