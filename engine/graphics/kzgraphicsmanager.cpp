@@ -65,6 +65,8 @@ void KZGraphicsManager::InitQualitySettings() {
     apply(KZOption::Terrain, &mQuality.mTerrain);
     apply(KZOption::Lighting, &mQuality.mLighting);
     apply(KZOption::Distortion, &mQuality.mDistortion);
+    if (options.IsSpecified(KZOption::SimpleRenderer))
+        mQuality.mShadows = 0; // without the pass that draws the shadow map, everything would lie in shadow
 }
 
 void KZGraphicsManager::LoadEffects() {

@@ -43,6 +43,8 @@ public:
 
     virtual void SetTargets(std::span<const TextureViewRef> colors, const TextureViewRef& depthStencil) = 0;
     virtual void SetViewport(const Viewport& viewport) = 0;
+    // Limits both drawing and clearing to the rectangle. A viewport alone does not limit clearing.
+    virtual void SetScissor(bool enable, const Viewport& rectangle) = 0;
     virtual void SetBlendState(const BlendStateRef& state) = 0;
     virtual void SetDepthStencilState(const DepthStencilStateRef& state) = 0;
     virtual void SetRasterizerState(const RasterizerStateRef& state) = 0;

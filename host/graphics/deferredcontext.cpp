@@ -21,6 +21,10 @@ void DeferredContext::SetViewport(const Viewport& viewport) {
     Record([=](Context& context) { context.SetViewport(viewport); });
 }
 
+void DeferredContext::SetScissor(bool enable, const Viewport& rectangle) {
+    Record([=](Context& context) { context.SetScissor(enable, rectangle); });
+}
+
 void DeferredContext::SetBlendState(const BlendStateRef& state) {
     Record([=](Context& context) { context.SetBlendState(state); });
 }

@@ -150,6 +150,15 @@ void ImmediateContext::SetViewport(const Viewport& viewport) {
     glDepthRangef(viewport.minDepth, viewport.maxDepth);
 }
 
+void ImmediateContext::SetScissor(bool enable, const Viewport& rectangle) {
+    (enable ? glEnable : glDisable)(GL_SCISSOR_TEST);
+    const auto round = [](f32 edge) { return static_cast<GLint>(std::lround(edge)); };
+    const GLint left = round(rectangle.x);
+    const GLint top = round(rectangle.y);
+    glScissor(left, top, round(rectangle.x + rectangle.width) - left,
+              round(rectangle.y + rectangle.height) - top);
+}
+
 void ImmediateContext::SetBlendState(const BlendStateRef& state) {
     if (state == mBlend)
         return;

@@ -15,6 +15,7 @@ public:
 
     void SetTargets(std::span<const TextureViewRef> colors, const TextureViewRef& depthStencil) override;
     void SetViewport(const Viewport& viewport) override;
+    void SetScissor(bool enable, const Viewport& rectangle) override;
     void SetBlendState(const BlendStateRef& state) override;
     void SetDepthStencilState(const DepthStencilStateRef& state) override;
     void SetRasterizerState(const RasterizerStateRef& state) override;

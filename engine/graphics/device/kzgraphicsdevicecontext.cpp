@@ -196,13 +196,17 @@ void KZGraphicsDeviceContext::SetViewport(const KZViewport* viewport) {
     ApplyViewport();
 }
 
-void KZGraphicsDeviceContext::ApplyViewport() {
+host::graphics::Viewport KZGraphicsDeviceContext::GetPixels(const KZViewport& viewport) const {
     const auto width =
         static_cast<f32>(mRenderTargetSet ? mRenderTargetSet->GetWidth() : mpDevice->GetWindow().mWidth);
     const auto height =
         static_cast<f32>(mRenderTargetSet ? mRenderTargetSet->GetHeight() : mpDevice->GetWindow().mHeight);
-    mpContext->SetViewport({mViewport.mX * width, mViewport.mY * height, mViewport.mWidth * width,
-                            mViewport.mHeight * height, mViewport.mMinDepth, mViewport.mMaxDepth});
+    return {viewport.mX * width,       viewport.mY * height, viewport.mWidth * width,
+            viewport.mHeight * height, viewport.mMinDepth,   viewport.mMaxDepth};
+}
+
+void KZGraphicsDeviceContext::ApplyViewport() {
+    mpContext->SetViewport(GetPixels(mViewport));
 }
 
 void KZGraphicsDeviceContext::SetDepthBounds(bool enable, f32 minDepth, f32 maxDepth) {
@@ -210,7 +214,11 @@ void KZGraphicsDeviceContext::SetDepthBounds(bool enable, f32 minDepth, f32 maxD
         mpContext->SetDepthBounds(enable, minDepth, maxDepth);
 }
 
-void KZGraphicsDeviceContext::Clear(u32 flags, const f32 (&color)[4], f32 depth, u32 stencil) {
+void KZGraphicsDeviceContext::Clear(u32 flags, const f32 (&color)[4], f32 depth, u32 stencil,
+                                    const KZViewport& area) {
+    const bool isPart = area != KZViewport();
+    if (isPart)
+        mpContext->SetScissor(true, GetPixels(area));
     const std::array<f32, 4> rgba = std::to_array(color);
     const auto clearColor = [&](const TextureViewRef& view) {
         if (view && flags & cClearColor)
@@ -225,6 +233,8 @@ void KZGraphicsDeviceContext::Clear(u32 flags, const f32 (&color)[4], f32 depth,
     if (depthView && flags & (cClearDepth | cClearStencil))
         mpContext->ClearDepthStencil(depthView, flags & cClearDepth, flags & cClearStencil, depth,
                                      static_cast<u8>(stencil));
+    if (isPart)
+        mpContext->SetScissor(false, {});
 }
 
 void KZGraphicsDeviceContext::ApplyRenderStates() {

@@ -109,7 +109,7 @@ public:
     KZTexture* GetTexture(u32 slot) const { return mTextures[slot]; }
 
     // The flags select whether to clear the colour, depth and stencil of the bound targets.
-    void Clear(u32 flags, const f32 (&color)[4], f32 depth, u32 stencil);
+    void Clear(u32 flags, const f32 (&color)[4], f32 depth, u32 stencil, const KZViewport& area = {});
 
     void Draw(u32 vertexCount, u32 firstVertex);
     void DrawIndexed(u32 indexCount, u32 firstIndex);
@@ -150,6 +150,7 @@ private:
     void SetShader(KZShaderType type, KZShader* shader);
     bool IsRenderTarget(const KZTexture* texture, u32 slot) const;
     void ApplyRenderTargets();
+    host::graphics::Viewport GetPixels(const KZViewport& viewport) const;
     void ApplyViewport();
     void ApplyRenderStates();
 

@@ -174,7 +174,9 @@ void KZRenderPass::BeginRender(KZGraphicsDeviceContext* context) {
     if (mClearFlags == 0)
         return;
     const KZColor color = mClearColor.value_or(gpGraphicsManager->GetSettings().mClearColor);
-    context->Clear(mClearFlags, {color.r, color.g, color.b, color.a}, 1, 0);
+    // All screen segments share the back buffer, so each clears only its own part of it.
+    const KZViewport area = mRendersToBackBuffer ? mpSegment->GetViewport() : KZViewport();
+    context->Clear(mClearFlags, {color.r, color.g, color.b, color.a}, 1, 0, area);
 }
 
 void KZRenderPass::EndRender(KZGraphicsDeviceContext* context) {

@@ -267,10 +267,22 @@ TEST(Pictures, GoOnThroughResizesAndMissingTextures) {
 }
 
 TEST(Pictures, ShowTwoCamerasSideBySideOrInEachOther) {
-    for (const bool isInset : {false, true}) {
+    const struct {
+        const char* name;
+        const char* arguments;
+        bool isInset;
+        bool changesMode;
+    } cases[] = {
+        {"split", "-shadows 1", false, true},
+        {"inset", "-shadows 1", true, true},
+        {"simple_split", "-simplerenderer", false, false},
+        {"simple_inset", "-simplerenderer", true, false},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
         // The second camera looks at the sky.
         const auto update = [&](u32 frame) {
-            if (frame == 2)
+            if (frame == 2 && test.changesMode)
                 gpGraphicsManager->RequestRenderMode(KZRenderMode::DeferredLighting);
             if (frame != 0)
                 return;
@@ -281,7 +293,7 @@ TEST(Pictures, ShowTwoCamerasSideBySideOrInEachOther) {
             camera->GetWorldPlacement().SetFromMatrix(view);
             gpGraphicsManager->RequestScreenSegmentCount(2);
             gpGraphicsManager->RequestScreenSegmentCamera(1, camera);
-            if (isInset) {
+            if (test.isInset) {
                 gpGraphicsManager->RequestRenderContext(
                     1, {.mIsFullScreen = false, .mWidth = 100, .mHeight = 60});
                 gpGraphicsManager->RequestScreenSegmentViewport(1, {0.7f, 0.1f, 0.25f, 0.25f});
@@ -290,12 +302,11 @@ TEST(Pictures, ShowTwoCamerasSideBySideOrInEachOther) {
                 gpGraphicsManager->RequestScreenSegmentViewport(1, {0.5f, 0, 0.5f, 1});
             }
         };
-        const Picture picture =
-            Draw(isInset ? "inset" : "split", {.arguments = "-shadows 1", .frames = 5, .update = update});
+        const Picture picture = Draw(test.name, {.arguments = test.arguments, .frames = 5, .update = update});
         const Picture::Color sky = picture.GetColor(0.8f, 0.2f);
-        const Picture::Color sand = picture.GetColor(isInset ? 0.9f : 0.45f, 0.9f);
-        EXPECT_GT(sky.b, sky.r) << isInset;
-        EXPECT_GT(sand.r, sand.b + 20) << isInset;
+        const Picture::Color sand = picture.GetColor(test.isInset ? 0.9f : 0.45f, 0.9f);
+        EXPECT_GT(sky.b, sky.r);
+        EXPECT_GT(sand.r, sand.b + 20);
     }
 }
 
