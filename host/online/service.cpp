@@ -219,9 +219,10 @@ void Service::Finish(PendingRead* read, std::optional<Response> response) {
     const Callback callback = std::exchange(read->callback, nullptr);
     if (!callback)
         return;
-    // A score for which the server had no room is still the user's own.
+    // A score for which the server had no room is still the user's own. Content that it has refused is not published.
     const auto* ranks = std::get_if<ReadRanks>(&read->request);
-    const bool isMissing = ranks && ranks->aroundUser && response && response->entries.empty();
+    const bool isMissing = ranks && ranks->aroundUser && ranks->board != cContentLeaderboard && response &&
+                           response->entries.empty();
     callback(response && response->IsOk() && !isMissing ? std::move(*response)
                                                         : AskLocalStore(read->request));
 }
