@@ -286,7 +286,7 @@ void GameplayInput::HandleOfflineKeys() {
 }
 
 // Opens the panel that fits the block.
-void GameplayInput::Select(u32 user, KZGameObject3D* target) {
+void GameplayInput::Select(u32 user, KZGameObject3D* target) const {
     auto* block = dynamic_cast<Block*>(target);
     if (!block || !gpGameUI)
         return;

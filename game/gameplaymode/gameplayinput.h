@@ -46,7 +46,7 @@ private:
     void Order(const KZString& towerName);
     void BuildOrders();
     bool BuildNext(PadOrder* order);
-    void Select(u32 user, KZGameObject3D* target);
+    void Select(u32 user, KZGameObject3D* target) const;
     void ShowMobInfo(u32 user) const;
     void SpawnTestMob() const;
     void Pause() const;
