@@ -14,6 +14,7 @@
 #include "engine/online/steamdownloadablecontentmap.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/toolmode/uccmetadata.h"
+#include "host/online/client.h"
 #include "host/window/messagebox.h"
 #include "host/window/signalsendatonce.h"
 
@@ -194,7 +195,7 @@ void ToolMode::OnContextUploaded(const KZString& name, u64 handle) {
     fetched.Load();
     fetched.Add(handle, name);
     fetched.Save();
-    ++mNumUploadedContexts;
+    mUploadedItems.push_back(file);
     mState = State::NextItem;
 }
 
@@ -267,11 +268,24 @@ void ToolMode::ReportResult() {
     const KZLeaderboardEntry* entry = GetListener()->GetEntry(0);
     if (!entry || entry->mCustomDataHandle != mMapperHandle)
         return Stop(cNotRecorded);
+    if (gpOnlineManager->GetClient()->GetNumRefusedFiles() > 0)
+        return OnFilesRefused();
     Stop(
         KZFormat("Published: %s. Players get this when they next start the game.\n\n%u UCC metadata files "
                  "updated and contexts uploaded. New mapper file uploaded to 'UCC' "
                  "leaderboard. Please Reconcile Offline Work and submit changes if there were any. ",
-                 mPublishedNames.GetUtf8Ptr(), mNumUploadedContexts));
+                 mPublishedNames.GetUtf8Ptr(), static_cast<u32>(mUploadedItems.size())));
+}
+
+// The next run has to upload them again.
+void ToolMode::OnFilesRefused() {
+    for (const KZFileName& file : mUploadedItems) {
+        if (std::optional<UCCMetadata> metadata = UCCMetadata::Read(file)) {
+            metadata->mHandle = 0;
+            metadata->Write(file);
+        }
+    }
+    Stop("The server has refused some files, so players cannot get them. Try again when it has room.");
 }
 
 void ToolMode::StopAtUnwritable(const KZFileName& file) {

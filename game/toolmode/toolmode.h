@@ -38,6 +38,7 @@ private:
     void RecordMapper(u32 leaderboardStatus);
     void RequestOwnEntry(State next);
     void ReportResult();
+    void OnFilesRefused();
     void Stop(const KZString& text);
     void StopAtUnwritable(const KZFileName& file);
 
@@ -45,7 +46,7 @@ private:
     std::atomic<bool> mShouldPickFolder = false;
     KZArray<KZFileName> mMetadataFiles;
     u32 mMetadataIndex = 0;
-    u32 mNumUploadedContexts = 0;
+    KZArray<KZFileName> mUploadedItems; // their metadata files
     KZString mPublishedNames;
     u64 mMapperHandle = 0;
     u32 mRequestId = 0;

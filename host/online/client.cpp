@@ -176,6 +176,10 @@ Call Client::Start(Callback callback, std::function<void(const Reply& reply)> ta
     return call;
 }
 
+u32 Client::GetNumRefusedFiles() const {
+    return mService->GetNumRefusedFiles();
+}
+
 Call Client::Read(Request request, Callback callback) {
     return Start(std::move(callback), [service = mService.get(), read = std::move(request)](
                                           const Reply& reply) { service->Read(read, reply); });

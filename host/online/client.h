@@ -61,6 +61,9 @@ public:
     [[nodiscard]] Call Publish(const std::string& fileName, const std::string& previewName, PublishItem item,
                                Callback callback);
 
+    // Counts the files that were shared since the start and that the server has refused.
+    u32 GetNumRefusedFiles() const;
+
     // Calls the callback whenever the item list has changed since the client last checked it.
     [[nodiscard]] Call WatchItemList(std::function<void()> callback);
 

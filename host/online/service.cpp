@@ -150,7 +150,9 @@ void Service::SendOutbox() {
     }
 
     mIsSendingOutbox = true;
-    mLink->Send(*request, [this, remove, what = DescribeUpload(*request)](std::optional<Response> response) {
+    const char* what = DescribeUpload(*request);
+    const bool isFile = std::holds_alternative<ShareFile>(*request);
+    mLink->Send(*request, [this, remove, what, isFile](std::optional<Response> response) {
         mIsSendingOutbox = false;
         if (!response)
             return;
@@ -161,6 +163,7 @@ void Service::SendOutbox() {
         }
         if (!response->IsOk() && response->handle == cNoRoom)
             mDatabase->Run("DELETE FROM settings WHERE profile = ? AND name = 'server'", mProfile);
+        mNumRefusedFiles += !response->IsOk() && isFile;
         if (!response->IsOk() && what)
             mReporter("The server " + mServerAddress +
                       (response->handle == cNoRoom ? " has no room for " : " has refused ") + what +

@@ -7,6 +7,7 @@
 #include "host/online/serverlink.h"
 #include "host/online/store.h"
 
+#include <atomic>
 #include <mutex>
 #include <thread>
 
@@ -25,6 +26,8 @@ public:
 
     // This is thread-safe. Tasks run in order on the service's thread.
     void Post(std::function<void()> task);
+    // Also thread-safe.
+    u32 GetNumRefusedFiles() const { return mNumRefusedFiles; }
 
     // Only tasks may call the remaining functions.
 
@@ -64,6 +67,7 @@ private:
 
     std::optional<ServerLink> mLink;
     bool mMayConnect = false;
+    std::atomic<u32> mNumRefusedFiles = 0;
     bool mHasReportedKey = false;
     bool mHasReportedSilence = false;
     bool mIsOutboxEmpty = false;

@@ -11,9 +11,9 @@ install_game() { # PLAYER PROGRAM
   ln -s "$tools"/*.msscmp "$tools/rad.radbin" "$work/$1/build/bin"
   ln -s "$tools/../../compiledassets" "$work/$1"
 }
-start_server() {
+start_server() { # OPTION...
   : >"$work/server.log"
-  "$tools/kzserver" "$work/server" --address 127.0.0.1 --port "${server_port:-0}" >"$work/server.log" 2>&1 &
+  "$tools/kzserver" "$work/server" --address 127.0.0.1 --port "${server_port:-0}" "$@" >"$work/server.log" 2>&1 &
   server=$!
   wait_for grep Listening "$work/server.log"
   server_port=$(sed -n 's/^Listening on .*://p' "$work/server.log")
@@ -72,6 +72,18 @@ mkdir -p "$work/second" "$work/modder/build/bin/UCC/tests/second"
 cp "$work"/modder/build/bin/UCC/tests/rush/* "$work/modder/build/bin/UCC/tests/second"
 printf 'tests\n8\nsecond\n0\n' >"$work/second/second.ucc"
 upload second "Published: second .*, rush "
+
+# A server without room for a pack takes the list all the same. The pack is uploaded again once there is room.
+head -c 2M /dev/urandom >"$work/modder/build/bin/UCC/tests/second/large.kzz"
+kill $server
+wait $server
+start_server --storage 1
+upload second "The server has refused some files"
+rm "$work/modder/build/bin/UCC/tests/second/large.kzz"
+kill $server
+wait $server
+start_server
+upload second "1 UCC metadata files updated"
 
 echo '{"mission": "Beta/Rush.mission", "downloaded": true, "expect": "lost", "actions": []}' >"$work/plan.json"
 timeout 900 "$work/player/build/bin/playthrough" "$work/plan.json" --player-folder "$work/player"
