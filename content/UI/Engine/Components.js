@@ -43,7 +43,10 @@ global.input = {
 
     // A screen that appears under a resting mouse must not take the focus from the keys.
     isMouseInUse: function () {
-        return !this.restingAt || this.restingAt.x !== root.mouseX || this.restingAt.y !== root.mouseY;
+        // A mouse that has moved and comes back to the same place is in use, too.
+        if (this.restingAt && (this.restingAt.x !== root.mouseX || this.restingAt.y !== root.mouseY))
+            this.restingAt = null;
+        return !this.restingAt;
     },
     restMouse: function () { this.restingAt = {x: root.mouseX, y: root.mouseY}; }
 };

@@ -142,14 +142,9 @@ function findKeys(within) {
     }).filter(Boolean);
 }
 
-// Gives each control the focus in turn, as a player does who reads everything. None of the fields may stay empty.
-function readAll(controls, fields) {
-    return controls.reduce(function (faults, control, index) {
-        setFocus(1, control);
-        fields.forEach(function (field) {
-            if (!readText(field).trim())
-                faults.push('nothing for ' + index);
-        });
-        return faults.concat(findFaults() || []);
-    }, []).join('\n');
+// Gives the control the focus, as a player does who reads everything. None of the fields may stay empty.
+function readControl(control, fields) {
+    setFocus(1, control);
+    var faults = fields.filter(function (field) { return !readText(field).trim(); }).map(function () { return 'an empty text'; });
+    return faults.concat(findFaults() || []).join('\n');
 }

@@ -22,11 +22,17 @@ constexpr const char* cUpgradePanel = "HudTowerUpgradePanel";
 constexpr const char* cOffers = "scene.Pin.Box.buttons";
 constexpr const char* cOfferTexts = "[scene.Pin.Box.details.Name, scene.Pin.Box.details.Text]";
 
-// Gives each of the scene's controls the focus in turn. Each must fill the fields.
+// Gives each of the scene's controls the focus in turn. Each must fill the fields. One script for all of them would run for
+// too long under the address sanitizer.
 void ReadAll(const std::string& sceneName, const std::string& controls, const std::string& fields) {
-    const std::string code =
-        "var scene = findScene('" + sceneName + "'); return readAll(" + controls + ", " + fields + ");";
-    EXPECT_EQ(RunInMovie(code).GetString(), "") << sceneName;
+    const std::string scene = "var scene = findScene('" + sceneName + "'); return ";
+    const auto count = static_cast<u32>(RunInMovie(scene + "num(" + controls + ".length)").GetNumber());
+    EXPECT_GT(count, 0u) << sceneName;
+    for (u32 index = 0; index < count; ++index) {
+        const std::string control = controls + "[" + std::to_string(index) + "]";
+        EXPECT_EQ(RunInMovie(scene + "readControl(" + control + ", " + fields + ");").GetString(), "")
+            << sceneName << ", control " << index;
+    }
 }
 
 GameScript ReadPanel(const char* name, BuildableBlock& pad) {

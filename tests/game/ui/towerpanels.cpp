@@ -9,6 +9,7 @@
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
 #include "game/ui/hud/hudtowerpanels.h"
+#include "host/movies/movie.h"
 #include "tests/game/ui/screens.h"
 
 namespace {
@@ -159,6 +160,37 @@ TEST(TowerPanels, TakeAClickBetweenTwoOffersForTheOneThatIsLit) {
             "(function () { var offer = findScene('HudTowerBuildPanel').Pin.Box.buttons[0]; return {"
             "toStage: function () { return offer.toStage(offer.width + 4, offer.height / 2); }}; })()");
         co_await Within(20, "the tower", [&] { return pad.GetOccupantTower() != nullptr; });
+    });
+}
+
+// The mouse lay there when the panel was last used, and the game puts the cursor on the first offer in between.
+TEST(TowerPanels, SellWhatTheMouseComesBackTo) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        BuildableBlock& pad = *FindPad(GetGoodPlace(0));
+        const auto pointAt = [](const std::string& offer) {
+            const std::string point =
+                "middleOf(findScene('HudTowerBuildPanel').Pin.Box.buttons[" + offer + "])";
+            const auto get = [&](const char* axis) {
+                return static_cast<f32>(RunInMovie("return num(" + point + axis + ")").GetNumber());
+            };
+            host::movies::Movie& movie = *gpUIManager->GetRootMovie();
+            const host::movies::Point pixel = movie.TranslateToScreen({get(".x"), get(".y")});
+            movie.HandleEvent({host::movies::InputEvent::MouseMove, pixel.x, pixel.y});
+        };
+        for (const bool buys : {false, true}) {
+            gpGameUI->ShowBuildUI(true, 1, pad.GetHandle(), GetSessionMissionSystem());
+            co_await UntilShown("HudTowerBuildPanel");
+            pointAt("0");
+            pointAt("1");
+            if (buys)
+                gpGameUI->CurrentFocusSendPressedEvent(1);
+            else
+                gpGameUI->ShowBuildUI(false, 1, cNoHandle, nullptr);
+            co_await UntilGone("HudTowerBuildPanel");
+        }
+        co_await Within(20, "the tower", [&] { return pad.GetOccupantTower() != nullptr; });
+        EXPECT_EQ(pad.GetOccupantTower()->GetTowerDescription()->mTowerTypeName.GetView(), "inferno");
     });
 }
 
