@@ -10,6 +10,7 @@
 #include "game/core/mobs/mobsystem.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
 #include "game/core/world/gamesession.h"
 #include "game/core/world/gameworld.h"
 #include "game/ui/hud/hudtowerpanels.h"
@@ -29,6 +30,16 @@ i32 CountEscapedMobs(u32 player) {
     const u32 localPlayer = MapPlayerIdToLocal(player);
     return GetStat(localPlayer, KZStat::MobsNumSpawned) - static_cast<i32>(numAlive) -
            GetStat(localPlayer, KZStat::MobsNumDestroyed);
+}
+
+// A saved game brings its own weapon, whichever commander the player has selected since.
+const CommanderDescription* FindCommanderWith(const SpecialWeaponDescription& weapon) {
+    KZArray<CommanderDescription*> commanders;
+    gItemSystem->GetCommanderDescriptions(&commanders);
+    const auto owner = std::ranges::find_if(commanders, [&](const CommanderDescription* commander) {
+        return gTowerSystem->GetSpecialWeaponDescription(commander->mSpecialWeapon) == &weapon;
+    });
+    return owner == commanders.end() ? nullptr : *owner;
 }
 
 } // namespace
@@ -76,9 +87,10 @@ KZFlashValue HudMasterKeyPanel::GetGeneralDetails() const {
             numFreePads += !pad->GetOccupantTower();
         }
     }
-    KZArray<CommanderDescription*> commanders;
-    gItemSystem->GetActiveCommanders(&commanders);
-    const KZFlashValue details = KZMakeFlashObject(
+    const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+    const SpecialWeaponDescription* strike = weapon ? weapon->GetDescription() : nullptr;
+    const CommanderDescription* commander = strike ? FindCommanderWith(*strike) : nullptr;
+    return KZMakeFlashObject(
         {{"missionname", mission->mNameStringTableId},
          {"numtowersbuilt", GetStat(1, KZStat::TowersBuilt)},
          {"numtowersupgraded", GetStat(1, KZStat::TowersUpgraded)},
@@ -86,12 +98,8 @@ KZFlashValue HudMasterKeyPanel::GetGeneralDetails() const {
          {"buildspacesavailable", numFreePads},
          {"aliensdestroyedtotal", GetStat(1, KZStat::MobsNumDestroyed)},
          {"aliensescapedtotal", CountEscapedMobs(GetInputPlayerId(GetPlayer()))},
-         {"commandername", commanders.empty() ? KZString("$NONE") : commanders[0]->mStringIdName}});
-    if (commanders.empty())
-        details.SetMember("specialweaponname", "$NONE");
-    else if (const auto* weapon = gTowerSystem->GetSpecialWeaponDescription(commanders[0]->mSpecialWeapon))
-        details.SetMember("specialweaponname", KZToFlash(weapon->mNameStringTableId));
-    return details;
+         {"commandername", commander ? commander->mStringIdName : KZString("$NONE")},
+         {"specialweaponname", strike ? strike->mNameStringTableId : KZString("$NONE")}});
 }
 
 void HudMasterKeyPanel::OnPressedActionActivate(i32 eventIndex) {

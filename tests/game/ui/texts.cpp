@@ -111,10 +111,17 @@ TEST(Texts, OfEveryPageOfTheEncyclopedias) {
 
 TEST(Texts, OfTheMasterKey) {
     PlayWithoutWarnings([]() -> GameScript {
-        const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission"};
+        MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission", .mCommander = "ilka"};
+        co_await StartMission(saltGate);
+        co_await Frames(10);
+        co_await LeaveMission();
+        // The saved game keeps its commander's weapon.
+        saltGate.mCommander = "bram";
+        saltGate.mResume = true;
         co_await StartMission(saltGate);
         gpGameUI->ShowMasterKeyPanel(true, 1);
         co_await UntilShown("HudMasterKeyPanel");
+        EXPECT_THAT(GetShownTexts(), testing::HasSubstr("Ilka"));
         ReadAll("HudMasterKeyPanel", cOffers, cOfferTexts);
     });
 }
