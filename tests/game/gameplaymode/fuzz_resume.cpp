@@ -1,5 +1,5 @@
 // Gives a running mission any bytes as its resume file, or, if they are none, as the one checkpoint of such a file.
-// The game must restore them or start the mission afresh, and then play on and save again.
+// The game must restore them or refuse them, and then play on and save again.
 
 #include "engine/math/kzdigest.h"
 #include "game/gameplaymode/gameplaymode.h"
@@ -58,8 +58,12 @@ private:
                 co_return;
             co_await Until([] { return IsPlaying() || !GetSessionWorld(); });
             isRestored = IsPlaying();
-            if (!isRestored)
-                co_await PassLoadingScreen();
+            if (!isRestored) { // The player is told so, and starts afresh.
+                Require(GetGameplayMode().GetLoader().HasFailed(), "The file is refused.");
+                gpUIManager->RemoveAllScenesByName("MessageBox");
+                const MissionChoice choice = {.mAssetName = "Beta/Landfall.mission"};
+                co_await StartMission(choice);
+            }
             Require(IsPlaying(), "The mission runs.");
             co_await Frames(isRestored ? 5 : 0);
             GetGameplayMode().SaveCheckpoint();
