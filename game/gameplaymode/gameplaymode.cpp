@@ -367,6 +367,10 @@ f32 GameplayMode::GetMissionTime() const {
     return mMissionSystem ? mMissionSystem->GetElapsedTime() : 0.0f;
 }
 
+bool GameplayMode::IsWaitingForTowers() const {
+    return mMissionSystem && mMissionSystem->IsWaitingForTowerBuild();
+}
+
 bool GameplayMode::IsMissionForTwoPlayers() const {
     return !IsOnline() && GetMultiplayerMode() == MultiplayerMode::OfflineTwoPlayers;
 }

@@ -82,6 +82,7 @@ public:
     PowerCoreHousingBlock* FindPowerCoreHousing(const KZString& name) const override;
     PowerCoreHousingBlock* FindNearestPowerCoreHousing(const KZVector3& position) const override;
     f32 GetMissionTime() const override;
+    bool IsWaitingForTowers() const override;
     std::optional<u32> GetWinners() const override { return mOutcome.mWinners; }
     void SetScoreSystem(ScoreSystem* scoreSystem) override;
     void StartFollowCurve(const FollowCurveEvent& event) override;

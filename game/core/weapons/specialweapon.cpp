@@ -330,8 +330,12 @@ void SpecialWeapon::FixedUpdate(f32 deltaTime) {
         }
     } else if (mState == SpecialWeaponState::Firing) {
         UpdateFiring(deltaTime, previousStateTime);
-    } else if (mState == SpecialWeaponState::CoolingDown && (mCoolDownRemaining -= deltaTime) < 0.0) {
-        SetState(SpecialWeaponState::Ready);
+    } else if (mState == SpecialWeaponState::CoolingDown) {
+        // A weapon that recharged during the wait could bring its player any amount of resources.
+        if (!gpGameSession || !gpGameSession->IsWaitingForTowers())
+            mCoolDownRemaining -= deltaTime;
+        if (mCoolDownRemaining < 0.0)
+            SetState(SpecialWeaponState::Ready);
     }
 }
 

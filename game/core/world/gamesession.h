@@ -45,6 +45,7 @@ public:
 
     // The mission's clock in seconds, which stands still while the script waits for towers.
     virtual f32 GetMissionTime() const { return 0.0f; }
+    virtual bool IsWaitingForTowers() const { return false; }
     MultiplayerMode GetMultiplayerMode() const;
     // Whether each of two players defends a copy of the level.
     bool IsDuplicatedLevel() const;
