@@ -378,9 +378,9 @@ TEST(Screens, LeadToAMissionThatWasLeft) {
             const char* mOffered; // the mission
             const char* mSelected;
         } cases[] = {{{"TwoRoads_story_normal"}, "$MISSION_TWOROADS", "TwoRoads story normal"},
-                     {{"TwoRoads_story_normal", "TwoRoads_steadfast_hard"},
+                     {{"TwoRoads_steadfast_hard", "TwoRoads_story_normal", "TwoRoads_story_easy"},
                       "$MISSION_TWOROADS",
-                      "TwoRoads steadfast hard"},
+                      "TwoRoads story easy"},
                      {{"NightWatchPair_story_easy"}, "$MISSION_NIGHT_WATCH", "NightWatchPair story easy"}};
         co_await OpenMainMenu();
         for (const auto& test : cases) {
