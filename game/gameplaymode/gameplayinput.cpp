@@ -103,6 +103,14 @@ bool GameplayInput::IsAsked(KZBindingId binding) const {
     return gpInputBindingTable->IsButtonInBinding(mInputCode, binding);
 }
 
+const char* GameplayInput::GetAskedTower() const {
+    for (u32 i = 0; i < std::size(cHotKeyTowers); ++i) {
+        if (IsAsked(static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i)))
+            return cHotKeyTowers[i];
+    }
+    return nullptr;
+}
+
 bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
     if (user == 0) // The device belongs to nobody.
         return false;
@@ -118,7 +126,7 @@ bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
     const bool isWholeClick =
         std::exchange(mPressedInFlight, pressed && isFlying ? inputCode : 0) == inputCode;
     if (isFlying) {
-        if (pressed ? IsAsked(GameplayTowerMenu) : IsAsked(LeftMouseClick) && isWholeClick)
+        if (pressed ? IsAsked(GameplayTowerMenu) || GetAskedTower() : IsAsked(LeftMouseClick) && isWholeClick)
             mMode.EndFollowCurve();
         return true;
     }
@@ -165,10 +173,8 @@ void GameplayInput::HandleKeysOutsideKiosk() {
         mMode.GetReticles()->SetVisible(gpUIManager->mIsRenderingEnabled);
     }
 
-    for (u32 i = 0; i < std::size(cHotKeyTowers); ++i) {
-        if (IsAsked(static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i)))
-            Order(cHotKeyTowers[i]);
-    }
+    if (const char* tower = GetAskedTower())
+        Order(tower);
 }
 
 // The last word counts, but a weapon does not replace the boost tower that was ordered for it.
@@ -201,19 +207,19 @@ bool GameplayInput::BuildNext(PadOrder* order) {
     const bool isBoosted = boostTower && !boostTower->IsRetracting();
     if (isBoosted)
         pad = boostTower->GetBoostBlock();
-    const auto end = [=] {
+    const auto end = [=](const char* reason) {
         if (order->mNumRequests == 0) // Otherwise the tower that was asked for stands.
-            RefuseInput("$HUD_PAD_TAKEN");
+            RefuseInput(reason);
         return false;
     };
     if (!pad || IsTaken(*pad))
-        return end();
+        return end("$HUD_PAD_TAKEN");
     if (!pad->CanBuild() || (isBoosted && !boostTower->IsDeployed()) || gGameTime < order->mNextRequest)
         return true;
     if (isBoosted)
         std::erase_if(order->mTowers, &IsBoostTower);
     if (order->mTowers.empty())
-        return end();
+        return end("$HUD_PAD_BOOSTED");
 
     // The player may point elsewhere by now, but it is this pad that must leave the mobs a way.
     gPathSystem->SetPreviewBlock(pad->GetHandle(), GetInputPlayerId(1) - 1);

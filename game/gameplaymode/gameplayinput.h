@@ -39,6 +39,7 @@ private:
     };
 
     bool IsAsked(KZBindingId binding) const;
+    const char* GetAskedTower() const; // null for any other button
     void HandleKeysOutsideKiosk();
     void HandleDisplayKeys();
     void HandleOfflineKeys();

@@ -8,12 +8,27 @@
 #include "game/core/weapons/specialweapon.h"
 #include "game/ui/gameui.h"
 
+using enum MessageType;
+
+namespace {
+
+// Whether a player at this machine has been granted what one of these messages tells.
+template <MessageType... Types>
+bool IsGrantedHere(const KZMessage* message) {
+    const auto isGrantedHere = [](const auto* payload) {
+        return payload && (!IsOnline() || payload->mPlayerId == GetLocalPlayerId());
+    };
+    return (isGrantedHere(KZRead<Types>(message)) || ...);
+}
+
+} // namespace
+
 void HudStatusPanel::RegisterMessages() {
-    Subscribe(MessageType::AwardBonus);
+    Subscribe(AwardBonus);
 }
 
 void HudStatusPanel::HandleMessage(KZMessage* message) {
-    if (message->mType == MessageType::AwardBonus)
+    if (message->mType == AwardBonus)
         Invoke("DoBonusFlash");
     if (!message->IsHandled())
         VLUISceneScaleform::HandleMessage(message);
@@ -21,16 +36,18 @@ void HudStatusPanel::HandleMessage(KZMessage* message) {
 
 void HudReconPanel::RegisterCallbacks(const KZSceneParams& params) {
     VLUISceneScaleform::RegisterCallbacks(params);
-    Subscribe(MessageType::MobWave);
-    Subscribe(MessageType::FireSpecialWeapon);
+    for (const MessageType type :
+         {MobWave, TowerSpawn, TowerUpgrade, TowerSell, BoostAuraSelect, FireSpecialWeapon})
+        Subscribe(type);
 }
 
 void HudReconPanel::HandleMessage(KZMessage* message) {
-    if (message->mType == MessageType::MobWave)
+    if (message->mType == MobWave)
         AdvanceWave();
-    const auto* shot = KZRead<MessageType::FireSpecialWeapon>(message);
-    const SpecialWeapon* weapon = shot ? gTowerSystem->GetActiveSpecialWeapon() : nullptr;
-    if (weapon && weapon->GetDescription() && IsOnline() && shot->mPlayerId != GetLocalPlayerId())
+    const SpecialWeapon* weapon = gTowerSystem ? gTowerSystem->GetActiveSpecialWeapon() : nullptr;
+    if (IsGrantedHere<TowerSpawn, TowerUpgrade, TowerSell, BoostAuraSelect, FireSpecialWeapon>(message))
+        ShowRefusal(""); // The player has moved on from what was refused before.
+    else if (message->mType == FireSpecialWeapon && weapon && weapon->GetDescription())
         Invoke("ShowRivalsShot", weapon->GetDescription()->mNameStringTableId);
     if (!message->IsHandled())
         VLUISceneScaleform::HandleMessage(message);

@@ -46,8 +46,15 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
                 co_await Within(2, "the tower", [] { return GetStat(KZStat::TowersBuilt) == 2.0f; });
             GetDevices().SetKey(test.mKey, false);
             co_await Frames(2);
+            EXPECT_TRUE(test.mText || !IsShown("cannot afford"))
+                << "What the player does next ends the text.";
         }
         co_await Within(5, "the end of the text", [] { return !IsShown("not ready yet"); });
+
+        GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
+        co_await Within(30, "the reticle", [&] { return SteerReticle(boostTower); });
+        co_await Press(Keyboard_N0);
+        co_await Within(2, "the text", [] { return IsShown("has a boost tower already"); });
     });
 }
 
