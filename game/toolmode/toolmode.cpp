@@ -127,7 +127,8 @@ void ToolMode::StartUpload(const KZString& folder) {
     if (folder.IsEmpty())
         return Stop("No folder specified.");
     KZFile::GetFileNames(&mMetadataFiles, folder + "\\", "ucc", true, true);
-    if (mMetadataFiles.empty())
+    // Without any, what was published earlier can still be taken off the list.
+    if (mMetadataFiles.empty() && !gpOnlineManager->GetUserStorage()->RemoteFileExists(cPublishedFiles))
         return Stop("No UCC metadata found.");
     mState = State::NextItem;
 }
@@ -202,14 +203,12 @@ void ToolMode::OnContextUploaded(const KZString& name, u64 handle) {
 // The mapper replaces the one before. So it also lists what was published from other folders, as long as the metadata
 // file is still there.
 SteamDownloadableContentMap ToolMode::MakeMapper() {
-    KZUserStorage* storage = gpOnlineManager->GetUserStorage();
     KZArray<KZString> files(mMetadataFiles.begin(), mMetadataFiles.end());
-    if (KZStream earlier; storage->RetrieveFileRemote(cPublishedFiles, &earlier))
+    if (KZStream earlier; gpOnlineManager->GetUserStorage()->RetrieveFileRemote(cPublishedFiles, &earlier))
         KZString(GetBytes(earlier)).Tokenize("\n", &files);
 
     SteamDownloadableContentMap map;
     KZArray<KZFileName> folders;
-    KZString published;
     for (size_t i = 0; i < files.size(); ++i) {
         const std::optional<UCCMetadata> metadata = UCCMetadata::Read(files[i]);
         const bool isChosen = i < mMetadataFiles.size();
@@ -219,15 +218,12 @@ SteamDownloadableContentMap ToolMode::MakeMapper() {
         folders.push_back(metadata->GetFolder());
         map.mItemIds.push_back(metadata->mItemIndex);
         map.mContentHandles.push_back(metadata->mHandle);
-        published += files[i] + "\n";
+        mPublishedFiles += files[i] + "\n";
         mPublishedNames += mPublishedNames.IsEmpty() ? "" : ", ";
         mPublishedNames += metadata->mName;
         if (metadata->mItemIndex != 0)
             mPublishedNames += KZFormat(" (for players who own item %u)", metadata->mItemIndex);
     }
-    KZStream stream;
-    stream.AttachBuffer(published.GetUtf8Ptr(), published.GetLength());
-    storage->StoreFileRemote(cPublishedFiles, &stream, nullptr, false, UCCUploadSuccess, UCCUploadFail);
     return map;
 }
 
@@ -268,13 +264,18 @@ void ToolMode::ReportResult() {
     const KZLeaderboardEntry* entry = GetListener()->GetEntry(0);
     if (!entry || entry->mCustomDataHandle != mMapperHandle)
         return Stop(cNotRecorded);
+    KZStream published;
+    published.AttachBuffer(mPublishedFiles.GetUtf8Ptr(), mPublishedFiles.GetLength());
+    gpOnlineManager->GetUserStorage()->StoreFileRemote(cPublishedFiles, &published, nullptr, false,
+                                                       UCCUploadSuccess, UCCUploadFail);
     if (gpOnlineManager->GetClient()->GetNumRefusedFiles() > 0)
         return OnFilesRefused();
     Stop(
         KZFormat("Published: %s. Players get this when they next start the game.\n\n%u UCC metadata files "
                  "updated and contexts uploaded. New mapper file uploaded to 'UCC' "
                  "leaderboard. Please Reconcile Offline Work and submit changes if there were any. ",
-                 mPublishedNames.GetUtf8Ptr(), static_cast<u32>(mUploadedItems.size())));
+                 mPublishedNames.IsEmpty() ? "nothing" : mPublishedNames.GetUtf8Ptr(),
+                 static_cast<u32>(mUploadedItems.size())));
 }
 
 // The next run has to upload them again.

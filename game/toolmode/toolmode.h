@@ -46,8 +46,8 @@ private:
     std::atomic<bool> mShouldPickFolder = false;
     KZArray<KZFileName> mMetadataFiles;
     u32 mMetadataIndex = 0;
-    KZArray<KZFileName> mUploadedItems; // their metadata files
-    KZString mPublishedNames;
+    KZArray<KZFileName> mUploadedItems;        // their metadata files
+    KZString mPublishedFiles, mPublishedNames; // what the new mapper lists
     u64 mMapperHandle = 0;
     u32 mRequestId = 0;
 

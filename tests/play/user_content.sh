@@ -87,3 +87,8 @@ upload second "1 UCC metadata files updated"
 
 echo '{"mission": "Beta/Rush.mission", "downloaded": true, "expect": "lost", "actions": []}' >"$work/plan.json"
 timeout 900 "$work/player/build/bin/playthrough" "$work/plan.json" --player-folder "$work/player"
+
+# Without its metadata files, the modder's list becomes empty.
+rm "$work/metadata/deeper/rush.ucc" "$work/second/second.ucc"
+upload second "Published: nothing"
+upload second "No UCC metadata found"
