@@ -9,14 +9,9 @@
 
 namespace {
 
-constexpr const char* cPackExtension = "kzz";
-
-// Calls the function with a context and the open stream of a file in the player's folder. Returns false if that failed.
+// Calls the function with a context and the open stream of the file. Returns false if that failed.
 template <class Serialize>
-bool SerializeFile(const char* name, bool write, Serialize&& serialize) {
-    const KZFileName folder = KZFile::GetDocumentsFolder() + "\\VU2\\";
-    const KZFileName fileName = folder + name;
-    KZFile::CreateDirectories(folder);
+bool SerializeFile(const KZFileName& fileName, bool write, Serialize&& serialize) {
     if (!write && !KZFile::Exists(fileName))
         return false;
     KZStream stream;
@@ -38,8 +33,6 @@ void FetchedContent::Load() {
         mFileNames.clear();
         mFileContexts.clear();
     }
-    std::erase_if(mContexts.mContentHandles, [this](u64 handle) { return IsMissing(handle); });
-    mContexts.mItemIds.resize(mContexts.mContentHandles.size());
 }
 
 void FetchedContent::Save() {
@@ -48,7 +41,9 @@ void FetchedContent::Save() {
 }
 
 bool FetchedContent::SerializeContexts(bool write) {
-    return SerializeFile("ucc.cache", write, [&](KZSerializeContext* context, KZStream* stream) {
+    const KZFileName folder = KZFile::GetDocumentsFolder() + "\\VU2\\";
+    KZFile::CreateDirectories(folder);
+    return SerializeFile(folder + "ucc.cache", write, [&](KZSerializeContext* context, KZStream* stream) {
         return mContexts.Serialize(context, stream, write);
     });
 }
@@ -60,29 +55,27 @@ bool FetchedContent::SerializeFiles(bool write) {
     });
 }
 
-// Earlier versions of the game did not note the files. They are taken to be there unless there are no packs at all.
-bool FetchedContent::IsMissing(u64 handle) const {
-    if (!std::ranges::count(mFileContexts, handle)) {
-        KZArray<KZFileName> packs;
-        KZFile::GetFileNames(&packs, SteamDownloadableContent::cContentFolder, cPackExtension, true, true);
-        return packs.empty();
-    }
-    for (size_t i = 0; i < mFileNames.size(); ++i) {
-        if (mFileContexts[i] == handle && !KZFile::Exists(mFileNames[i]))
-            return true;
-    }
-    return false;
-}
-
+// Players remove content by deleting its folder. If the folder is there without one of the files, it is damaged.
 bool FetchedContent::Contains(u64 handle) const {
-    return std::ranges::count(mContexts.mContentHandles, handle) > 0;
+    const auto isLost = [](const KZFileName& file) {
+        return !KZFile::Exists(file) && KZFile::Exists(file.GetDirectory());
+    };
+    bool isListed = false;
+    for (size_t i = 0; i < mFileNames.size(); ++i) {
+        if (mFileContexts[i] == handle && isLost(mFileNames[i]))
+            return false;
+        isListed |= mFileContexts[i] == handle;
+    }
+    return isListed && std::ranges::count(mContexts.mContentHandles, handle) > 0;
 }
 
 void FetchedContent::Add(u64 handle, const KZFileName& contextName) {
-    mContexts.mItemIds.push_back(0);
-    mContexts.mContentHandles.push_back(handle);
+    if (!std::ranges::count(mContexts.mContentHandles, handle)) {
+        mContexts.mItemIds.push_back(0);
+        mContexts.mContentHandles.push_back(handle);
+    }
     KZArray<KZFileName> packs;
-    KZFile::GetFileNames(&packs, contextName.GetDirectory(), cPackExtension, false, true);
+    KZFile::GetFileNames(&packs, contextName.GetDirectory(), "kzz", false, true);
     for (const KZFileName& pack : packs) {
         mFileNames.push_back(pack);
         mFileContexts.push_back(handle);

@@ -1,17 +1,17 @@
 #pragma once
 
-// Remembers which user-made content this machine has, so that it is not downloaded again.
+// Remembers which user-made content this machine has, so that it is not downloaded again. The list of files lies in the
+// game's folder, so that a new game folder gets everything anew.
 
 #include "engine/fileio/kzfilename.h"
 #include "engine/online/steamdownloadablecontentmap.h"
 
 class FetchedContent {
 public:
-    // Forgets content whose files are gone.
     void Load();
     void Save();
 
-    // The handle is that of the content's context.
+    // The handle is that of the content's context. Also returns true for content that the player has removed.
     bool Contains(u64 handle) const;
     // The content's files are the packs beside its context.
     void Add(u64 handle, const KZFileName& contextName);
@@ -19,7 +19,6 @@ public:
 private:
     bool SerializeContexts(bool write);
     bool SerializeFiles(bool write);
-    bool IsMissing(u64 handle) const;
 
     SteamDownloadableContentMap mContexts; // without items
     // These are parallel arrays of a file and the context that it belongs to.

@@ -2,7 +2,7 @@
 
 // Downloads and mounts user-made content. The entries of the leaderboard "UCC" carry mapper files, which pair
 // item ids with the handles of remote storage contexts. A context is downloaded, with all its files, if the
-// player owns its item and does not have it yet. UCCDownloadComplete is posted at the end, also if nothing
+// player owns its item, and neither has it nor has deleted it. UCCDownloadComplete is posted at the end, also if nothing
 // could be fetched.
 
 #include "engine/online/fetchedcontent.h"

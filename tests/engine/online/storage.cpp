@@ -181,26 +181,29 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
     EXPECT_EQ(ReadFile(cachePath), cache);
     EXPECT_FALSE(KZFile::Exists("uccmapper") || KZFile::Exists("UCC/owned/context.context"));
 
-    const std::filesystem::path pack = "UCC/owned/0001.kzz", list = GetPlayerFolder() / "VU2/ucc.files";
+    const std::filesystem::path folder = "UCC/owned", pack = folder / "0001.kzz", list = "ucc.files";
     const struct {
         const char* event;
         std::function<void()> change;
         bool isDownloadedAgain;
     } cases[] = {
         {"nothing", [] {}, false},
-        {"an update from a version that did not list the files", [&] { std::filesystem::remove(list); },
-         false},
-        {"a new game folder after that", [&] { std::filesystem::remove_all("UCC"); }, true},
+        {"the player removes it", [&] { std::filesystem::remove_all("UCC"); }, false},
+        {"the player wants it back", [&] { std::filesystem::create_directories(folder); }, true},
         {"a lost file", [&] { std::filesystem::remove(pack); }, true},
-        {"a damaged list", [&] { WriteFile(cachePath, "damaged"); }, true},
+        {"a new game folder", [&] { std::filesystem::remove_all("UCC"), std::filesystem::remove(list); },
+         true},
+        {"a damaged list of files", [&] { WriteFile(list, "damaged"); }, true},
+        {"a damaged cache", [&] { WriteFile(cachePath, "damaged"); }, true},
     };
     for (const auto& [event, change, isDownloadedAgain] : cases) {
         SCOPED_TRACE(event);
-        WriteFile(pack, "old");
+        if (std::filesystem::exists(pack))
+            WriteFile(pack, "old");
         change();
+        const std::string before = ReadFile(pack);
         download();
-        EXPECT_EQ(ReadFile(pack) != "old", isDownloadedAgain);
-        EXPECT_TRUE(KZFile::Exists("UCC/owned/0001.kzz"));
+        EXPECT_EQ(ReadFile(pack) != before, isDownloadedAgain);
     }
 }
 
