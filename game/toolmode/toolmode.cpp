@@ -19,6 +19,7 @@
 #include "host/window/signalsendatonce.h"
 
 #include <cinttypes>
+#include <filesystem>
 #include <iostream>
 
 namespace {
@@ -29,10 +30,6 @@ constexpr KZLogCategory cLog = KZLogCategory::Online;
 constexpr const char* cLeaderboard = "UCC";
 constexpr const char* cPublishedFiles =
     "published.txt"; // the metadata files of everything on the leaderboard
-constexpr const char* cUnreadableMetadata = "Encountered a problem trying to read a metadata file.";
-constexpr const char* cNotRecorded =
-    "The mapper file could not be recorded on the 'UCC' leaderboard. A server only accepts content from "
-    "users whom its operator has listed.";
 
 constexpr MessageType cSubscriptions[] = {UCCUploadFail,           UCCUploadSuccess,
                                           UCCContextUploadFail,    UCCContextUploadSuccess,
@@ -69,8 +66,19 @@ bool HasChangedSinceUpload(const KZArray<KZFileName>& packs) {
     return hasCopy && hasChanged;
 }
 
+// The text is logged too, because nobody can copy a path or a number from the box.
 void Tell(const KZString& text) {
+    KZLogPrintf(cLog, KZLogLevel::Info, "%s", text.GetUtf8Ptr());
     host::window::ShowMessageBox("Info", text.GetUtf8Ptr(), host::window::Buttons::Ok);
+}
+
+std::string GetFullName(const KZFileName& name) {
+    return std::filesystem::absolute(KZFile::GetNativeName(name));
+}
+
+KZString DescribeUnreadable(const KZFileName& metadataFile, const KZString& problem) {
+    return KZFormat("Encountered a problem trying to read a metadata file.\n\n%s\n%s",
+                    GetFullName(metadataFile).c_str(), problem.GetUtf8Ptr());
 }
 
 } // namespace
@@ -100,9 +108,9 @@ void ToolMode::Update(f32 deltaTime) {
     } else if (mState == State::NextItem) {
         UploadNextItem();
     } else if (mState == State::Recording &&
-               GetListener()->GetStatus() != LeaderboardListenerStatus::Uploading) {
-        RequestOwnEntry(
-            State::Checking); // the upload is only stored here so far, and a server may still refuse it
+               GetListener()->GetStatus() != LeaderboardListenerStatus::Uploading &&
+               !gpOnlineManager->GetClient()->IsSending()) {
+        RequestOwnEntry(State::Checking); // the server may have refused it
     }
     KZApplicationMode::Update(deltaTime);
 }
@@ -137,13 +145,10 @@ void ToolMode::UploadNextItem() {
     if (mMetadataIndex == mMetadataFiles.size())
         return UploadMapper();
     const KZFileName& file = mMetadataFiles[mMetadataIndex++];
-    std::optional<UCCMetadata> metadata = UCCMetadata::Read(file);
-    if (!metadata) {
-        KZLogPrintf(cLog, KZLogLevel::Error, "%s is no metadata file.", file.GetUtf8Ptr());
-        Tell(cUnreadableMetadata);
-    }
+    KZString problem;
+    std::optional<UCCMetadata> metadata = UCCMetadata::Read(file, &problem);
     if (!metadata)
-        return;
+        return Tell(DescribeUnreadable(file, problem) + "\n\nThis mod is left out.");
 
     const KZFileName folder = metadata->GetFolder();
     KZArray<KZFileName> packs;
@@ -151,7 +156,10 @@ void ToolMode::UploadNextItem() {
     if (metadata->mHandle != 0 && !HasChangedSinceUpload(packs))
         return;
     if (packs.empty())
-        return Stop("No pack files to upload!");
+        return Stop(
+            KZFormat("No pack files to upload!\n\n%s\nnames the mod in this folder, which has none:\n%s\n\n"
+                     "\"kzassets pack\" makes them. content/mods.md shows how.",
+                     GetFullName(file).c_str(), GetFullName(folder).c_str()));
     // If this run fails, the next one has to upload the item.
     if (std::exchange(metadata->mHandle, 0) != 0 && !metadata->Write(file))
         return StopAtUnwritable(file);
@@ -185,9 +193,10 @@ void ToolMode::OnContextUploaded(const KZString& name, u64 handle) {
     KZLogPrintf(cLog, KZLogLevel::Info, "Successful context upload: %s, %" PRIu64, name.GetUtf8Ptr(), handle);
     KZFile::Delete(name);
     const KZFileName& file = mMetadataFiles[mMetadataIndex - 1];
-    std::optional<UCCMetadata> metadata = UCCMetadata::Read(file);
+    KZString problem;
+    std::optional<UCCMetadata> metadata = UCCMetadata::Read(file, &problem);
     if (!metadata)
-        return Stop(cUnreadableMetadata);
+        return Stop(DescribeUnreadable(file, problem));
     metadata->mHandle = handle;
     if (!metadata->Write(file))
         return StopAtUnwritable(file);
@@ -245,7 +254,7 @@ void ToolMode::RequestOwnEntry(State next) {
     mRequestId = listener ? gpOnlineManager->GetLeaderboards()->RequestOwnEntry(listener, GetHandle()) : 0;
     mState = next;
     if (mRequestId == 0)
-        Stop(cNotRecorded);
+        StopAtRefusal();
 }
 
 void ToolMode::RecordMapper(u32 leaderboardStatus) {
@@ -255,7 +264,7 @@ void ToolMode::RecordMapper(u32 leaderboardStatus) {
     KZLeaderboards* leaderboards = gpOnlineManager->GetLeaderboards();
     if (leaderboardStatus != static_cast<u32>(LeaderboardListenerStatus::Ready) ||
         !leaderboards->QueueUpload(cLeaderboard, 1, upload))
-        return Stop(cNotRecorded);
+        return StopAtRefusal();
     leaderboards->MarkRequestsPending();
     mState = State::Recording;
 }
@@ -263,39 +272,58 @@ void ToolMode::RecordMapper(u32 leaderboardStatus) {
 void ToolMode::ReportResult() {
     const KZLeaderboardEntry* entry = GetListener()->GetEntry(0);
     if (!entry || entry->mCustomDataHandle != mMapperHandle)
-        return Stop(cNotRecorded);
+        return StopAtRefusal();
     KZStream published;
     published.AttachBuffer(mPublishedFiles.GetUtf8Ptr(), mPublishedFiles.GetLength());
     gpOnlineManager->GetUserStorage()->StoreFileRemote(cPublishedFiles, &published, nullptr, false,
                                                        UCCUploadSuccess, UCCUploadFail);
-    if (gpOnlineManager->GetClient()->GetNumRefusedFiles() > 0)
-        return OnFilesRefused();
+    const host::online::Client* client = gpOnlineManager->GetClient();
+    if (client->GetNumRefusedFiles() > 0)
+        return StopUnpublished(
+            "The server has refused some files, so players cannot get them. Try again when it has room.");
+    if (!client->HasSentEverything())
+        return StopUnpublished(
+            "No server can be reached, so players cannot get this. Try again when server.txt names one that "
+            "runs.");
+    const bool isEmpty = mPublishedNames.IsEmpty();
     Stop(
-        KZFormat("Published: %s. Players get this when they next start the game.\n\n%u UCC metadata files "
-                 "updated and contexts uploaded. New mapper file uploaded to 'UCC' "
-                 "leaderboard. Please Reconcile Offline Work and submit changes if there were any. ",
-                 mPublishedNames.IsEmpty() ? "nothing" : mPublishedNames.GetUtf8Ptr(),
+        KZFormat("Published: %s. %s\n\n"
+                 "%u UCC metadata files updated and contexts uploaded. New mapper file uploaded to 'UCC' "
+                 "leaderboard. Please Reconcile Offline Work and submit changes if there were any. \n\n"
+                 "Only your .ucc files can have changed: they hold the numbers of the uploads. Keep them.\n"
+                 "A mod without its file is taken off the list the next time you publish.",
+                 isEmpty ? "nothing" : mPublishedNames.GetUtf8Ptr(),
+                 isEmpty ? "Players keep what they have." : "Players get this when they next start the game.",
                  static_cast<u32>(mUploadedItems.size())));
 }
 
-// The next run has to upload them again.
-void ToolMode::OnFilesRefused() {
+// The next run has to upload the files again.
+void ToolMode::StopUnpublished(const char* reason) {
     for (const KZFileName& file : mUploadedItems) {
         if (std::optional<UCCMetadata> metadata = UCCMetadata::Read(file)) {
             metadata->mHandle = 0;
             metadata->Write(file);
         }
     }
-    Stop("The server has refused some files, so players cannot get them. Try again when it has room.");
+    Stop(reason);
 }
 
 void ToolMode::StopAtUnwritable(const KZFileName& file) {
-    Stop(KZFormat("%s could not be written.", file.GetUtf8Ptr()));
+    Stop(KZFormat("%s could not be written.", GetFullName(file).c_str()));
+}
+
+void ToolMode::StopAtRefusal() {
+    Stop(KZFormat(
+        "The mapper file could not be recorded on the 'UCC' leaderboard. A server only accepts content from "
+        "users whom its operator has listed.\n\n"
+        "Your user id is %" PRIu64 ". The operator adds it to publishers.txt and starts the server again.",
+        gpOnlineManager->GetCurrentUser()->GetUserId()));
 }
 
 void ToolMode::Stop(const KZString& text) {
     mState = State::Idle;
     Tell(text);
+    KZPost<QuitApplication>(GetHandle(), cGameManagerHandle);
 }
 
 void ToolMode::HandleMessage(KZMessage* message) {

@@ -5,7 +5,8 @@
 // which lists them. Finally it uploads the mapper, which lists all contexts, also those that were published from other
 // folders, and attaches it to the leaderboard "UCC", where every game finds it.
 //
-// Any failure ends the run with a message.
+// The program ends once the user has read how the run went. Any failure ends the run, except that a metadata file which
+// cannot be read is skipped.
 
 #include "engine/core/kzapplicationmode.h"
 #include "engine/fileio/kzfilename.h"
@@ -38,9 +39,10 @@ private:
     void RecordMapper(u32 leaderboardStatus);
     void RequestOwnEntry(State next);
     void ReportResult();
-    void OnFilesRefused();
+    void StopUnpublished(const char* reason);
     void Stop(const KZString& text);
     void StopAtUnwritable(const KZFileName& file);
+    void StopAtRefusal();
 
     State mState = State::Starting;
     std::atomic<bool> mShouldPickFolder = false;

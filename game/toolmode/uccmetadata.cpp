@@ -16,19 +16,28 @@ bool ParseNumber(const KZString& text, Number* number) {
 
 } // namespace
 
-std::optional<UCCMetadata> UCCMetadata::Read(const KZFileName& fileName) {
+std::optional<UCCMetadata> UCCMetadata::Read(const KZFileName& fileName, KZString* problem) {
+    const auto fail = [problem](const char* text) {
+        if (problem)
+            *problem = text;
+        return std::nullopt;
+    };
     KZStream stream;
     if (!stream.OpenAndReadAll(fileName))
-        return std::nullopt;
+        return fail("It is empty or cannot be opened.");
     KZArray<KZString> lines;
     KZString(reinterpret_cast<const char*>(stream.GetBuffer()), static_cast<u32>(stream.GetSize()))
         .Tokenize("\r\n", &lines);
     if (lines.size() < 4)
-        return std::nullopt;
+        return fail("It must have four lines: the group, the number of an item or 0, the name, and 0.");
     UCCMetadata metadata = {lines[0], 0, lines[2], 0};
-    if (!ParseNumber(lines[1], &metadata.mItemIndex) || !ParseNumber(lines[3], &metadata.mHandle) ||
-        !metadata.GetFolder().IsSafeRelative())
-        return std::nullopt;
+    if (!ParseNumber(lines[1], &metadata.mItemIndex))
+        return fail("Its second line must be the number of an item, or 0.");
+    if (!ParseNumber(lines[3], &metadata.mHandle))
+        return fail(
+            "Its fourth line must be 0, or the number that was written there when the mod was published.");
+    if (!metadata.GetFolder().IsSafeRelative())
+        return fail("Its first and its third line must be the names of folders.");
     return metadata;
 }
 

@@ -13,8 +13,9 @@ struct UCCMetadata {
     KZString mName;
     u64 mHandle = 0;
 
-    // Returns nothing if the file cannot be read, is malformed, or names a folder outside "UCC".
-    static std::optional<UCCMetadata> Read(const KZFileName& fileName);
+    // Returns nothing if the file cannot be read, is malformed, or names a folder outside "UCC". The problem is then
+    // described.
+    static std::optional<UCCMetadata> Read(const KZFileName& fileName, KZString* problem = nullptr);
     bool Write(const KZFileName& fileName) const;
 
     KZFileName GetFolder() const;

@@ -180,6 +180,14 @@ u32 Client::GetNumRefusedFiles() const {
     return mService->GetNumRefusedFiles();
 }
 
+bool Client::IsSending() const {
+    return mService->IsSending();
+}
+
+bool Client::HasSentEverything() const {
+    return mService->HasSentEverything();
+}
+
 Call Client::Read(Request request, Callback callback) {
     return Start(std::move(callback), [service = mService.get(), read = std::move(request)](
                                           const Reply& reply) { service->Read(read, reply); });

@@ -63,6 +63,10 @@ public:
 
     // Counts the files that were shared since the start and that the server has refused.
     u32 GetNumRefusedFiles() const;
+    // Whether some writes are still on their way to a server.
+    bool IsSending() const;
+    // Whether a server has answered every write. Returns false as long as no server has been reached.
+    bool HasSentEverything() const;
 
     // Calls the callback whenever the item list has changed since the client last checked it.
     [[nodiscard]] Call WatchItemList(std::function<void()> callback);

@@ -79,6 +79,7 @@ void Service::Run() {
         if (!mLink || !mMayConnect)
             continue;
         mLink->Update();
+        mIsServerExpected = !mLink->IsDown();
         SendOutbox();
         UpdateReads();
     }

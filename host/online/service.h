@@ -26,8 +26,10 @@ public:
 
     // This is thread-safe. Tasks run in order on the service's thread.
     void Post(std::function<void()> task);
-    // Also thread-safe.
+    // These are thread-safe too.
     u32 GetNumRefusedFiles() const { return mNumRefusedFiles; }
+    bool IsSending() const { return mIsServerExpected && !mIsOutboxEmpty; }
+    bool HasSentEverything() const { return mIsOutboxEmpty; }
 
     // Only tasks may call the remaining functions.
 
@@ -68,9 +70,10 @@ private:
     std::optional<ServerLink> mLink;
     bool mMayConnect = false;
     std::atomic<u32> mNumRefusedFiles = 0;
+    std::atomic<bool> mIsServerExpected = false; // connected, or still hoping for the first answer
     bool mHasReportedKey = false;
     bool mHasReportedSilence = false;
-    bool mIsOutboxEmpty = false;
+    std::atomic<bool> mIsOutboxEmpty = false; // known only once a server has been reached
     bool mIsSendingOutbox = false;
     Clock::time_point mNextOutboxAttempt;
     std::vector<std::shared_ptr<PendingRead>> mReads;

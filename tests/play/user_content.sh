@@ -18,16 +18,22 @@ start_server() { # OPTION...
   wait_for grep Listening "$work/server.log"
   server_port=$(sed -n 's/^Listening on .*://p' "$work/server.log")
 }
-start_uploader() { # It reads the folder from the standard input.
+start_modders_game() { # OPTION...
   : >"$work/modder.log"
-  XDG_DATA_HOME=$work/modder "$work/modder/build/bin/vorlune2" -skiplauncher -mode ToolMode -tool uccuploader \
-    -gfx_quality 0 -windowsize 64 64 -debugport 0 <&0 >"$work/modder.log" 2>&1 &
+  XDG_DATA_HOME=$work/modder "$work/modder/build/bin/vorlune2" -skiplauncher -gfx_quality 0 -windowsize 64 64 \
+    -debugport 0 "$@" <&0 >"$work/modder.log" 2>&1 &
   game=$!
 }
-upload() { # FOLDER EXPECTED-TEXT
+start_uploader() { # It reads the folder from the standard input.
+  start_modders_game -mode ToolMode -tool uccuploader
+}
+upload() { # FOLDER EXPECTED-TEXT...
   start_uploader <<<"$work/$1"
-  wait_for grep "$2" "$work/modder.log"
-  end_game
+  wait $game || fail "the uploader has ended with status $?"
+  game=
+  for text in "${@:2}"; do
+    grep -q "$text" "$work/modder.log" || fail "the uploader has not said: $text"
+  done
 }
 
 mkdir -p "$work/mod/Beta" "$work/metadata/deeper" "$work/server"
@@ -59,11 +65,15 @@ wait $game && status=0 || status=$?
 
 # The server's operator has not listed the modder yet.
 upload metadata "could not be recorded"
-sed -n 's/.*OnlineUser initialized: //p' "$work/modder.log" >"$work/server/publishers.txt"
+sed -n '/.*Your user id is \([0-9]*\).*/{s//\1/p;q}' "$work/modder.log" >"$work/server/publishers.txt"
 kill $server
 wait $server
 start_server
-upload metadata "0 UCC metadata files updated"
+printf 'tests\nseven\nmisspelt\n0\n' >"$work/metadata/misspelt.ucc"
+upload metadata "^$work/metadata/misspelt.ucc" "Its second line" "0 UCC metadata files updated"
+printf 'tests\n0\nmissing\n0\n' >"$work/metadata/misspelt.ucc"
+upload metadata "No pack files" "^$work/metadata/misspelt.ucc" "^$work/modder/build/bin/UCC/tests/missing"
+rm "$work/metadata/misspelt.ucc"
 
 # A changed mod is uploaded again, and one from another folder joins it.
 pack_rush 30
@@ -82,11 +92,20 @@ upload second "The server has refused some files"
 rm "$work/modder/build/bin/UCC/tests/second/large.kzz"
 kill $server
 wait $server
+upload second "No server can be reached"
 start_server
 upload second "1 UCC metadata files updated"
 
 echo '{"mission": "Beta/Rush.mission", "downloaded": true, "expect": "lost", "actions": []}' >"$work/plan.json"
 timeout 900 "$work/player/build/bin/playthrough" "$work/plan.json" --player-folder "$work/player"
+
+# A player who deletes a mod's folder does not get it back, not even from the own uploads.
+rm -r "$work/modder/build/bin/UCC"
+touch "$work/deleted"
+start_modders_game
+wait_for test "$work/modder/build/bin/ucc.files" -nt "$work/deleted"
+end_game
+[ ! -e "$work/modder/build/bin/UCC" ] || fail "the deleted mod is back"
 
 # Without its metadata files, the modder's list becomes empty.
 rm "$work/metadata/deeper/rush.ucc" "$work/second/second.ucc"
