@@ -57,7 +57,8 @@ define('MiniLeaderboard', {
         function nameOf(id) { return translate(difficulties[indexOfId(difficulties, id)].name); }
         // The game looks at the other difficulties if the chosen one has too few scores.
         var hasChosen = result.entries.some(function (entry) { return entry.diff === result.difficulty; });
-        this.visible = result.entries.length > 0 || !this.hidesWhenEmpty;
+        // The mission has no name if its mod has been removed.
+        this.visible = result.mapname !== '' && (result.entries.length > 0 || !this.hidesWhenEmpty);
         // There is room for one name. Another version of a mission has one of its own.
         var mission = result.mapmode && result.mapmode !== '$STORY' ? result.mapmode : result.mapname;
         this.board.text = [mission, result.maptype].filter(Boolean).map(translate).join(' · ');

@@ -17,6 +17,14 @@ TEST(BestScores, TellThatAMissionWasLostAndOnWhichDifficulty) {
         co_await CheckScreen("LostScore");
         EXPECT_FALSE(shows("No score on"));
 
+        // The mod of the last mission has been removed.
+        EXPECT_TRUE(shows("Best scores"));
+        RunInMovie(R"(
+            findScene('MainMenu').MainMenuContainer.MiniLeaderboardInstance.OnLeaderboardEntriesReceived({message: '',
+                mapname: '', mapmode: '', maptype: '', difficulty: 'normal',
+                entries: [{rank: 1, user: 'Somebody', score: '7', diff: 'normal'}]});)");
+        EXPECT_FALSE(shows("Best scores"));
+
         gpGameUI->mSelections.mDifficultyId = "easy";
         co_await Choose(Device::Keys, "$MENU_PLAY");
         co_await UntilShown("MissionSelect");
