@@ -35,6 +35,8 @@ public:
     virtual void Update(f32 deltaTime) = 0;
     // The movie of a scene has changed, and this one takes the place of the scene that was open.
     virtual void OnSceneReopened(KZUISceneScaleform* scene) = 0;
+    // Files have changed. A scene that should be open may be missing, because its movie was broken until now.
+    virtual void OpenMissingScenes() = 0;
     // Releases the hub's assets and queues it for deletion.
     virtual void Destroy() = 0;
 

@@ -151,6 +151,7 @@ void KZUIManagerScaleform::ReloadScene(KZFileName fileName) {
         fileName.RemoveExtension();
         fileName += ".gfx";
     }
+    mReloadCountdown = cUpdatesUntilReload;
     KZString layerName;
     KZUISceneScaleform* scene = gpInputLayerManager->FindListener(fileName, &layerName);
     // A scene stays in its layer until the next frame, and both of its files may have changed.
@@ -158,7 +159,6 @@ void KZUIManagerScaleform::ReloadScene(KZFileName fileName) {
         return;
     RemoveSceneByHandle(scene->GetHandle());
     mPendingSceneLoads.push_back({fileName, layerName, std::exchange(scene->mParams, {})});
-    mReloadCountdown = cUpdatesUntilReload;
 }
 
 void KZUIManagerScaleform::LoadPendingScenes() {
@@ -169,4 +169,6 @@ void KZUIManagerScaleform::LoadPendingScenes() {
         if (scene && mHub)
             mHub->OnSceneReopened(scene);
     }
+    if (mHub)
+        mHub->OpenMissingScenes();
 }

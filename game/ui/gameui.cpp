@@ -281,6 +281,12 @@ void GameUI::OnSceneReopened(KZUISceneScaleform* scene) {
     }
 }
 
+// The panels of the HUD are opened only once in a battle.
+void GameUI::OpenMissingScenes() {
+    if (mIsHudShown)
+        ShowHud(true);
+}
+
 bool GameUI::Toggle(bool open, const char* sceneName, const char* layerName, u32 value) {
     if (!gpUIManager->HasRootMovie())
         return false;
@@ -407,6 +413,7 @@ VLUISceneScaleform* GameUI::OpenMessageBox(const KZString& title, const KZString
 bool GameUI::ShowHud(bool show) {
     if (!show)
         RemovePlayerPanels();
+    mIsHudShown = show;
     return Hold(&mStatusPanel, show, "HudStatusPanel", "HUD") &&
            Hold(&mReconPanel, show, "HudReconPanel", "HUD") &&
            Hold(&mScorePanel, show, "HudScorePanel", "HUD");

@@ -179,6 +179,7 @@ public:
     void OnRootMovieCreated(const KZFlashValue& gameInterface) override;
     void Update(f32 deltaTime) override;
     void OnSceneReopened(KZUISceneScaleform* scene) override;
+    void OpenMissingScenes() override;
     void Destroy() override;
 
     void RegisterMessages() override;
@@ -218,6 +219,7 @@ private:
     HeldScene mMultiplayerChat, mReadyCheck;
     HeldScene mTextForPlayer, mReasonForWaiting;
     bool mIsPausedForText = false;
+    bool mIsHudShown = false;
     PlayerPanels mPlayerPanels[2];
     Subtitle mSubtitle;
     f32 mSummarySeconds = 0.0f; // since the summary opened, in kiosk mode

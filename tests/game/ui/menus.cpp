@@ -458,6 +458,35 @@ TEST(Screens, OfABattleStayInTouchWithTheGameWhenTheirFilesChange) {
     });
 }
 
+TEST(Screens, ComeBackWhenTheirBrokenFilesAreMended) {
+    Play([]() -> GameScript {
+        const auto reload = [] {
+            KZPost<MessageType::AssetReloaded>(cNoHandle, cSubscribers,
+                                               KZString("UI\\Game\\HudReconPanel.gfx"), 0u);
+        };
+        co_await StartMission(cLandfall);
+        co_await UntilShown("HudReconPanel");
+        // The panel has a control of this type.
+        RunInMovie(R"(global.mended = Object.getPrototypeOf(findScene('HudReconPanel').Top.Waves.Wait);
+                      define('ProgressBar', {create: function () { throw new Error('broken'); }});)");
+        reload();
+        co_await Within(10, "the end of the broken panel", [] { return !gpGameUI->GetReconPanel(); });
+        co_await Frames(20);
+        EXPECT_FALSE(gpGameUI->GetReconPanel());
+        RunInMovie("define('ProgressBar', mended);");
+        reload();
+        co_await UntilShown("HudReconPanel");
+        EXPECT_TRUE(RunInMovie("return findScene('HudReconPanel').Top.Waves.visible;").GetBool());
+
+        gpGameUI->ShowHud(false);
+        co_await UntilGone("HudReconPanel");
+        co_await Frames(3);
+        reload();
+        co_await Frames(20);
+        EXPECT_FALSE(gpGameUI->GetReconPanel()) << "a panel that the game has closed stays closed";
+    });
+}
+
 TEST(Screens, OfABattleFitEveryWindow) {
     const char* sizes[][2] = {{"1280", "720"}, {"1920", "1080"}, {"1024", "768"}, {"1680", "720"}};
     for (const auto& size : sizes) {
