@@ -4,6 +4,8 @@
 #include "engine/utilities/debug/kzlog.h"
 #include "host/movies/movie.h"
 
+#include <set>
+
 using Kind = KZFlashValue::Kind;
 
 namespace {
@@ -55,9 +57,17 @@ bool ReadStringArgument(const KZFlashValue& value, KZString* out) {
 
 KZFlashValue KZInvokeWithValues(const KZFlashValue& target, const char* method,
                                 std::span<const KZFlashValue> arguments) {
+    // The methods that failed when they were last called. The game calls some in every frame, so only the first of a
+    // row of failures is reported.
+    static std::set<std::string> sFailing;
     KZFlashValue result;
-    if (target.Invoke(method, arguments, &result))
+    if (target.Invoke(method, arguments, &result)) {
+        if (!sFailing.empty())
+            sFailing.erase(method);
         return result;
+    }
+    if (!sFailing.insert(method).second)
+        return {};
     KZFlashValue member;
     KZ_ASSERT(target.GetMember(method, &member), "Method %s does not exist in flash", method);
     KZ_FAIL("Invoke %s failed", method);

@@ -215,6 +215,7 @@ bool Machine::RunProtected(duk_safe_call_function code, void* data) {
         mNumSteps = 0;
         StopClock();
         mWasOverdue = mWasTooLarge = false;
+        mPlace.clear();
         mMostBytes = std::max(cMostBytes, mAllocatedBytes + cFreshBytes);
         if (!mReleased.empty())
             ClearReleased();
@@ -246,8 +247,24 @@ void Machine::ReportError() {
     if (mWasOverdue && text.starts_with("RangeError")) // which says where the interpreter noticed it
         text.replace(0, text.find('\n'),
                      mWasTooLarge ? "the movie takes too much memory" : "the script has run for too long");
-    mLog->LogMessage(LogScript | LogError, "%s", text.c_str());
+    Report(LogScript | LogError, text);
     duk_pop(mContext);
+}
+
+void Machine::Warn(const std::string& text) {
+    duk_push_error_object(mContext, DUK_ERR_ERROR, "%s", text.c_str());
+    duk_get_prop_literal(mContext, -1, "stack");
+    const std::string trace = KeepScriptLines(duk_safe_to_string(mContext, -1));
+    duk_pop_2(mContext);
+    Report(LogParse | LogWarning, text + trace.substr(std::min(trace.find('\n'), trace.size())));
+}
+
+void Machine::Report(u32 id, const std::string& text) {
+    constexpr size_t cMostReports = 1000; // A script may make up new texts forever.
+    if (mReports.size() == cMostReports)
+        mReports.clear();
+    if (mReports.insert(mPlace + text).second)
+        mLog->LogMessage(id, "%s%s", mPlace.c_str(), text.c_str());
 }
 
 void Machine::ClearReleased() {

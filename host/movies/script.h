@@ -7,6 +7,7 @@
 
 #include <duktape.h>
 
+#include <set>
 #include <vector>
 
 namespace host::movies {
@@ -17,6 +18,7 @@ class Stage;
 // Names of members that scripts cannot see.
 #define HIDDEN_OBJECT DUK_HIDDEN_SYMBOL("object")
 #define HIDDEN_KIND DUK_HIDDEN_SYMBOL("kind")
+#define HIDDEN_PLACE DUK_HIDDEN_SYMBOL("place")
 
 class Machine {
 public:
@@ -44,6 +46,13 @@ public:
     // fails, and `hasFunction` tells which.
     bool Call(void* object, const char* name, std::span<const Value> arguments, Value* result,
               bool* hasFunction);
+
+    // Logs a text, and where the running script is. Each text is logged once until ForgetReports, because a script may run
+    // in every frame. Call Warn only inside Run.
+    void Warn(const std::string& text);
+    void ForgetReports() { mReports.clear(); }
+    // What is logged from now on begins with this, such as "menu.gfx:12: ", until Run returns.
+    void SetPlace(std::string place) { mPlace = std::move(place); }
 
     // Returns true if the last script ran for too long or took too much memory.
     bool WasExcessive() const { return mWasOverdue || mWasTooLarge; }
@@ -90,6 +99,7 @@ private:
     void* Reallocate(void* block, size_t size);
     void ClearReleased();
     void ReportError();
+    void Report(u32 id, const std::string& text);
 
     Stage& mStage;
     std::shared_ptr<Log> mLog;
@@ -105,6 +115,8 @@ private:
     bool mWasOverdue = false;
     bool mWasTooLarge = false;
     size_t mMostBytes = 0; // that the running script may leave allocated
+    std::string mPlace;
+    std::set<std::string> mReports;
 };
 
 // Keeps an object of the interpreter alive for a Value.

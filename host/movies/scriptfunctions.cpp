@@ -396,6 +396,10 @@ void AddDescribed(duk_context* context, duk_idx_t clip, duk_idx_t description) {
     duk_require_stack(context, 20);
     if (!duk_is_object(context, description))
         duk_type_error(context, "a display object is described by an object");
+    Machine& machine = Machine::Of(context);
+    if (duk_get_prop_literal(context, description, HIDDEN_PLACE))
+        machine.SetPlace(duk_get_string(context, -1));
+    duk_pop(context);
 
     const auto getText = [&](const char* name, const char* fallback) {
         const std::string text =
@@ -442,9 +446,7 @@ void AddDescribed(duk_context* context, duk_idx_t clip, duk_idx_t description) {
             // Any object may be given event handlers.
             if (!duk_is_function(context, -1) &&
                 !duk_has_prop_lstring(context, index, name.data(), name.size()))
-                parent.stage.GetMachine().GetLog().LogMessage(LogParse | LogWarning,
-                                                              "%s \"%s\" has no member %s", typeName.c_str(),
-                                                              object.name.c_str(), name.data());
+                machine.Warn(typeName + " \"" + object.name + "\" has no member " + std::string(name));
             duk_put_prop(context, index);
         }
         duk_pop_n(context, 4);

@@ -11,6 +11,47 @@
 
 namespace host::movies {
 
+namespace {
+
+// Notes in the descriptions of a movie where its file has them, for the log.
+class PlaceMarker {
+public:
+    PlaceMarker(duk_context* context, const std::string& url, std::string_view text)
+        : mContext(context), mUrl(url), mText(text) {}
+
+    // The array at the top of the stack has been decoded from the same descriptions.
+    void Mark(const Json::Value& descriptions) {
+        duk_require_stack(mContext, 10);
+        for (u32 i = 0; descriptions.isArray() && i < descriptions.size(); ++i) {
+            if (!descriptions[i].isObject())
+                continue;
+            duk_get_prop_index(mContext, -1, i);
+            duk_push_string(mContext, FindPlace(descriptions[i]).c_str());
+            duk_put_prop_literal(mContext, -2, HIDDEN_PLACE);
+            duk_get_prop_literal(mContext, -1, "children");
+            Mark(descriptions[i]["children"]);
+            duk_pop_2(mContext);
+        }
+    }
+
+private:
+    // The descriptions come in the order of the file, so each line is counted only once.
+    std::string FindPlace(const Json::Value& description) {
+        const size_t offset = size_t(description.getOffsetStart());
+        mLine += u32(std::count(mText.begin() + mOffset, mText.begin() + offset, '\n'));
+        mOffset = offset;
+        return mUrl + ":" + std::to_string(mLine) + ": ";
+    }
+
+    duk_context* mContext;
+    const std::string& mUrl;
+    std::string_view mText;
+    size_t mOffset = 0;
+    u32 mLine = 1;
+};
+
+} // namespace
+
 Stage::Stage(const Services& services)
     : mServices(services), mMachine(std::make_unique<Machine>(*this, services.log)) {
     if (!mServices.fonts)
@@ -69,6 +110,7 @@ Stage::LoadResult Stage::LoadInto(const Value& clip, const std::string& url) {
     const std::optional<File> file = OpenDocument(*mServices.files, *mServices.log, url, document);
     if (!file)
         return LoadResult::Missing;
+    mMachine->ForgetReports();
     bool isComplete = true;
     const auto getNumber = [](const Json::Value& value, f32 fallback) {
         return value.isNumeric() ? std::max(value.asFloat(), 1.0f) : fallback;
@@ -95,6 +137,7 @@ Stage::LoadResult Stage::LoadInto(const Value& clip, const std::string& url) {
         duk_push_lstring(context, reinterpret_cast<const char*>(file->data), file->size);
         duk_json_decode(context, -1);
         duk_get_prop_literal(context, -1, "children");
+        PlaceMarker(context, url, file->GetText()).Mark(document["children"]);
         children = mMachine->Get(-1);
     });
     // Add the children one at a time, so that an error in one does not affect the others.
@@ -107,9 +150,6 @@ Stage::LoadResult Stage::LoadInto(const Value& clip, const std::string& url) {
             AddDescribed(context, -2, -1);
         });
         isComplete &= isAdded;
-        if (!isAdded)
-            mServices.log->LogMessage(LogParse | LogError, "%s: child %u is incomplete, see above",
-                                      url.c_str(), i);
     }
     if (DisplayObject* object = Find(clip))
         object->isMovie = true;

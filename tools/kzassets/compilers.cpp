@@ -12,6 +12,7 @@
 #include "tools/kzassets/bytes.h"
 #include "tools/kzassets/curve.h"
 #include "tools/kzassets/level.h"
+#include "tools/kzassets/moviecheck.h"
 #include "tools/kzassets/record.h"
 #include "tools/kzassets/recordchecks.h"
 #include "tools/kzassets/terrain.h"
@@ -367,6 +368,8 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
     try {
         if (rule.mCompile) {
             rule.mCompile(contentFolder / source, &asset);
+            if (rule.mCompile == &CompileMovie && asset.mErrors.empty())
+                CheckMovie(contentFolder, source, &asset);
         } else {
             const std::unique_lock lock(sRecordMutex);
             rule.mCompileInTree(contentFolder, contentFolder / source, &asset);

@@ -2,6 +2,7 @@
 
 #include "engine/fileio/kzfile.h"
 #include "tools/kzassets/build.h"
+#include "tools/kzassets/moviecheck.h"
 #include "tools/kzassets/namechecks.h"
 #include "tools/kzassets/packs.h"
 #include "tools/kzassets/parallel.h"
@@ -182,6 +183,11 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
             continue;
         }
         CompiledAsset compiled = CompileAsset(overlay.GetRoot(), source);
+        // A new script for a movie of the game has nobody else who would try it.
+        const std::string movie = fs::path(source).replace_extension(".gfx");
+        if (source.ends_with(".js") && !fs::exists(modFolder / movie) && fs::exists(contentFolder / movie) &&
+            compiled.mErrors.empty())
+            CheckMovie(overlay.GetRoot(), movie, &compiled);
         if (IsSoundFile(source))
             compiled.mWarnings.push_back((modFolder / source).string() +
                                          ": the game does not play this file, because a pack cannot hold "

@@ -82,8 +82,9 @@ TEST_F(MovieTest, ProgramBuildsAndReadsObjects) {
 
 TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
     files->texts["broken.gfx"] = "{\"children\": [,]}";
-    files->texts["syntax.gfx"] =
-        R"({"script": "syntax.js", "children": [{"type": "Buton"}, null, {"name": "mask"}, {"name": "good"}]})";
+    files->texts["syntax.gfx"] = R"({"script": "syntax.js", "children": [{"type": "Buton"}, null,
+        {"name": "mask"}, {"name": "good", "children": [{},
+            {"type": "text", "siez": 12}]}]})";
     files->texts["syntax.js"] = "\nvar a = ;";
     Play(R"({"name": "one"}, {"name": "two"}, {"name": "three"})", R"(
         this.works = function () { return 'yes'; };
@@ -95,14 +96,17 @@ TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
             var nothing;
             return nothing.member;
         };
+        this.misspell = function () { this.add({type: 'shape', colour: 1}); };
         this.frames = 0;
         this.onFrame = function () { ++this.frames; };
         undeclared = 1;
     )");
-    EXPECT_THAT(log->errors, HasSubstr("movie.js:13"));
+    EXPECT_THAT(log->errors, HasSubstr("movie.js:14"));
     Advance();
     for (const char* expected :
-         {"missing.gfx: no such movie", "broken.gfx", "there is no type Buton", "called mask", "syntax.js"})
+         {"missing.gfx: no such movie", "broken.gfx", "syntax.gfx:1: TypeError: there is no type Buton",
+          "syntax.gfx:2: TypeError: no child can be called mask",
+          "syntax.gfx:3: text \"\" has no member siez\n", "syntax.js"})
         EXPECT_THAT(log->errors, HasSubstr(expected));
     EXPECT_EQ(Get("root.loaded.length"), Value(3));
     EXPECT_EQ(Get("root.loaded.2"), Value(true));
@@ -115,6 +119,12 @@ TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
     EXPECT_TRUE(root.Invoke("works", {}, &result));
     EXPECT_EQ(result, Value("yes"));
     EXPECT_EQ(Get("root.frames"), Value(1));
+
+    log->errors.clear();
+    EXPECT_FALSE(root.Invoke("fail"));
+    EXPECT_TRUE(root.Invoke("misspell") && root.Invoke("misspell"));
+    EXPECT_EQ(log->errors, "shape \"\" has no member colour\n    at [anon] (movie.js:11)\n")
+        << "each is told once";
 }
 
 TEST_F(MovieTest, EndlessScriptsAreStopped) {

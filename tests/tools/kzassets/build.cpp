@@ -346,6 +346,36 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
                           "file's name must end in .mob.json"));
 }
 
+TEST_F(Build, MoviesAreTried) {
+    fs::create_directories(mRoot / "content/UI");
+    fs::copy(TEST_FOLDER "/../../../content/UI/Engine", mRoot / "content/UI/Engine");
+    const std::string movie =
+        R"({"script": "Panel.js", "children": [{"type": "Panel", "name": "Box", "children": [
+        {"type": "text", "name": "Title"}]}]})";
+    const std::string misspelt = "\nvar box = this.Box;\nbox.Titel.text = 'A';\n";
+    Write(cRootSource, R"({"class": "KZGlobalSettings"})");
+    Write("UI/Panel.gfx", movie);
+    Write("UI/Panel.js", "this.Box.add({type: 'Button', label: 'OK', width: 60});");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, Not(HasSubstr("UI/")));
+
+    Write("UI/Panel.js", misspelt);
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, HasSubstr("content/UI/Panel.js:3: TypeError: "));
+    Write("UI/Panel.js", "this.Box.add({type: 'Button',\nlable: 'OK'});");
+    Write("UI/Panel.gfx", std::string(movie).replace(movie.find("\"text\""), 6, "\"txet\""));
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, testing::AllOf(HasSubstr("UI/Panel.gfx:2: TypeError: there is no type txet"),
+                                        HasSubstr("UI/Panel.js:2: Button \"\" has no member lable")));
+
+    // A mod may bring another script for a movie of the game.
+    Write("UI/Panel.gfx", movie);
+    Write("../mod/UI/Panel.js", misspelt);
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("mod/UI/Panel.js:3: TypeError: "));
+}
+
 TEST_F(Build, NeverLosesAssetsSilently) {
     Write("Gameplay/settings.global.json", R"({"class": "KZGlobalSettings"})");
     Write("a.lua", "good");
