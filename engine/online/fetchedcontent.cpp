@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr const char* cPackExtension = "kzz";
+
 // Calls the function with a context and the open stream of the file. Returns false if that failed.
 template <class Serialize>
 bool SerializeFile(const KZFileName& fileName, bool write, Serialize&& serialize) {
@@ -23,6 +25,19 @@ bool SerializeFile(const KZFileName& fileName, bool write, Serialize&& serialize
     return ok;
 }
 
+KZFileName GetPlayerFolder() {
+    const KZFileName folder = KZFile::GetDocumentsFolder() + "\\VU2\\";
+    KZFile::CreateDirectories(folder);
+    return folder;
+}
+
+// Earlier versions of the game did not note the files. They are taken to be there unless there are no packs at all.
+bool HasAnyPacks() {
+    KZArray<KZFileName> packs;
+    KZFile::GetFileNames(&packs, SteamDownloadableContent::cContentFolder, cPackExtension, true, true);
+    return !packs.empty();
+}
+
 } // namespace
 
 void FetchedContent::Load() {
@@ -33,40 +48,50 @@ void FetchedContent::Load() {
         mFileNames.clear();
         mFileContexts.clear();
     }
+    if (!SerializeSeen(false))
+        mSeenHere.clear();
 }
 
 void FetchedContent::Save() {
+    for (const u64 handle : mContexts.mContentHandles) {
+        if (Contains(handle) && !std::ranges::count(mSeenHere, handle))
+            mSeenHere.push_back(handle);
+    }
     SerializeContexts(true);
     SerializeFiles(true);
+    SerializeSeen(true);
 }
 
 bool FetchedContent::SerializeContexts(bool write) {
-    const KZFileName folder = KZFile::GetDocumentsFolder() + "\\VU2\\";
-    KZFile::CreateDirectories(folder);
-    return SerializeFile(folder + "ucc.cache", write, [&](KZSerializeContext* context, KZStream* stream) {
-        return mContexts.Serialize(context, stream, write);
-    });
+    return SerializeFile(GetPlayerFolder() + "ucc.cache", write,
+                         [&](KZSerializeContext* context, KZStream* stream) {
+                             return mContexts.Serialize(context, stream, write);
+                         });
 }
 
 bool FetchedContent::SerializeFiles(bool write) {
-    return SerializeFile("ucc.files", write, [&](KZSerializeContext* context, KZStream* stream) {
-        return KZSerialize(context, stream, write, &mFileNames) &&
-               KZSerialize(context, stream, write, &mFileContexts);
+    return SerializeFile(GetPlayerFolder() + "ucc.files", write,
+                         [&](KZSerializeContext* context, KZStream* stream) {
+                             return KZSerialize(context, stream, write, &mFileNames) &&
+                                    KZSerialize(context, stream, write, &mFileContexts);
+                         });
+}
+
+bool FetchedContent::SerializeSeen(bool write) {
+    return SerializeFile("ucc.seen", write, [&](KZSerializeContext* context, KZStream* stream) {
+        return KZSerialize(context, stream, write, &mSeenHere);
     });
 }
 
-// Players remove content by deleting its folder. If the folder is there without one of the files, it is damaged.
 bool FetchedContent::Contains(u64 handle) const {
-    const auto isLost = [](const KZFileName& file) {
-        return !KZFile::Exists(file) && KZFile::Exists(file.GetDirectory());
-    };
-    bool isListed = false;
+    if (!std::ranges::count(mContexts.mContentHandles, handle))
+        return false;
     for (size_t i = 0; i < mFileNames.size(); ++i) {
-        if (mFileContexts[i] == handle && isLost(mFileNames[i]))
-            return false;
-        isListed |= mFileContexts[i] == handle;
+        const KZFileName file = mFileNames[i];
+        if (mFileContexts[i] == handle && !KZFile::Exists(file))
+            return !KZFile::Exists(file.GetDirectory()) && std::ranges::count(mSeenHere, handle);
     }
-    return isListed && std::ranges::count(mContexts.mContentHandles, handle) > 0;
+    return std::ranges::count(mFileContexts, handle) || HasAnyPacks();
 }
 
 void FetchedContent::Add(u64 handle, const KZFileName& contextName) {
@@ -75,7 +100,7 @@ void FetchedContent::Add(u64 handle, const KZFileName& contextName) {
         mContexts.mContentHandles.push_back(handle);
     }
     KZArray<KZFileName> packs;
-    KZFile::GetFileNames(&packs, contextName.GetDirectory(), "kzz", false, true);
+    KZFile::GetFileNames(&packs, contextName.GetDirectory(), cPackExtension, false, true);
     for (const KZFileName& pack : packs) {
         mFileNames.push_back(pack);
         mFileContexts.push_back(handle);

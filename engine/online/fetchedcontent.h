@@ -1,7 +1,9 @@
 #pragma once
 
-// Remembers which user-made content this machine has, so that it is not downloaded again. The list of files lies in the
-// game's folder, so that a new game folder gets everything anew.
+// Remembers which user-made content this machine has, so that it is not downloaded again.
+//
+// A player removes content by deleting its folder. Content is damaged if the folder is there without one of the files,
+// and missing if this game's folder has never had it.
 
 #include "engine/fileio/kzfilename.h"
 #include "engine/online/steamdownloadablecontentmap.h"
@@ -19,9 +21,11 @@ public:
 private:
     bool SerializeContexts(bool write);
     bool SerializeFiles(bool write);
+    bool SerializeSeen(bool write);
 
     SteamDownloadableContentMap mContexts; // without items
     // These are parallel arrays of a file and the context that it belongs to.
     KZArray<KZString> mFileNames;
     KZArray<u64> mFileContexts;
+    KZArray<u64> mSeenHere; // the contexts that this game's folder has had
 };

@@ -103,7 +103,7 @@ timeout 900 "$work/player/build/bin/playthrough" "$work/plan.json" --player-fold
 rm -r "$work/modder/build/bin/UCC"
 touch "$work/deleted"
 start_modders_game
-wait_for test "$work/modder/build/bin/ucc.files" -nt "$work/deleted"
+wait_for test "$work/modder/vorlune2/VU2/ucc.files" -nt "$work/deleted"
 end_game
 [ ! -e "$work/modder/build/bin/UCC" ] || fail "the deleted mod is back"
 

@@ -181,7 +181,7 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
     EXPECT_EQ(ReadFile(cachePath), cache);
     EXPECT_FALSE(KZFile::Exists("uccmapper") || KZFile::Exists("UCC/owned/context.context"));
 
-    const std::filesystem::path folder = "UCC/owned", pack = folder / "0001.kzz", list = "ucc.files";
+    const std::filesystem::path folder = "UCC/owned", pack = folder / "0001.kzz", seen = "ucc.seen";
     const struct {
         const char* event;
         std::function<void()> change;
@@ -191,10 +191,13 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
         {"the player removes it", [&] { std::filesystem::remove_all("UCC"); }, false},
         {"the player wants it back", [&] { std::filesystem::create_directories(folder); }, true},
         {"a lost file", [&] { std::filesystem::remove(pack); }, true},
-        {"a new game folder", [&] { std::filesystem::remove_all("UCC"), std::filesystem::remove(list); },
+        {"a new game folder", [&] { std::filesystem::remove_all("UCC"), std::filesystem::remove(seen); },
          true},
-        {"a damaged list of files", [&] { WriteFile(list, "damaged"); }, true},
-        {"a damaged cache", [&] { WriteFile(cachePath, "damaged"); }, true},
+        {"a new game folder with a copy", [&] { std::filesystem::remove(seen); }, false},
+        {"an update from a version that did not list the files",
+         [&] { std::filesystem::remove(GetPlayerFolder() / "VU2/ucc.files"); }, false},
+        {"a new game folder after that", [&] { std::filesystem::remove_all("UCC"); }, true},
+        {"a damaged list", [&] { WriteFile(cachePath, "damaged"); }, true},
     };
     for (const auto& [event, change, isDownloadedAgain] : cases) {
         SCOPED_TRACE(event);
