@@ -61,3 +61,12 @@ const KZString* KZStringTableAsset::FindText(u32 language, const KZString& key) 
     const auto text = mTexts.mLanguages[language].find(key);
     return text == mTexts.mLanguages[language].end() ? nullptr : &text->second;
 }
+
+KZArray<KZString> KZStringTableAsset::FindSharedKeys(u32 language, const KZStringTableAsset& other) const {
+    KZArray<KZString> keys;
+    for (const auto& [key, text] : mTexts.mLanguages[language]) {
+        if (other.FindText(language, key))
+            keys.push_back(key);
+    }
+    return keys;
+}

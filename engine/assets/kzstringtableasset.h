@@ -17,6 +17,8 @@ public:
     i64 GetSortKey() const { return mTexts.mSortKey; }
     // Returns null if the language does not have the key.
     const KZString* FindText(u32 language, const KZString& key) const;
+    // Returns the keys that the other table has too.
+    KZArray<KZString> FindSharedKeys(u32 language, const KZStringTableAsset& other) const;
 
 private:
     struct Texts {

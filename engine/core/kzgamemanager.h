@@ -110,6 +110,7 @@ private:
     void StopFrames();
     void ShutdownOnJobThreads();
     void DeleteManagers();
+    KZArray<KZString> FindHiddenTexts(const KZStringTableAsset& table) const;
 
     // These are defined in kzframecycle.cpp.
     static void UpdateJob(void* manager, void*);

@@ -1,9 +1,30 @@
 #include "tools/json/jsonsource.h"
 
 #include <algorithm>
+#include <bit>
 #include <fstream>
 #include <sstream>
 #include <utility>
+
+namespace {
+
+// Returns the length of the text up to the first byte that is no UTF-8.
+size_t CountValidBytes(std::string_view text) {
+    size_t valid = 0;
+    while (valid < text.size()) {
+        // A character that is not ASCII begins with as many set bits as it has bytes.
+        const int ones = std::countl_one(static_cast<u8>(text[valid]));
+        const size_t length = static_cast<size_t>(std::max(ones, 1));
+        const std::string_view rest = text.substr(valid + 1, length - 1);
+        if (ones == 1 || ones > 4 || rest.size() < length - 1 ||
+            !std::ranges::all_of(rest, [](char byte) { return (byte & 0xC0) == 0x80; }))
+            break;
+        valid += length;
+    }
+    return valid;
+}
+
+} // namespace
 
 bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string>* errors,
                       bool allowComments) {
@@ -21,6 +42,11 @@ bool JsonSource::Parse(const std::filesystem::path& path, std::string text, std:
                        bool allowComments) {
     mPath = path;
     mText = std::move(text);
+    if (const size_t valid = CountValidBytes(mText); valid < mText.size()) {
+        errors->push_back(
+            MakeError(static_cast<std::ptrdiff_t>(valid), "is not UTF-8; save the file in that encoding"));
+        return false;
+    }
     Json::CharReaderBuilder builder;
     builder["allowComments"] = allowComments;
     builder["collectComments"] = false;

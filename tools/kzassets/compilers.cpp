@@ -173,6 +173,10 @@ void CompileStringTable(const fs::path& path, CompiledAsset* asset) {
     if (!asset->mErrors.empty())
         return;
     AddNames(NameKind::Text, texts.getMemberNames(), asset);
+    // A table with another sort key replaces texts on purpose.
+    for (const std::string& key : sortKey.asInt64() == 0 ? texts.getMemberNames() : Json::Value::Members())
+        asset->mReferences.push_back({key, std::to_string(source.GetLine(texts[key])) + ": texts",
+                                      NameKind::TextOfOne, NameRole::Defines});
 
     Append(&asset->mBytes, cStreamVersion);
     Append(&asset->mBytes, static_cast<i64>(sortKey.asInt64()));

@@ -140,6 +140,31 @@ std::vector<std::string> FindUselessFiles(const fs::path& contentFolder, const f
     return warnings;
 }
 
+std::vector<AssetReference> GetDefinitions(const std::vector<AssetReference>& references) {
+    std::vector<AssetReference> definitions;
+    std::ranges::copy_if(references, std::back_inserter(definitions), [](const AssetReference& reference) {
+        return reference.mRole == NameRole::Defines && !reference.mText.empty();
+    });
+    return definitions;
+}
+
+// A file that replaces one of the game defines some of the same names. One that defines only others has its name by
+// accident, and is hidden by that of the game.
+void WarnIfHidden(const fs::path& path, const BuiltAsset& ofGame, CompiledAsset* asset) {
+    const std::vector<AssetReference> known = GetDefinitions(ofGame.mReferences);
+    const std::vector<AssetReference> names = GetDefinitions(asset->mReferences);
+    const auto isSame = [](const AssetReference& a, const AssetReference& b) {
+        return a.mKind == b.mKind && a.mText == b.mText;
+    };
+    const bool isReplacement = std::ranges::find_first_of(names, known, isSame) != names.end();
+    if (known.empty() || names.empty() || isReplacement)
+        return;
+    asset->mWarnings.push_back(path.string() +
+                               ": the game has another file of this name, and uses that one unless it is "
+                               "started with -preferpackfiles; rename yours");
+    asset->mReferences.insert(asset->mReferences.end(), known.begin(), known.end());
+}
+
 bool IsInside(const fs::path& folder, const fs::path& outer) {
     const fs::path relative = fs::weakly_canonical(folder).lexically_relative(fs::weakly_canonical(outer));
     return !relative.empty() && *relative.begin() != "..";
@@ -195,6 +220,10 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         if (files.contains(name))
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": another source of the mod makes the same asset");
+        const auto replaced =
+            std::ranges::find(assets, name, [](const auto& known) { return known.second.mName; });
+        if (replaced != assets.end())
+            WarnIfHidden(modFolder / source, replaced->second, &compiled);
         overlay.Report(compiled.mErrors);
         overlay.Report(compiled.mWarnings);
         ok = ok && compiled.mErrors.empty();

@@ -75,7 +75,8 @@ bool IsUnique(const AssetReference& name) {
     using enum NameKind;
     return name.mRole == NameRole::Defines && !name.mText.empty() &&
            (name.mKind == Campaign || name.mKind == Chapter || name.mKind == Id || name.mKind == Mob ||
-            name.mKind == ParticleEffect || name.mKind == Projectile || name.mKind == TowerLevel);
+            name.mKind == ParticleEffect || name.mKind == Projectile || name.mKind == TextOfOne ||
+            name.mKind == TowerLevel);
 }
 
 // The end of a source's name tells the kind of its record.

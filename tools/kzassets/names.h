@@ -26,7 +26,8 @@ enum class NameKind : u8 {
     Projectile,
     Sound,
     SpawnPoint,
-    Text, // the key of a string table
+    Text,      // the key of a string table
+    TextOfOne, // the same, where no other table may have it
     Tower,
     TowerLevel, // "gun, upgrade 1"
     Transformation,

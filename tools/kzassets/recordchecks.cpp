@@ -2,6 +2,7 @@
 
 #include "game/core/descriptions/blockdescription.h"
 #include "game/core/descriptions/itemdescription.h"
+#include "game/core/descriptions/missiondescription.h"
 #include "game/core/descriptions/missionscript.h"
 #include "game/core/descriptions/mobdescription.h"
 #include "game/core/descriptions/projectiledescription.h"
@@ -104,6 +105,8 @@ public:
             CheckId(item->mId);
         else if (const auto* block = dynamic_cast<const BlockDescription*>(mRecord.mRecord))
             CheckId(block->mId);
+        else if (const auto* mission = dynamic_cast<const MissionDescription*>(mRecord.mRecord))
+            Check(*mission);
         else if (const auto* script = dynamic_cast<const MissionScriptDescription*>(mRecord.mRecord))
             Check(*script);
         else if (const auto* event = dynamic_cast<const MissionScriptEvent*>(mRecord.mRecord))
@@ -151,6 +154,12 @@ private:
     }
 
     void CheckId(u32 id) { AddName("mId", NameKind::Id, NameRole::Defines, KZFormat("%u", id)); }
+
+    // Other members may hold the text itself, but this one is always a key.
+    void Check(const MissionDescription& mission) {
+        if (!mission.mJournalStringTableId.StartsWith("$"))
+            AddName("mJournalStringTableId", NameKind::Text, NameRole::Uses, mission.mJournalStringTableId);
+    }
 
     void Check(const MissionScriptDescription& script) {
         for (const MissionScriptEvent* event : script.mScriptEvents) {

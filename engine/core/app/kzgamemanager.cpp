@@ -376,12 +376,31 @@ bool KZGameManager::GetString(const KZString& key, KZString* out) const {
     return false;
 }
 
+// Two mods may use the same key without knowing. A table that replaces texts on purpose has a smaller sort key.
+KZArray<KZString> KZGameManager::FindHiddenTexts(const KZStringTableAsset& table) const {
+    KZArray<KZString> reports;
+    for (const KZStringTableAsset* other : mStringTables) {
+        if (other->GetSortKey() != table.GetSortKey())
+            continue;
+        for (const KZString& key : table.FindSharedKeys(mLanguage, *other))
+            reports.push_back(KZFormat("Duplicate text \"%s\" in \"%s\".  The game shows that of \"%s\".",
+                                       key.GetUtf8Ptr(), table.GetFileName().GetUtf8Ptr(),
+                                       other->GetFileName().GetUtf8Ptr()));
+    }
+    return reports;
+}
+
 void KZGameManager::AddStringTable(KZStringTableAsset* table) {
-    KZScopedLock lock(mStringTablesLock);
-    const auto position = std::find_if(
-        mStringTables.begin(), mStringTables.end(),
-        [&](const KZStringTableAsset* other) { return other->GetSortKey() > table->GetSortKey(); });
-    mStringTables.insert(position, table);
+    KZArray<KZString> reports;
+    {
+        KZScopedLock lock(mStringTablesLock);
+        reports = FindHiddenTexts(*table);
+        const auto position =
+            std::ranges::upper_bound(mStringTables, table->GetSortKey(), {}, &KZStringTableAsset::GetSortKey);
+        mStringTables.insert(position, table);
+    }
+    for (const KZString& report : reports)
+        KZLogPrintf(KZLogCategory::UI, KZLogLevel::Error, "%s", report.GetUtf8Ptr());
 }
 
 void KZGameManager::RemoveStringTable(KZStringTableAsset* table) {

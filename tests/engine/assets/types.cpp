@@ -103,6 +103,7 @@ TEST(AssetTypes, StringTablesAreAskedInOrder) {
                     5, {{0, {"A", "late"}}, {0, {"B", "first"}}, {0, {"B", "second"}}, {3, {"C", "three"}}}));
     add("early", MakeStringTable(-2, {{0, {"A", "early"}}}));
     add("damaged", MakeStringTable(-9, {{6, {"A", "no language"}}}));
+    add("twin", MakeStringTable(-2, {{0, {"A", "twin"}}, {0, {"D", "D"}}}));
     world.WriteDatabase();
     world.Start();
     KZAsset* assets[3];
@@ -121,6 +122,22 @@ TEST(AssetTypes, StringTablesAreAskedInOrder) {
         EXPECT_EQ(get("A"), "early");
         EXPECT_EQ(get("B"), "first");
         EXPECT_EQ(get("C"), "!STRING NOT FOUND");
+    });
+
+    std::vector<std::string> reports;
+    gpLog->AddListener("reports", [&](KZLogCategory, KZLogLevel, const char* text) {
+        if (std::string_view(text).find("Duplicate") != std::string_view::npos)
+            reports.push_back(text);
+    });
+    KZAsset* twin = nullptr;
+    world.InUpdate([&] { twin = AssetWorld::Request("twin"); });
+    EXPECT_TRUE(world.WaitUntil([&] { return twin->IsLoaded(); }));
+    gpLog->RemoveListener("reports");
+    EXPECT_THAT(reports,
+                ElementsAre(testing::HasSubstr("\"A\" in \"twin\".  The game shows that of \"early\"")));
+    world.InUpdate([&] {
+        EXPECT_EQ(get("A"), "early");
+        gpAssetManager->ReleaseAsset(twin->GetRadId());
         gpAssetManager->ReleaseAsset(assets[1]->GetRadId());
     });
     world.WaitFrames(3);

@@ -273,6 +273,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         {"Beta/first.mission.json", "12", "0", ":3: mStartingPowerCoreCount: must be above 0, or there is"},
         {"Beta/first.mission.json", "[\"first.script\"]", "[]", ":3: mModeLoadoutAssets: must be given, or"},
         {"Beta/first.mission.json", "first.script", "first", ":1: mMapFileName: there is no asset \"first\""},
+        {"Beta/first.mission.json", "\"mName\"", "\"mJournalStringTableId\": \"Fog.\", \"mName\"",
+         ":4: mJournalStringTableId: there is no text \"Fog.\""},
         {"Beta/shore.chapter.json", "_sea", "_lake",
          ":1: mCampaignId: there is no campaign \"campaign_lake\""},
         {"Towers/gun.tower.json", "gun.mid", "gun.mid.json",
@@ -317,14 +319,20 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     Write("../mod/gun.blend", "");
     Write("../mod/other.mission.json", sources.at("Beta/first.mission.json"));
     Write("../mod/other.item.json", sources.at("Items/lens.item.json"));
+    Write("../mod/other.stringtable.json", "{\"texts\": {\n\"GUN\": \"Rifle\", \"OTHER\": \"Other\"}}");
+    Write("../mod/above.stringtable.json", R"({"sortKey": -1, "texts": {"GUN": "Rifle"}})");
+    Write("../mod/Towers/gun.mob.json", R"({"class": "MobDescription", "mMobName": "runner", "mSpeed": 40,
+        "mHealth": 9, "mModelAssetName": "Towers/gun.mid"})");
     testing::internal::CaptureStderr();
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
     EXPECT_THAT(
         testing::internal::GetCapturedStderr(),
         testing::AllOf(
             HasSubstr("horn.WAV: the game does not play this file"), HasSubstr("gun.blend: is packed, but"),
-            HasSubstr(", with 5 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
+            HasSubstr(", with 7 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
             HasSubstr("other.item.json:1: mId: \"7\" is also that of Items/lens.item"),
+            HasSubstr("other.stringtable.json:2: texts: \"GUN\" is also that of game.stringtable"),
+            HasSubstr("Towers/gun.mob.json: the game has another file of this name"),
             HasSubstr("other.mission.json:4: mName: \"first\" is also that of Beta/first.mission")));
     Write("../mod/mine.sounds", sources.at("vorlune2_patch.sounds"));
     testing::internal::CaptureStderr();
@@ -386,9 +394,11 @@ TEST_F(Build, NeverLosesAssetsSilently) {
 
     Write("cut.PNG", std::string("\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\1\0\0\0\1\x08\6\0\0\0crc!", 33));
     Write("tower.gltf", "{}");
+    Write("latin.stringtable.json", "{\"texts\": {\n\"SPITTER\": \"Sp\xE4tter\"}}");
     EXPECT_EQ(Run(), 1);
     EXPECT_THAT(mReport,
-                testing::AllOf(HasSubstr("cut.PNG: the picture cannot be read"), HasSubstr("as .glb")));
+                testing::AllOf(HasSubstr("cut.PNG: the picture cannot be read"), HasSubstr("as .glb"),
+                               HasSubstr("latin.stringtable.json:2: is not UTF-8")));
 
     fs::remove_all(mRoot / "content");
     Write("mod.lua", "");
