@@ -110,6 +110,23 @@ void ReportTheft(const KZMessageData_CoreCapture& capture, u32 step) {
                     static_cast<f32>(step) * cFrameTime);
 }
 
+// Tells what the mission still waits for.
+void ReportWait() {
+    const MissionSystem* mission = GetSessionMissionSystem();
+    if (!mission || !GetSessionWorld())
+        return;
+    if (const u32 missing = mission->CountMissingTowers())
+        std::printf(
+            "The script still waits for towers: %u. Pads in the level: %zu. The player's resources: %.0f.\n",
+            missing, GetSessionWorld()->mBuildableBlocks.size(), GetStat(KZStat::Resources));
+    else if (mission->IsScriptComplete())
+        std::printf("The script has ended, but drifters are still there: %zu.\n",
+                    gMobSystem->GetMobs().size());
+    else
+        std::printf("The script has not ended. Its next event is mScriptEvents[%u].\n",
+                    mission->GetNextEventIndex());
+}
+
 } // namespace
 
 BuildableBlock* FindPad(const KZVector2& place) {
@@ -247,6 +264,8 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
     }
 
     result->mResult = outcome.empty() ? "unfinished" : outcome;
+    if (outcome.empty())
+        ReportWait();
     result->mScore = GetStat(KZStat::Score);
     result->mCores =
         static_cast<u32>(GetStat(KZStat::NumPowerCoresStarting) - GetStat(KZStat::NumPowerCoresLost));

@@ -107,6 +107,8 @@ void Check(const fs::path& path, GameWorld* world, LevelCatalog& catalog, const 
         housing->SetBuildOffset(catalog.GetBonePosition(housing->GetDescription(), cBuildBoneName));
     for (std::string& error : CheckLevel(path.string(), world, blockLines))
         asset->mErrors.push_back(std::move(error));
+    if (world->mBuildableBlocks.empty())
+        asset->mWarnings.push_back(path.string() + ": has no pad, so nobody can build a tower");
 }
 
 void ReadMapFile(const fs::path& contentFolder, const fs::path& path, CompiledAsset* asset) {

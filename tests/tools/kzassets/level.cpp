@@ -158,6 +158,8 @@ TEST_F(LevelCompiler, MistakesAreReportedWithTheirLines) {
     };
     for (const auto& [source, complaint] : cases)
         EXPECT_THAT(Compile(source).mErrors, Contains(HasSubstr(complaint))) << source;
+    EXPECT_THAT(Compile(cPlayable).mWarnings, ElementsAre(HasSubstr("has no pad")));
+    EXPECT_THAT(Compile(cPlayable + "place pad at -4 3").mWarnings, IsEmpty());
 
     EXPECT_THAT(
         Compile(gate +
