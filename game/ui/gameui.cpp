@@ -281,10 +281,12 @@ void GameUI::OnSceneReopened(KZUISceneScaleform* scene) {
     }
 }
 
-// The panels of the HUD are opened only once in a battle.
+// Nobody else would open the panels of the HUD again in the same battle, nor the background behind an open menu.
 void GameUI::OpenMissingScenes() {
     if (mIsHudShown)
         ShowHud(true);
+    if (gpGameManager->GetModeId() == KZApplicationModeId::Menu)
+        OpenShellBackground(true);
 }
 
 bool GameUI::Toggle(bool open, const char* sceneName, const char* layerName, u32 value) {
