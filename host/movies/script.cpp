@@ -260,10 +260,10 @@ void Machine::Warn(const std::string& text) {
 }
 
 void Machine::Report(u32 id, const std::string& text) {
-    constexpr size_t cMostReports = 1000; // A script may make up new texts forever.
+    constexpr size_t cMostReports = 1000;
     if (mReports.size() == cMostReports)
         mReports.clear();
-    if (mReports.insert(mPlace + text).second)
+    if (mReports.insert(std::hash<std::string>()(mPlace + text)).second)
         mLog->LogMessage(id, "%s%s", mPlace.c_str(), text.c_str());
 }
 

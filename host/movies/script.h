@@ -116,7 +116,7 @@ private:
     bool mWasTooLarge = false;
     size_t mMostBytes = 0; // that the running script may leave allocated
     std::string mPlace;
-    std::set<std::string> mReports;
+    std::set<size_t> mReports; // hashes, because a script may make up endless texts
 };
 
 // Keeps an object of the interpreter alive for a Value.
