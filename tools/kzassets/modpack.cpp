@@ -33,7 +33,7 @@ std::vector<std::string> ListFiles(const fs::path& folder) {
 // include in either of the two.
 class Overlay {
 public:
-    Overlay(const fs::path& content, const fs::path& mod) : mMod(mod) {
+    Overlay(const fs::path& content, const fs::path& mod) : mContent(content), mMod(mod) {
         for (const fs::path& folder : {mod, content}) {
             for (const std::string& name : ListFiles(folder)) {
                 fs::create_directories((mRoot / name).parent_path());
@@ -52,8 +52,10 @@ public:
     // Prints messages about sources with the paths that their author knows.
     void Report(const std::vector<std::string>& messages) {
         for (std::string text : messages) {
-            if (text.starts_with(mRoot.string()))
-                text.replace(0, mRoot.string().size(), mMod.string());
+            if (const size_t length = mRoot.string().size(); text.starts_with(mRoot.string())) {
+                const std::string source = text.substr(length + 1, text.find(':', length) - length - 1);
+                text.replace(0, length, fs::exists(mMod / source) ? mMod.string() : mContent.string());
+            }
             std::fprintf(stderr, "%s\n", text.c_str());
         }
         mNumReported += messages.size();
@@ -69,7 +71,7 @@ private:
     }
 
     const fs::path mRoot = MakeTemporaryFolder();
-    const fs::path mMod;
+    const fs::path mContent, mMod;
     size_t mNumReported = 0;
 };
 
@@ -140,6 +142,25 @@ std::vector<std::string> FindUselessFiles(const fs::path& contentFolder, const f
     return warnings;
 }
 
+// A script of the mod may be one that movies of the game use.
+std::vector<std::string> CheckMoviesOfGame(const fs::path& contentFolder, const fs::path& modFolder,
+                                           const BuiltAssets& assets) {
+    std::set<std::string> warnings; // Many movies may use the same script.
+    const auto isScript = [&](const auto& asset) {
+        return asset.first.ends_with(".js") && fs::exists(modFolder / asset.first);
+    };
+    if (std::ranges::none_of(assets, isScript))
+        return {};
+    for (const auto& [source, asset] : assets) {
+        if (!source.ends_with(".gfx") || fs::exists(modFolder / source))
+            continue;
+        CompiledAsset trial;
+        CheckMovie(contentFolder, source, &trial);
+        warnings.insert(trial.mWarnings.begin(), trial.mWarnings.end());
+    }
+    return {warnings.begin(), warnings.end()};
+}
+
 std::vector<AssetReference> GetDefinitions(const std::vector<AssetReference>& references) {
     std::vector<AssetReference> definitions;
     std::ranges::copy_if(references, std::back_inserter(definitions), [](const AssetReference& reference) {
@@ -208,11 +229,6 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
             continue;
         }
         CompiledAsset compiled = CompileAsset(overlay.GetRoot(), source);
-        // A new script for a movie of the game has nobody else who would try it.
-        const std::string movie = fs::path(source).replace_extension(".gfx");
-        if (source.ends_with(".js") && !fs::exists(modFolder / movie) && fs::exists(contentFolder / movie) &&
-            compiled.mErrors.empty())
-            CheckMovie(overlay.GetRoot(), movie, &compiled);
         if (IsSoundFile(source))
             compiled.mWarnings.push_back((modFolder / source).string() +
                                          ": the game does not play this file, because a pack cannot hold "
@@ -247,6 +263,7 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         return 1;
     }
     overlay.Report(CheckNames(overlay.GetRoot(), assets, database));
+    overlay.Report(CheckMoviesOfGame(overlay.GetRoot(), modFolder, assets));
     const size_t count = files.size();
     if (!WritePacks(packFolder, AddEntries(database, std::move(files)), true))
         return 1;

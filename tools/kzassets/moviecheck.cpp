@@ -47,15 +47,16 @@ private:
     const fs::path& mFolder;
 };
 
-// The log's texts begin with a place in a movie, or end with places in scripts, such as "(UI/Game/Menu.js:12)".
+// The log's texts begin with a place in a movie, end with places in scripts, such as "(UI/Game/Menu.js:12)", or both.
 std::string PutPlaceFirst(const std::string& source, const std::string& report) {
     static const std::regex cPlaceInMovie("[^ ]+:[0-9]+: .*");
     static const std::regex cPlaceInScript("\\(([^()]+:[0-9]+)\\)");
     const std::string text = report.substr(0, report.find('\n'));
-    std::smatch place;
+    std::smatch script;
+    std::regex_search(report, script, cPlaceInScript);
     if (std::regex_match(text, cPlaceInMovie))
-        return text;
-    return (std::regex_search(report, place, cPlaceInScript) ? place[1].str() : source) + ": " + text;
+        return text + (script.empty() ? "" : " " + script.str());
+    return (script.empty() ? source : script.str(1)) + ": " + text;
 }
 
 } // namespace
