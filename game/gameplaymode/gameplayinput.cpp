@@ -355,10 +355,13 @@ void GameplayInput::Pause() const {
 }
 
 // A quick second press goes one checkpoint further back. Its time begins when the player sees the level again, however long
-// the checkpoint has taken to load.
+// the checkpoint has taken to load. If it is itself a double press, that means the same checkpoint.
 void GameplayInput::GoBackToCheckpoint() {
-    const bool isRepeated =
-        std::exchange(mIsGoingBack, true) ||
-        gGameTime - mWentBackTime < GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
-    KZPost<MessageType::CheckpointBack>(mMode.GetHandle(), cSubscribers, isRepeated ? 2 : 1, false);
+    const bool isLoading = std::exchange(mIsGoingBack, true);
+    if (isLoading && std::exchange(mHasGoneFurther, false))
+        return;
+    mHasGoneFurther =
+        !isLoading && gGameTime - mWentBackTime < GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
+    KZPost<MessageType::CheckpointBack>(mMode.GetHandle(), cSubscribers, isLoading || mHasGoneFurther ? 2 : 1,
+                                        false);
 }

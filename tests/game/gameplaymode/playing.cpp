@@ -272,10 +272,12 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
             EXPECT_EQ(DescribeGameState(), paused);
             co_await Press(Keyboard_M);
 
-            // The second of two quick presses goes one checkpoint further back, however long the first has loaded.
+            // The second of two quick presses goes one checkpoint further back, however long the first has loaded. It may
+            // be a double press.
             const_cast<GameSettings&>(GetGameSettings()).mGeneralGameSettings.mCheckpointBackDelay = 0.1f;
             for (const u32 wave : {2u, 1u}) {
-                co_await Press(Keyboard_BACK);
+                for (u32 press = wave; press <= 2; ++press)
+                    co_await Press(Keyboard_BACK);
                 co_await Within(2, "the load", [] { return !IsPlaying(); });
                 co_await Within(2, "the checkpoint", &IsPlaying);
                 EXPECT_EQ(GetSessionMissionSystem()->GetWaveNumber(), wave);
