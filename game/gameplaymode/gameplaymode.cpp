@@ -146,7 +146,9 @@ void GameplayMode::Deactivate() {
 void GameplayMode::Reset() {
     KZLogPrintf(KZLogCategory::GameplayMode, KZLogLevel::Verbose, "Executing Reset.");
     if (IsActive()) {
-        if (mHasUnsavedPlay)
+        // A look at a mission must not replace an earlier game.
+        if (mHasUnsavedPlay &&
+            (mCheckpoints.GetCount() > 1 || gpStatsManager->GetStatValue(1, KZStat::TowersBuilt) > 0.0f))
             SaveResume();
         FinishCheckpointLoad();
         ClearGameplayObjects();

@@ -106,19 +106,24 @@ const char* ChooseMedal(const MissionDescription& mission, f32 score) {
 bool MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender) {
     if (!IsAuthority())
         return false;
-    if (mMissionEnded) {
-        const f32 before = std::exchange(mMissionEndDelay, std::max(mMissionEndDelay - step, 0.0f));
-        return mIsLost && before > cDelayLeftAfterLook && mMissionEndDelay <= cDelayLeftAfterLook;
-    }
+    if (mMissionEnded)
+        mMissionEndDelay = std::max(mMissionEndDelay - step, 0.0f);
+    else
+        FindMissionEnd(session, sender);
+    // A saved game may go on from the middle of the delay.
+    return mIsLost && mMissionEndDelay <= cDelayLeftAfterLook && !std::exchange(mHasAsked, true);
+}
+
+void MissionOutcome::FindMissionEnd(const GameSession& session, RuntimeHandle sender) {
     const bool isTimeUp =
         session.IsDuplicatedLevel() && mTimeSinceStart >= GetGameSettings().mVLFighterMaxDuration;
     const std::optional<u32> winners = FindWinners(session, isTimeUp);
     if (!winners)
-        return false;
+        return;
     mMissionEnded = true;
     mIsLost = *winners == cNobody;
+    mHasAsked = false;
     Announce(*winners, isTimeUp ? 0.0f : mMissionEndDelay, sender);
-    return false;
 }
 
 void MissionOutcome::AnnounceDefeat(RuntimeHandle sender) {

@@ -29,8 +29,12 @@ struct MissionOutcome {
 
     bool mMissionEnded = false;
     bool mIsLost = false;        // by everybody
+    bool mHasAsked = false;      // whether the player accepts that
     std::optional<u32> mWinners; // one bit for each, once the end has been announced
     f32 mMissionEndDelay = 5.0f; // seconds between the end and its announcement
     f32 mTimeSinceStart = -1.0f; // It counts from the message Start on.
     f32 mCreditedPlaytime = 0.0f;
+
+private:
+    void FindMissionEnd(const GameSession& session, RuntimeHandle sender);
 };

@@ -283,6 +283,10 @@ TEST(ResumeFile, IsWrittenHoweverTheMissionIsLeft) {
             co_await LeaveMission();
             co_await ExpectResumedTowers(1, wayOut.first);
         }
+        // A mission that was begun again, but not played, does not replace it.
+        co_await StartMission(cLandfall);
+        co_await Frames(50);
+        co_await LeaveMission();
     };
     EXPECT_EQ(RunGame({.mArguments = options}, play), 0);
     EXPECT_EQ(
@@ -364,6 +368,7 @@ TEST(ResumeFile, FromBeforeAVictoryDoesNotTakeTheMedalAway) {
     f32 medal = 0.0f;
     const auto win = [&]() -> GameScript {
         co_await StartMission(cLandfall);
+        Build("gun", 0);
         co_await Frames(10);
         co_await LeaveMission();
         const std::string saved = ReadPlayersFile(GetResumeFileName());

@@ -404,6 +404,7 @@ TEST(Screens, LeadToAMissionThatWasLeft) {
             co_await UntilGone("MessageBox");
             co_await GoBack(Device::Keys);
             co_await UntilShown("MissionSelect");
+            EXPECT_EQ(chosen.mModeLoadoutId + " " + chosen.mDifficultyId, "steadfast hard");
             co_await GoBack(Device::Keys);
             co_await UntilShown("MainMenu");
             for (const char* name : test.mSaved)
@@ -632,6 +633,7 @@ TEST(Screens, TellWhatBecomesOfTheCoresAndUndoADefeat) {
             return Within(5, text, [=] { return GetShownTexts().find(text) != std::string::npos; });
         };
         co_await untilShown("CORES\n12 home\n");
+        Build("gun", 0);
         const KZArray<KZSafePtr<PowerCore>> cores = gPowerCoreSystem->GetCores();
         cores[0]->Drop();
         co_await untilShown("11 home  1 away");
@@ -649,6 +651,14 @@ TEST(Screens, TellWhatBecomesOfTheCoresAndUndoADefeat) {
         co_await UntilShown("MessageBox");
         co_await CheckScreen("LastCoreLost");
         // The question waits for as long as the player needs. Without an answer, nothing is lost yet.
+        co_await Frames(400);
+        EXPECT_FALSE(GetGameplayMode().GetWinners());
+        // Nor is it for a player who leaves the game instead.
+        co_await LeaveMission();
+        MissionChoice resumed = cLandfall;
+        resumed.mResume = true;
+        co_await StartMission(resumed);
+        co_await UntilShown("MessageBox");
         co_await Frames(400);
         EXPECT_FALSE(GetGameplayMode().GetWinners());
         co_await Choose(Device::Keys, "$REPLAY_WAVE");

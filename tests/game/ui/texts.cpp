@@ -114,6 +114,7 @@ TEST(Texts, OfTheMasterKey) {
         MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission", .mCommander = "ilka"};
         co_await StartMission(saltGate);
         co_await Frames(10);
+        gpStatsManager->SetStatValue(1, KZStat::TowersBuilt, 1.0f); // Otherwise there is nothing to save.
         co_await LeaveMission();
         // The saved game keeps its commander's weapon.
         saltGate.mCommander = "bram";
