@@ -167,6 +167,7 @@ void MissionSelect::OnPressedPlay(const KZString& missionId) {
     // The next screen offers to resume only the saved game of the selected mode and difficulty.
     const SavedGame game = FindSavedGame(missionId);
     if (game.mStoreNumber > 0) {
+        gpGameUI->mOwnSelections = chosen;
         chosen.mMissionId = game.mMissionId;
         chosen.mModeLoadoutId = game.mModeLoadoutId;
         chosen.mDifficultyId = game.mDifficultyId;
@@ -222,7 +223,12 @@ void MissionMode::RegisterCallbacks(const KZSceneParams& params) {
     AddMiniLeaderboard("ContainerInstance.MiniLeaderboardInstance");
 }
 
+// The mode and the difficulty of a saved game that is not played after all do not count for other missions.
 void MissionMode::GoBack() {
+    if (const auto own = std::exchange(gpGameUI->mOwnSelections, std::nullopt)) {
+        gpGameUI->mSelections.mModeLoadoutId = own->mModeLoadoutId;
+        gpGameUI->mSelections.mDifficultyId = own->mDifficultyId;
+    }
     OpenSelectedChapter();
 }
 
@@ -250,6 +256,7 @@ void MissionMode::OnPressedLaunch(const KZString& missionId, const KZString& loa
 void MissionMode::OnResumeAnswered(bool resume) {
     if (!Leave())
         return;
+    gpGameUI->mOwnSelections.reset();
     if (resume)
         LoadSelectedMission(true);
     else
