@@ -61,10 +61,14 @@ std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
     }
     if (losers != cNobody && !isVersus)
         return cNobody;
-    if (losers != cNobody && losers != cBothRivals)
+    // Scores decide between rivals who lose their last cores at the same moment. Equal ones make neither a winner.
+    if (losers == cBothRivals) {
+        const u32 best = GetPlayersWithBestScore();
+        return best == cBothRivals ? cNobody : best;
+    }
+    if (losers != cNobody)
         return cBothRivals & ~losers;
-    // Scores also decide between rivals who lose their last cores at the same moment.
-    if (losers != cNobody || isTimeUp || IsFieldClear(session.GetMissionSystem()))
+    if (isTimeUp || IsFieldClear(session.GetMissionSystem()))
         return isVersus ? GetPlayersWithBestScore() : cEverybody;
     return std::nullopt;
 }

@@ -172,8 +172,8 @@ void MissionSummary::ShowGraph() const {
 }
 
 const char* MissionSummary::Judge(u32 winners, u32 playerId, bool areRivals) {
-    constexpr u32 cBothRivals = 3;
-    if (areRivals && winners == cBothRivals)
+    constexpr u32 cNobody = 0, cBothRivals = 3;
+    if (areRivals && (winners == cNobody || winners == cBothRivals))
         return "$TIE";
     return winners & playerId ? "$VICTORY" : "$DEFEAT";
 }

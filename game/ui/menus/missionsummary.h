@@ -9,7 +9,7 @@ class TimelineGraph;
 
 class MissionSummary : public VLUISceneScaleform {
 public:
-    // Returns "$VICTORY", "$DEFEAT" or "$TIE". Both rivals have won a tie.
+    // Returns "$VICTORY", "$DEFEAT" or "$TIE". Rivals tie if both have won or neither has.
     static const char* Judge(u32 winners, u32 playerId, bool areRivals);
 
     void RegisterMessages() override;

@@ -299,6 +299,7 @@ TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
             if (index == 0)
                 co_await LoseAllCores(true);
             co_await UntilText("A tie"); // Nobody has scored.
+            EXPECT_EQ(GetStat(KZStat::MissionWon), 0.0f);
             const std::string result = DescribeMatch();
             if (index == 1) { // Scores from before the end may arrive after it.
                 ScoreSystem* score = gpGameSession->GetScoreSystem();

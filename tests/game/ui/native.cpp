@@ -114,7 +114,7 @@ TEST(Summary, AgreesWithTheAnnouncedWinners) {
         const char* mVerdict;
     } cases[] = {
         {1, 1, true, "$VICTORY"}, {1, 2, true, "$DEFEAT"},     {2, 2, true, "$VICTORY"},
-        {3, 1, true, "$TIE"},     {3, 2, true, "$TIE"},        {0, 1, true, "$DEFEAT"},
+        {3, 1, true, "$TIE"},     {3, 2, true, "$TIE"},        {0, 1, true, "$TIE"},
         {0, 1, false, "$DEFEAT"}, {~0u, 1, false, "$VICTORY"},
     };
     for (const auto& each : cases)

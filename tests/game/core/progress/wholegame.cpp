@@ -1,5 +1,6 @@
 // Items and progress in the running game, with its real content.
 
+#include "engine/messages/kzgamepayloads.h"
 #include "engine/online/kzachievementdescription.h"
 #include "engine/online/kzachievements.h"
 #include "engine/online/kzitems.h"
@@ -25,6 +26,15 @@ constexpr u32 cLongBarrels = 101, cCoarseSights = 102, cSaltLens = 105;
 
 f32 GetFactor(const KZGameObject& object, KZAuraProperty property) {
     return object.GetAuraPropertyBag().GetModifiedValue(property, 100.0f) / 100.0f;
+}
+
+std::vector<std::string> GetAchieved() {
+    std::vector<std::string> achieved;
+    for (const KZAchievement* achievement : gpOnlineManager->GetAchievements()->GetAchievements()) {
+        if (achievement->mIsAchieved)
+            achieved.emplace_back(achievement->mDescription->mAchievementID);
+    }
+    return achieved;
 }
 
 } // namespace
@@ -73,6 +83,24 @@ TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
     });
 }
 
+TEST(WholeGame, AWinWithGunsOnlyTakesAGun) {
+    for (const bool builds : {false, true}) {
+        Play([=]() -> GameScript {
+            co_await StartMission(cLandfall);
+            if (builds)
+                Build("gun", 0);
+            co_await Frames(5);
+            auto* result = KZCreate<KZMessageData_MissionEnded>();
+            result->mWinningPlayers = 1;
+            KZPost<MessageType::MissionEnded>(cNoHandle, cSubscribers, result);
+            co_await Frames(5);
+            const std::vector<std::string> achieved = GetAchieved();
+            EXPECT_THAT(achieved, testing::Contains("first_light"));
+            EXPECT_EQ(std::ranges::count(achieved, "old_reliable"), builds);
+        });
+    }
+}
+
 TEST(WholeGame, AWinIsRememberedEvenIfTheGameEndsAtOnce) {
     const TemporaryPlayerFolder folder;
     const Plan plan = GetWinningPlan();
@@ -94,13 +122,8 @@ TEST(WholeGame, AWinIsRememberedEvenIfTheGameEndsAtOnce) {
         co_await Within(600, "the high score", [&] { return board->GetOwnEntry().mGlobalRank == 1; });
         EXPECT_EQ(board->GetOwnEntry().mScore, static_cast<i64>(result.mScore));
 
-        std::vector<std::string> achieved;
-        for (const KZAchievement* achievement : gpOnlineManager->GetAchievements()->GetAchievements()) {
-            if (achievement->mIsAchieved)
-                achieved.emplace_back(achievement->mDescription->mAchievementID);
-        }
-        EXPECT_THAT(achieved, testing::Contains("first_light"));
-        EXPECT_THAT(achieved, testing::Not(testing::Contains("old_reliable")));
+        EXPECT_THAT(GetAchieved(), testing::Contains("first_light"));
+        EXPECT_THAT(GetAchieved(), testing::Not(testing::Contains("old_reliable")));
     };
     EXPECT_EQ(RunGame({}, win), 0);
     ASSERT_EQ(result.mResult, "won");
