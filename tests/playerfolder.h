@@ -16,6 +16,8 @@ public:
             setenv("XDG_DATA_HOME", mPrevious.c_str(), 1);
     }
 
+    const std::filesystem::path& GetPath() const { return mFolder.GetPath(); }
+
 private:
     std::string mPrevious;
     const TemporaryFolder mFolder;

@@ -206,6 +206,7 @@ void SteamLeaderboardListener::OnLeaderboardScoresDownloaded(const Response& res
         return Fail(Status::Failed);
     }
     mTotalEntryCount = response.totalEntries;
+    mIsServerSilent = response.isServerSilent;
     KZLogPrintf(cLog, KZLogLevel::Verbose,
                 "Leaderboard: Name: (%s) ID: (%" PRIu64
                 "), Total entry count = %d, Downloaded entry count = %zu",

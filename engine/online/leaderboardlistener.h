@@ -85,6 +85,8 @@ public:
     // score.
     const KZLeaderboardEntry& GetOwnEntry() const { return mOwnEntry; }
     i32 GetTotalEntryCount() const { return mTotalEntryCount; }
+    // Whether the last download holds only what this machine knows, because the server has not answered.
+    bool IsServerSilent() const { return mIsServerSilent; }
 
 protected:
     friend class KZLeaderboards;
@@ -101,6 +103,7 @@ protected:
     KZLeaderboardEntry mOwnEntry;
     KZArray<KZLeaderboardEntry> mEntries;
     i32 mTotalEntryCount = 0;
+    bool mIsServerSilent = false;
 };
 
 // Returns the end of a log line about a failed request, such as "failed; leaderboard not found."

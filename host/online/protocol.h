@@ -163,6 +163,8 @@ struct Response {
     std::vector<LeaderboardEntry> entries;
     SharedFile file;
     std::string itemList; // JSON
+    // Never sent: there is a server, but it has not answered, so this is only what this machine knows.
+    bool isServerSilent = false;
 
     Response(Status result = Status::Ok, u64 resultHandle = 0) : status(result), handle(resultHandle) {}
     bool IsOk() const { return status == Status::Ok; }

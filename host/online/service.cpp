@@ -227,8 +227,11 @@ void Service::Finish(PendingRead* read, std::optional<Response> response) {
     const auto* ranks = std::get_if<ReadRanks>(&read->request);
     const bool isMissing = ranks && ranks->aroundUser && ranks->board != cContentLeaderboard && response &&
                            response->entries.empty();
-    callback(response && response->IsOk() && !isMissing ? std::move(*response)
-                                                        : AskLocalStore(read->request));
+    if (response && response->IsOk() && !isMissing)
+        return callback(std::move(*response));
+    Response local = AskLocalStore(read->request);
+    local.isServerSilent = !response;
+    callback(std::move(local));
 }
 
 // The first key that an address shows is remembered, and no other one is accepted from then on.

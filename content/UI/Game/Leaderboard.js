@@ -21,14 +21,27 @@ function addChooser(row, label, onChange) {
     return chooser;
 }
 
+function requestRows() {
+    scene.RequestLeaderboardEntries(mission.getId(), mode.getId(), difficulty.getId(), filter.getId(), uint(firstRank),
+        uint(pageSize - 1));
+}
+
 function request(rank) {
+    board.stopTweens();
     firstRank = rank;
     board.Table.rows = [];
     board.Message.text = mission.getId() ? '$LOADING' : '$NO_MISSIONS';
-    if (mission.getId()) {
-        scene.RequestLeaderboardEntries(mission.getId(), mode.getId(), difficulty.getId(), filter.getId(), uint(rank),
-            uint(pageSize - 1));
-    }
+    board.Message.y = 224;
+    if (mission.getId())
+        requestRows();
+}
+
+// Only another request can tell that the server is back.
+function requestRowsLater() {
+    board.tween({}, 5, function () {
+        if (!scene.isClosing)
+            requestRows();
+    });
 }
 
 function requestFirstPage() { request(1); }
@@ -62,7 +75,9 @@ this.OnPressedPageDown = board.Down.onClick = function () {
 this.OnLeaderboardEntriesReceived = function (result) {
     var hasPages = filter.getId() === 'overall';
     total = result.totalentries;
-    board.Message.text = result.message;
+    board.Message.text = messageOf(result);
+    board.Message.y = result.entries.length > 0 ? 448 : 224;
+    board.Table.highlighted = ownIndexOf(result);
     board.Table.rows = result.entries.slice(0, pageSize).map(function (entry) {
         return [entry.rank, entry.user, entry.lost ? '$SCORE_LOST' : '', entry.score];
     });
@@ -71,6 +86,8 @@ this.OnLeaderboardEntriesReceived = function (result) {
     var focus = getFocus(1);
     if (focus && !focus.visible)
         this.focus(board.Up.visible ? board.Up : board.Down.visible ? board.Down : mission);
+    if (result.isServerSilent)
+        requestRowsLater();
 };
 
 this.onOpen = function () {

@@ -39,6 +39,12 @@ global.versionsOf = function (missionId) {
     }));
 };
 
+// What a leaderboard has to say besides its rows.
+global.messageOf = function (result) { return result.isServerSilent ? '$LEADERBOARD_SERVER_SILENT' : result.message; };
+
+// The index of the player's own row, or -1 if there is none.
+global.ownIndexOf = function (result) { return result.entries.map(function (entry) { return entry.isOwn; }).indexOf(true); };
+
 // {type: 'MiniLeaderboard', width}: the game fills it. It shows once it has something to say.
 define('MiniLeaderboard', {
     hidesWhenEmpty: false,
@@ -62,10 +68,11 @@ define('MiniLeaderboard', {
         // There is room for one name. Another version of a mission has one of its own.
         var mission = result.mapmode && result.mapmode !== '$STORY' ? result.mapmode : result.mapname;
         this.board.text = [mission, result.maptype].filter(Boolean).map(translate).join(' · ');
-        this.message.text = result.entries.length === 0 || hasChosen ? result.message
+        this.message.text = result.entries.length === 0 || hasChosen || result.isServerSilent ? messageOf(result)
             : formatText('$BEST_SCORES_ELSEWHERE', nameOf(result.difficulty));
         this.table.y = this.message.text ? 96 : 66;
         this.table.rowHeight = this.message.text ? 26 : 32; // There is no more room for five rows.
+        this.table.highlighted = ownIndexOf(result);
         this.table.rows = result.entries.map(function (entry) {
             var difficulty = nameOf(entry.diff);
             return [entry.rank, entry.user, entry.lost ? formatText('$SCORE_LOST_AT', difficulty) : difficulty, entry.score];

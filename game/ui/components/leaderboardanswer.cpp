@@ -45,5 +45,6 @@ KZFlashValue MakeLeaderboardEntryObject(const KZLeaderboardEntry& entry, const K
                               {"user", entry.mUserName},
                               {"score", GameLeaderboards::FormatScore(entry.mScoreText)},
                               {"diff", difficultyId},
+                              {"isOwn", entry.mUserId == gpOnlineManager->GetCurrentUser()->GetUserId()},
                               {"lost", details && details->IsDefeat()}});
 }

@@ -21,6 +21,6 @@ struct LeaderboardAnswer {
     const char* mError = ""; // the key of the text that explains a failure
 };
 
-// Returns a movie object with the members rank, user, score, diff, and lost for the score of a lost mission. The movie
-// must show the user's name as plain text.
+// Returns a movie object with the members rank, user, score, diff, isOwn for the player's own score, and lost for that of
+// a lost mission. The movie must show the user's name as plain text.
 KZFlashValue MakeLeaderboardEntryObject(const KZLeaderboardEntry& entry, const KZString& difficultyId);

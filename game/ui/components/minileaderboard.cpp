@@ -69,6 +69,7 @@ void MiniLeaderboard::OnLeaderboardDataReady(const KZMessage* message) {
         return Publish(answer.mError);
     if (!answer.IsFor(mRequestId))
         return;
+    mIsServerSilent = answer.mListener->IsServerSilent();
     const u32 wanted = mIsAskingForFriends ? cMostEntries : 1;
     for (u32 i = 0; i < answer.mListener->GetNumEntries() && mEntries.size() < wanted; ++i) {
         const KZLeaderboardEntry& entry = *answer.mListener->GetEntry(i);
@@ -107,5 +108,6 @@ void MiniLeaderboard::Publish(const char* error) {
                                 {"mapmode", mapMode},
                                 {"maptype", mapType},
                                 {"difficulty", mDifficultyIds[0]},
-                                {"entries", objects}}));
+                                {"entries", objects},
+                                {"isServerSilent", mIsServerSilent}}));
 }

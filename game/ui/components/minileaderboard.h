@@ -33,6 +33,7 @@ private:
     u32 mStep = 0;                    // the difficulty of the current request
     bool mIsAskingForFriends = false;
     u32 mRequestId = 0;
+    bool mIsServerSilent = false; // during the latest answer
     KZArray<Entry> mEntries;
 
     KZ_CLASS(MiniLeaderboard, KZMessageTarget)

@@ -89,10 +89,13 @@ void Leaderboard::OnLeaderboardDataReady(const KZMessage* message) const {
     for (u32 i = 0; i < answer.mListener->GetNumEntries(); ++i)
         entries.push_back(MakeLeaderboardEntryObject(*answer.mListener->GetEntry(i), mDifficultyId));
     Publish(entries.empty() ? cNoLeaderboardEntries : "", entries,
-            static_cast<u32>(answer.mListener->GetTotalEntryCount()));
+            static_cast<u32>(answer.mListener->GetTotalEntryCount()), answer.mListener->IsServerSilent());
 }
 
-void Leaderboard::Publish(const char* error, const KZArray<KZFlashValue>& entries, u32 total) const {
-    Invoke("OnLeaderboardEntriesReceived",
-           KZMakeFlashObject({{"message", error}, {"entries", entries}, {"totalentries", total}}));
+void Leaderboard::Publish(const char* error, const KZArray<KZFlashValue>& entries, u32 total,
+                          bool isServerSilent) const {
+    Invoke("OnLeaderboardEntriesReceived", KZMakeFlashObject({{"message", error},
+                                                              {"entries", entries},
+                                                              {"totalentries", total},
+                                                              {"isServerSilent", isServerSilent}}));
 }

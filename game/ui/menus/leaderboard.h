@@ -17,7 +17,8 @@ private:
                                    const KZString& missionDifficulty, const KZString& filter, u32 rangeStart,
                                    u32 numEntries);
     void OnLeaderboardDataReady(const KZMessage* message) const;
-    void Publish(const char* error, const KZArray<KZFlashValue>& entries = {}, u32 total = 0) const;
+    void Publish(const char* error, const KZArray<KZFlashValue>& entries = {}, u32 total = 0,
+                 bool isServerSilent = false) const;
 
     u32 mRequestId = 0;
     KZString mDifficultyId;

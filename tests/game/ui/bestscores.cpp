@@ -1,4 +1,7 @@
 #include "tests/game/ui/screens.h"
+#include "tests/host/online/testserver.h"
+
+using testing::HasSubstr;
 
 namespace {
 
@@ -15,6 +18,10 @@ TEST(BestScores, TellThatAMissionWasLostAndOnWhichDifficulty) {
         const auto shows = [](const char* text) { return GetShownTexts().find(text) != std::string::npos; };
         co_await Within(10, "the score", [&] { return shows("Normal, lost"); });
         co_await CheckScreen("LostScore");
+        // The player's own score is marked.
+        const KZFlashValue marked = RunInMovie(
+            "return num(findScene('MainMenu').MainMenuContainer.MiniLeaderboardInstance.table.highlighted);");
+        EXPECT_EQ(marked.GetNumber(), 0.0);
         EXPECT_FALSE(shows("No score on"));
 
         // The mod of the last mission has been removed.
@@ -34,6 +41,28 @@ TEST(BestScores, TellThatAMissionWasLostAndOnWhichDifficulty) {
                         [&] { return shows("No score on Easy yet") && shows("Normal, lost"); });
         co_await CheckScreen("ScoreOfAnotherDifficulty");
     });
+}
+
+TEST(BestScores, TellThatTheServerIsSilentUntilItIsBack) {
+    const TemporaryPlayerFolder player;
+    const TemporaryFolder folder;
+    std::optional<TestServer> server(std::in_place, folder / "server");
+    const u16 port = server->GetPort();
+    WriteFile(player.GetPath() / "vorlune2/server.txt", server->GetAddress());
+    server.reset();
+    const auto script = [&]() -> GameScript {
+        gpGameUI->OpenLeaderboard(true);
+        co_await UntilShown("MessageBox"); // It tells once that new scores will reach the server later.
+        co_await Choose(Device::Keys, "$OK");
+        co_await UntilGone("MessageBox");
+        EXPECT_THAT(GetShownTexts(), HasSubstr("The server does not answer."));
+        EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("Nobody is on this leaderboard yet.")));
+        co_await CheckScreen("SilentServer");
+        server.emplace(folder / "server", port);
+        co_await Until([] { return GetShownTexts().find("Nobody is on") != std::string::npos; });
+        server.reset(); // It has used the game's memory.
+    };
+    EXPECT_EQ(RunGame({}, script), 0);
 }
 
 } // namespace

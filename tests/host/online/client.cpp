@@ -379,7 +379,9 @@ TEST_F(OnlineClient, AScoreWaitsForTheServerAndNeverGoesToAnImpostor) {
     auto ada = Open("ada");
     server.reset();
     EXPECT_TRUE(Ask(*ada, &Client::Write, UploadScore{"board", 42, true, ""}).IsOk());
-    EXPECT_EQ(Ask(*ada, &Client::Read, ReadRanks{"board", 1, 9}).entries.at(0).score, 42);
+    const Response local = Ask(*ada, &Client::Read, ReadRanks{"board", 1, 9});
+    EXPECT_EQ(local.entries.at(0).score, 42);
+    EXPECT_TRUE(local.isServerSilent);
     EXPECT_THAT(mProblems, testing::ElementsAre(HasSubstr("does not answer")));
     ada.reset();
     mProblems.clear();
@@ -390,7 +392,9 @@ TEST_F(OnlineClient, AScoreWaitsForTheServerAndNeverGoesToAnImpostor) {
     EXPECT_THAT(mProblems.at(0), HasSubstr("may be an impostor"));
 
     server.emplace(mFolder / "server", port);
-    EXPECT_EQ(AwaitPage(*bob, ReadRanks{"board", 1, 9}, 1).entries.at(0).score, 42);
+    const Response shared = AwaitPage(*bob, ReadRanks{"board", 1, 9}, 1);
+    EXPECT_EQ(shared.entries.at(0).score, 42);
+    EXPECT_FALSE(shared.isServerSilent);
 }
 
 TEST_F(OnlineClient, AScoreThatFoundNoRoomIsShownAndSentAgain) {
