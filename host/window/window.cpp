@@ -12,11 +12,11 @@
 #include <csignal>
 #include <cstdlib>
 #include <thread>
+#include <utility>
 
 namespace host::window {
 namespace {
 
-constexpr Size cRestoredSize = {1280, 720};
 constexpr Size cHeadlessDesktop = {1920, 1080};
 constexpr long cLongestText = 1024;
 constexpr i32 cWheelNotch = 120;
@@ -69,6 +69,21 @@ bool MoveInto(SDL_Window* window, u64 parent) {
     XReparentWindow(info.info.x11.display, info.info.x11.window, parent, 0, 0);
     SDL_SetWindowSize(window, attributes.width, attributes.height);
     return true;
+}
+
+// Gives the window the size, or a smaller one of the same shape that leaves room for its frame and the desktop's panels.
+void PlaceOnDesktop(SDL_Window* window, Size size) {
+    constexpr f32 cLargestShare = 0.9f;
+    SDL_Rect desktop;
+    if (SDL_GetDisplayUsableBounds(SDL_GetWindowDisplayIndex(window), &desktop) != 0)
+        return;
+    const f32 width = static_cast<f32>(size.mWidth), height = static_cast<f32>(size.mHeight);
+    const f32 scale = std::min({1.0f, cLargestShare * static_cast<f32>(desktop.w) / width,
+                                cLargestShare * static_cast<f32>(desktop.h) / height});
+    size = {static_cast<i32>(scale * width), static_cast<i32>(scale * height)};
+    SDL_SetWindowSize(window, size.mWidth, size.mHeight);
+    SDL_SetWindowPosition(window, desktop.x + (desktop.w - size.mWidth) / 2,
+                          desktop.y + (desktop.h - size.mHeight) / 2);
 }
 
 // Another program can send a command by setting a property of this window:
@@ -136,6 +151,8 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         *error = std::string("No window can be opened: ") + SDL_GetError() + ".";
         return nullptr;
     }
+    if (settings.mIsFullDesktop)
+        window->mFirstWindowedSize = settings.mSize;
     if (settings.mParent && !MoveInto(window->mpWindow, settings.mParent)) {
         *error = "The window to live in (option hwnd) does not exist.";
         return nullptr;
@@ -212,16 +229,14 @@ void Window::ToggleFullDesktop() {
     if (!mpWindow)
         return;
     if (!(SDL_GetWindowFlags(mpWindow) & SDL_WINDOW_FULLSCREEN)) {
+        // A window that came back maximised would ask for the full screen again.
+        SDL_RestoreWindow(mpWindow);
         SDL_SetWindowFullscreen(mpWindow, SDL_WINDOW_FULLSCREEN_DESKTOP);
         return;
     }
     SDL_SetWindowFullscreen(mpWindow, 0);
-    SDL_RestoreWindow(mpWindow);
-    SDL_SetWindowSize(mpWindow, cRestoredSize.mWidth, cRestoredSize.mHeight);
-    // The position is that of the inside, and the title bar must stay on the screen.
-    int top = 0, left = 0;
-    SDL_GetWindowBordersSize(mpWindow, &top, &left, nullptr, nullptr);
-    SDL_SetWindowPosition(mpWindow, left, top);
+    if (const Size size = std::exchange(mFirstWindowedSize, {}); size != Size())
+        PlaceOnDesktop(mpWindow, size);
 }
 
 Point Window::GetCursorPosition() const {

@@ -92,7 +92,7 @@ public:
     Size GetDesktopSize() const;
     // The size changes during a later NextMessage. This is thread-safe.
     void RequestSize(Size size) { mRequestedSize = size; }
-    // Switches between a borderless window that covers the desktop and one of 1280 x 720 in its corner.
+    // Switches between a borderless window that covers the desktop and the window as it was before.
     void ToggleFullDesktop();
 
     // Returns the state of the keys, mouse and gamepads, which the messages do not carry.
@@ -123,6 +123,7 @@ private:
     std::atomic<Size> mSize = Size();
     std::atomic<Point> mPosition = Point();
     std::atomic<Size> mRequestedSize = Size(); // 0 x 0 means no request
+    Size mFirstWindowedSize; // for a window that started as large as the desktop; afterwards 0 x 0
     std::deque<Message> mMessages;
     Input mInput;
     Pads mPads{&mInput};

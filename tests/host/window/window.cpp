@@ -8,6 +8,7 @@
 #include <SDL2/SDL_syswm.h>
 #include <X11/Xlib.h>
 
+#include <array>
 #include <cstdlib>
 #include <thread>
 
@@ -19,6 +20,7 @@ extern "C" const char* __asan_default_options() {
 namespace {
 
 using namespace host::window;
+using testing::ElementsAre;
 using testing::HasSubstr;
 
 // These tests have their own display.
@@ -101,6 +103,25 @@ TEST_F(Windows, FillTheDesktopOrAnotherWindow) {
     EXPECT_FALSE(
         host::window::Window::Open({.mTitle = "test", .mSize = {800, 600}, .mParent = 12345}, &error));
     EXPECT_THAT(error, HasSubstr("does not exist"));
+}
+
+TEST_F(Windows, ComeBackFromTheFullDesktop) {
+    const auto getPlace = [](const host::window::Window& window) {
+        const SDL_SysWMinfo info = GetX11(window);
+        XWindowAttributes place;
+        XGetWindowAttributes(info.info.x11.display, info.info.x11.window, &place);
+        return std::array{place.x, place.y, place.width, place.height};
+    };
+    const auto window =
+        Open({.mTitle = "small", .mSize = {960, 540}, .mX = 100, .mY = 50, .mIsPlaced = true});
+    window->ToggleFullDesktop();
+    window->ToggleFullDesktop();
+    EXPECT_THAT(getPlace(*window), ElementsAre(100, 50, 960, 540));
+
+    // A window that was never smaller gets the size that was asked for, as far as it fits with a frame around it.
+    const auto full = Open({.mTitle = "full", .mSize = {1600, 900}, .mIsFullDesktop = true});
+    full->ToggleFullDesktop();
+    EXPECT_THAT(getPlace(*full), ElementsAre(80, 45, 1440, 810));
 }
 
 TEST_F(Windows, MayCloseRightAfterAWait) {
