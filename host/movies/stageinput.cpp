@@ -94,6 +94,8 @@ void Stage::HandleEvent(const InputEvent& event) {
         case InputEvent::MouseMove:
             if (mPressed)
                 Send(*mPressed, "onDrag");
+            else if (mHovered)
+                Send(*mHovered, "onMove");
             break;
         case InputEvent::MouseDown:
             mPressed = Press(FindUnderMouse());

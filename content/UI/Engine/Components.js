@@ -135,6 +135,10 @@ var control = {
 
     onOver: function () {
         input.hovered = this;
+        this.onMove();
+    },
+    // A control that appeared under a resting mouse gets the focus as soon as the mouse moves.
+    onMove: function () {
         if (input.isMouseInUse() && takesMouse(this))
             setFocus(style.mousePlayer, this);
     },
@@ -200,7 +204,7 @@ var control = {
 
 function takesMouse(object) {
     var scene = sceneOf(object);
-    return !scene || scene.isFor(style.mousePlayer);
+    return !scene || (scene.isFor(style.mousePlayer) && !scene.isClosing);
 }
 
 // defineControl('Switch', {create: ..., paint: ..., activate: ...}) defines a type with all of the above.
@@ -367,6 +371,7 @@ define('TextField', {
         this.input = this.add({type: 'input', x: 12, width: this.width - 24, height: 40, size: 16,
             verticalAlign: 'center', color: style.ink});
         this.input.onOver = control.onOver;
+        this.input.onMove = control.onMove;
         this.input.onOut = control.onOut;
         this.input.onTyping = this.paint.bind(this);
         this.input.onFocus = function () { this.light(true); }.bind(this);

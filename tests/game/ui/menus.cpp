@@ -345,6 +345,8 @@ TEST(Screens, OfferTheMissionThatComesNext) {
                      {"NightWatch", "NightWatch", 0},
                      {"Landfall", "Landfall", 1},
                      {"Landfall", "TwoRoads", 0}};
+        const std::string list = "findScene('MissionSelect').Missions.List";
+        const auto getOffered = [=] { return RunInMovie("return " + list + ".selected;").GetInt(); };
         co_await OpenMainMenu();
         for (const auto& test : cases) {
             gpGameUI->mSelections.mMissionId = test.mLast;
@@ -352,9 +354,7 @@ TEST(Screens, OfferTheMissionThatComesNext) {
             co_await Choose(Device::Mouse, "$MENU_PLAY");
             co_await UntilShown("MissionSelect");
             co_await Frames(5);
-            EXPECT_EQ(RunInMovie("return findScene('MissionSelect').Missions.List.selected;").GetInt(),
-                      test.mOffered)
-                << test.mLast << " " << test.mWon;
+            EXPECT_EQ(getOffered(), test.mOffered) << test.mLast << " " << test.mWon;
             co_await GoBack(Device::Keys);
             co_await UntilShown("MainMenu");
         }
@@ -362,11 +362,22 @@ TEST(Screens, OfferTheMissionThatComesNext) {
         // Whoever looks at the next screen and comes back has not chosen anything else.
         co_await Choose(Device::Mouse, "$MENU_PLAY");
         co_await UntilShown("MissionSelect");
-        RunInMovie("findScene('MissionSelect').Missions.List.onSelect(1);");
+        RunInMovie(list + ".onSelect(1);");
         co_await UntilShown("MissionMode");
         co_await GoBack(Device::Keys);
         co_await UntilShown("MissionSelect");
-        EXPECT_EQ(RunInMovie("return findScene('MissionSelect').Missions.List.selected;").GetInt(), 1);
+        EXPECT_EQ(getOffered(), 1);
+
+        // Only when the mouse moves does it choose the mission that it has been lying on.
+        PointAt(list + ".rows[2]");
+        co_await GoBack(Device::Keys);
+        co_await UntilShown("MainMenu");
+        co_await Choose(Device::Keys, "$MENU_PLAY");
+        co_await UntilShown("MissionSelect");
+        co_await Frames(5);
+        EXPECT_EQ(getOffered(), 1);
+        PointAt(list + ".rows[2]", 2.0f);
+        EXPECT_EQ(getOffered(), 2);
     });
 }
 

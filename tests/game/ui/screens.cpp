@@ -27,6 +27,14 @@ std::string Call(const char* function, const std::string& argument) {
     return std::string(function) + "('" + argument + "')";
 }
 
+// Returns the pixel in the middle of the object that the code yields.
+host::movies::Point GetMiddle(const std::string& object) {
+    const auto get = [&](const char* axis) {
+        return static_cast<f32>(RunInMovie("return num(middleOf(" + object + ")." + axis + ")").GetNumber());
+    };
+    return gpUIManager->GetRootMovie()->TranslateToScreen({get("x"), get("y")});
+}
+
 Until Navigate(Device device, i32 direction) {
     using namespace host::window;
     constexpr KZInputCode cKeys[] = {Keyboard_UP, Keyboard_DOWN, Keyboard_LARROW, Keyboard_RARROW,
@@ -68,16 +76,18 @@ GameScript CheckScreen(std::string name) {
     EXPECT_EQ(RunInMovie("return findFaults();").GetString(), "") << name;
 }
 
+void PointAt(const std::string& object, f32 aside) {
+    const host::movies::Point pixel = GetMiddle(object);
+    gpUIManager->GetRootMovie()->HandleEvent({InputEvent::MouseMove, pixel.x + aside, pixel.y});
+}
+
 // Without a display there is no cursor, so this does what the window and the input layers do with a click.
 Until ClickOn(const std::string& control) {
-    host::movies::Movie& movie = *gpUIManager->GetRootMovie();
-    const auto getMiddle = [&](const char* axis) {
-        return static_cast<f32>(RunInMovie("return num(middleOf(" + control + ")." + axis + ")").GetNumber());
-    };
-    const host::movies::Point pixel = movie.TranslateToScreen({getMiddle("x"), getMiddle("y")});
-    movie.HandleEvent({InputEvent::MouseMove, pixel.x - 9.0f, pixel.y});
-    movie.HandleEvent({InputEvent::MouseMove, pixel.x, pixel.y});
+    const host::movies::Point pixel = GetMiddle(control);
+    PointAt(control, -9.0f);
+    PointAt(control);
     gpGameUI->CurrentFocusSendPressedEvent(1);
+    host::movies::Movie& movie = *gpUIManager->GetRootMovie();
     movie.HandleEvent({InputEvent::MouseDown, pixel.x, pixel.y});
     movie.HandleEvent({InputEvent::MouseUp, pixel.x, pixel.y});
     return Frames(3);

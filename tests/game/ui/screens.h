@@ -21,7 +21,9 @@ GameScript CheckScreen(std::string name);
 
 enum class Device { Keys, Pad, Mouse };
 
-// Clicks in the middle of the object that the code yields.
+// Moves the mouse to the middle of the object that the code yields, or some pixels to the right of it.
+void PointAt(const std::string& object, f32 aside = 0.0f);
+// Clicks there.
 Until ClickOn(const std::string& object);
 // Reaches the control with the label and presses it.
 GameScript Choose(Device device, std::string label);

@@ -168,21 +168,12 @@ TEST(TowerPanels, SellWhatTheMouseComesBackTo) {
     PlayWithoutWarnings([]() -> GameScript {
         co_await StartMission(cLandfall);
         BuildableBlock& pad = *FindPad(GetGoodPlace(0));
-        const auto pointAt = [](const std::string& offer) {
-            const std::string point =
-                "middleOf(findScene('HudTowerBuildPanel').Pin.Box.buttons[" + offer + "])";
-            const auto get = [&](const char* axis) {
-                return static_cast<f32>(RunInMovie("return num(" + point + axis + ")").GetNumber());
-            };
-            host::movies::Movie& movie = *gpUIManager->GetRootMovie();
-            const host::movies::Point pixel = movie.TranslateToScreen({get(".x"), get(".y")});
-            movie.HandleEvent({host::movies::InputEvent::MouseMove, pixel.x, pixel.y});
-        };
+        const std::string offers = "findScene('HudTowerBuildPanel').Pin.Box.buttons";
         for (const bool buys : {false, true}) {
             gpGameUI->ShowBuildUI(true, 1, pad.GetHandle(), GetSessionMissionSystem());
             co_await UntilShown("HudTowerBuildPanel");
-            pointAt("0");
-            pointAt("1");
+            PointAt(offers + "[0]");
+            PointAt(offers + "[1]");
             if (buys)
                 gpGameUI->CurrentFocusSendPressedEvent(1);
             else

@@ -183,7 +183,7 @@ TEST_F(DisplayTest, MouseReachesWhatIsOnTop) {
             {"name": "row", "x": 10, "y": 10, "width": 80, "height": 80, "interactive": true}]}
     )",
          R"(
-        ['onOver', 'onOut', 'onPress', 'onDrag', 'onRelease', 'onWheel'].forEach(function (event) {
+        ['onOver', 'onMove', 'onOut', 'onPress', 'onDrag', 'onRelease', 'onWheel'].forEach(function (event) {
             [this.below, this.list.row].forEach(function (clip, i) {
                 clip[event] = function (value) { log('br'[i] + event + (value === undefined ? '' : value)); };
             });
@@ -198,8 +198,8 @@ TEST_F(DisplayTest, MouseReachesWhatIsOnTop) {
     Send(InputEvent::MouseUp, 70, 70);
     movie->HandleEvent({InputEvent::MouseWheel, 20, 20, 2.0f});
     EXPECT_THAT(log->lines,
-                testing::ElementsAre("ronOver", "ronPress", "ronOut", "ronDrag", "ronReleasefalse", "bonOver",
-                                     "bonOut", "ronOver", "wheel2"));
+                testing::ElementsAre("ronOver", "ronMove", "ronPress", "ronOut", "ronDrag", "ronReleasefalse",
+                                     "bonOver", "bonOut", "ronOver", "wheel2"));
     // If an object disappears under the mouse, the one below it hears that the mouse is over it.
     log->lines.clear();
     EXPECT_TRUE(movie->Invoke("root.list.remove"));
