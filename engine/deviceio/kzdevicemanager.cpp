@@ -5,6 +5,7 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
+#include "engine/ui/kzuimanagerscaleform.h"
 #include "host/window/window.h"
 
 #include <algorithm>
@@ -72,7 +73,7 @@ u32 KZDeviceManager::Initialize(const KZManagerInitParams* params) {
 void KZDeviceManager::Update(f32 deltaTime) {
     mCursorShape = GetCursorShape(gpGameManager->GetCurrentMode());
     if (mKeyboardHandler) {
-        mKeyboardHandler->Poll();
+        mKeyboardHandler->Poll(gpUIManager && gpUIManager->HasTakenText());
         if (mKeyboardHandler->GetState().mAnyChanged)
             mLastInputDevice = cKeyboardOrMouse;
     }

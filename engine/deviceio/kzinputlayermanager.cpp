@@ -1,5 +1,6 @@
 #include "engine/deviceio/kzinputlayermanager.h"
 
+#include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/messages/kzgamepayloads.h"
@@ -68,6 +69,8 @@ void KZInputLayerManager::Update(f32 deltaTime) {
 
 void KZInputLayerManager::Dispatch(const KZInputEvent& input, bool isPressed) {
     const u32 code = input.mInputCode;
+    if (input.mDevice == cKeyboardDevice && gpDeviceManager->GetKeyboardState()->mIsTyped[code])
+        return;
     const u32 player = gpUserManager->GetPlayerForDeviceMask(input.mDevice);
     const u32 direction = gpUIManager->IsTyping() ? cNoDirection : GetDirection(code);
     const bool isClick = code >= Mouse_LeftButton && code <= Mouse_MiddleButton;

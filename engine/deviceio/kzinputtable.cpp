@@ -44,7 +44,7 @@ KZInputState GetState(bool isDown, bool wasDown) {
 
 KZInputState GetKeyState(const KZInputElement& key) {
     const KZKeyboardState* keyboard = gpDeviceManager->GetKeyboardState();
-    if (!keyboard || !keyboard->mIsValid)
+    if (!keyboard || !keyboard->mIsValid || keyboard->mIsTyped[key.mDeviceIndex])
         return KZInputState::Up;
     const bool isDown = keyboard->mKeys[key.mDeviceIndex];
     return GetState(isDown, isDown != keyboard->mChanged[key.mDeviceIndex]);

@@ -24,7 +24,7 @@ void SerializeKeys(KZKeyboardState::Keys* keys) {
 
 } // namespace
 
-void KZKeyboardHandler::Poll() {
+void KZKeyboardHandler::Poll(bool isTyping) {
     KZKeyboardState::Keys keys;
     const bool isRead = mInput->ReadKeys(keys.data(), &mEvents);
     mState.mIsValid = RecordLook(cChannel, cUnchangedMark, isRead, &keys, &mRecordedKeys, &SerializeKeys);
@@ -44,4 +44,8 @@ void KZKeyboardHandler::Poll() {
             mEvents.push_back({static_cast<u8>(code), keys[code] != 0});
     }
     mState.mKeys = keys;
+    for (const KZKeyboardEvent& event : mEvents) {
+        if (event.mIsDown)
+            mState.mIsTyped[event.mScanCode] = isTyping;
+    }
 }

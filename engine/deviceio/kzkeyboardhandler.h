@@ -19,13 +19,18 @@ struct KZKeyboardState {
     u32 mNumKeysDown = 0;
     Keys mKeys = {};
     Keys mChanged = {};
+    // Keys that the player pressed while typing. They mean nothing else until they are pressed again.
+    Keys mIsTyped = {};
+
+    bool IsDown(u8 scanCode) const { return mIsValid && mKeys[scanCode] && !mIsTyped[scanCode]; }
 };
 
 class KZKeyboardHandler {
 public:
     explicit KZKeyboardHandler(host::window::Input* input) : mInput(input) {}
 
-    void Poll();
+    // The argument tells whether a text field may have received the keys that were pressed since the last poll.
+    void Poll(bool isTyping);
     const KZKeyboardState& GetState() const { return mState; }
     // Returns every key press and release since the last frame, in order. Auto-repeats are left out.
     const std::vector<KZKeyboardEvent>& GetEvents() const { return mEvents; }

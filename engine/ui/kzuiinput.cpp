@@ -37,7 +37,8 @@ void KZUIManagerScaleform::ProcessInput() {
     if (!mRootMovie)
         return;
     // A text field opens when a key is released. What was typed before that is not meant for it.
-    if (IsTyping() && !mWasTyping)
+    mHasTakenText = IsTyping();
+    if (mHasTakenText && !mWasTyping)
         messages.erase(messages.begin(),
                        std::ranges::find(messages, host::window::cKeyUp, &KeyboardMessage::mMessage));
     for (const KeyboardMessage& message : messages)

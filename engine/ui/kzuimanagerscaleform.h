@@ -72,6 +72,8 @@ public:
     // Returns true while the player is typing into a text field, which then receives all keys.
     virtual bool IsTyping() const;
     virtual void StopTyping();
+    // Returns true if a text field may have received the keys that were pressed since the last Update.
+    bool HasTakenText() const { return mHasTakenText || IsTyping(); }
     // These offer the root movie any input that no scene of the layer has consumed.
     virtual bool SendNavigationToLayer(u32 player, u32 direction, const KZString& layerName, bool isPressed);
     virtual bool SendClickToLayer(u32 button, const KZString& layerName, bool isPressed);
@@ -163,7 +165,7 @@ private:
     KZArray<PendingSceneLoad> mPendingSceneLoads;
     u32 mReloadCountdown = 0; // in Updates
     i32 mLastInputDevice = -1;
-    bool mWasTyping = false; // when the last input was processed
+    bool mHasTakenText = false, mWasTyping = false; // before and after the last input was processed
     bool mWasMouseCaptured = false;
 
     std::atomic<bool> mIsDrawn = true;

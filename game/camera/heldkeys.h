@@ -29,9 +29,8 @@ enum class ScanCode : u8 {
 // No key is held while the window is not active.
 inline bool IsAnyKeyHeld(std::initializer_list<ScanCode> keys) {
     const KZKeyboardState* keyboard = gpDeviceManager->GetKeyboardState();
-    return keyboard && keyboard->mIsValid && std::ranges::any_of(keys, [&](ScanCode key) {
-               return keyboard->mKeys[static_cast<u8>(key)] != 0;
-           });
+    return keyboard &&
+           std::ranges::any_of(keys, [&](ScanCode key) { return keyboard->IsDown(static_cast<u8>(key)); });
 }
 
 // Returns -1, 0 or 1.

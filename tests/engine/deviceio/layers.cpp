@@ -141,9 +141,14 @@ TEST_F(Layers, LeaveTheKeysToWriters) {
     mLayers.AddListener(&screen, "HUD");
     mRootMovie.mIsTyping = true;
     Tap(Keyboard_UP);
-    EXPECT_EQ(sHeard, "");
+    mInput.SetKey(Keyboard_DOWN, true);
+    Play();
     Tap(Keyboard_ESC);
     EXPECT_FALSE(mRootMovie.mIsTyping);
+    EXPECT_FALSE(gpInputBindingTable->IsDown(KZBindingId::NavDown)) << "until it is pressed again";
+    mInput.SetKey(Keyboard_DOWN, false);
+    Play();
+    EXPECT_EQ(sHeard, "");
     Tap(Keyboard_UP);
     EXPECT_EQ(sHeard, "sn0v sb200v sn0^ sb200^ ");
 }

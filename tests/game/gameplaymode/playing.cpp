@@ -1,6 +1,8 @@
 // A mission as the player meets it. The input goes in where the window's would.
 
 #include "engine/audio/kzaudiomanager.h"
+#include "engine/core/app/kzmain.h"
+#include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/deviceio/kzinputtable.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzgamepayloads.h"
@@ -308,6 +310,24 @@ TEST(Playing, TowersAreAsStrongInFastForwardOnASlowMachine) {
     EXPECT_NEAR(measureDamage(0.15f, 3.0f), usual, 0.15f * usual);
 }
 
+// Types "eel" and Enter after the game has read the devices, but before the text field gets its keys.
+class Typist : public KZUISceneScaleform {
+public:
+    Typist() { gpInputLayerManager->AddListener(this, "Overlay"); }
+    ~Typist() override { gpInputLayerManager->RemoveListener(this); }
+    void OnNotify(f32 /*deltaTime*/) override {
+        if (std::exchange(mHasTyped, true))
+            return;
+        for (const bool isDown : {true, false, true, false})
+            GetDevices().SetKey(Keyboard_E, isDown);
+        GetDevices().SetKey(Keyboard_L, true);
+        MainWindowProc({host::window::cKeyDown, '\r', 0, {}});
+    }
+
+private:
+    bool mHasTyped = false;
+};
+
 TEST(Playing, HoldingTheKeyFiresTheSpecialWeapon) {
     Play([]() -> GameScript {
         MissionChoice choice = cLandfall;
@@ -328,6 +348,22 @@ TEST(Playing, HoldingTheKeyFiresTheSpecialWeapon) {
         GetDevices().SetKey(Keyboard_L, false);
         co_await Press(Keyboard_ESC);
 
+        // Nor does it act once the text is sent, even if the frame in which the player typed it was long.
+        u32 numTurns = 0;
+        const MessageListener listener({MessageType::CameraRotateCW, MessageType::CameraRotateCCW},
+                                       [&](const KZMessage*) { ++numTurns; });
+        co_await Press(Keyboard_GRAVE);
+        EXPECT_TRUE(gpUIManager->IsTyping());
+        Typist typist;
+        co_await Frames(6);
+        EXPECT_FALSE(gpUIManager->IsTyping());
+        EXPECT_EQ(numTurns, 0u);
+        EXPECT_TRUE(GetReticle().IsVisible()) << "The key is still held.";
+        GetDevices().SetKey(Keyboard_L, false);
+        co_await Frames(1);
+
+        co_await Press(Keyboard_E);
+        EXPECT_EQ(numTurns, 1u);
         GetDevices().SetKey(Keyboard_L, true);
         co_await Frames(3);
         EXPECT_FALSE(GetReticle().IsVisible());
