@@ -346,10 +346,11 @@ void KZNetworkGame::UpdateSession(f32 deltaTime) {
 
     // Another player may have taken the last place in the lobby first.
     if (const KZLobby* lobby = KZGetCurrentLobby(); lobby && lobby->HasFailed()) {
+        const bool isServerLost = lobby->HasLostServer();
         KZGetLobbies()->LeaveCurrentLobby();
         if (mStatus <= Status::InLobby && StartNextFilterPass(0))
             return;
-        GetListener().OnSessionLost();
+        GetListener().OnSessionLost(isServerLost);
         Reset();
     }
     GetListener().UpdateSession();

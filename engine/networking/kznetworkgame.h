@@ -38,8 +38,9 @@ public:
     virtual void OnPeerWantsAnotherMatch() {}
     // The server has chosen a mission that is not playable. The session ends next.
     virtual void OnMissionMissing() {}
-    // The session has ended, or could not begin, although this machine did not ask for that.
-    virtual void OnSessionLost() {}
+    // The session has ended, or could not begin, although this machine did not ask for that. The argument tells whether the
+    // community's server is the reason.
+    virtual void OnSessionLost(bool /*isServerLost*/ = false) {}
 };
 
 class KZNetworkGame : public KZMessageTarget, public KZNetworkMonitor {

@@ -164,7 +164,7 @@ void KZLobby::Decline(const KZLobbyInvitation& invitation) {
 void KZLobby::HandleEvent(const LobbyMessage& event) {
     switch (event.kind) {
         case Kind::Entered:
-            return OnLobbyEnter();
+            return OnLobbyEnter(event);
         case Kind::Changed:
             return OnLobbyDataUpdatedCallback();
         case Kind::Joined:
@@ -189,10 +189,11 @@ void KZLobby::HandleEvent(const LobbyMessage& event) {
     }
 }
 
-void KZLobby::OnLobbyEnter() {
+void KZLobby::OnLobbyEnter(const LobbyMessage& event) {
     const u64 id = GetLobbyId();
     if (id == 0) {
         mHasFailed = true;
+        mHasLostServer = event.flag;
         if (mIsCreated)
             KZLogPrintf(cLog, KZLogLevel::Error, "OnLobbyCreated failed - result: %d", cResultFail);
         else

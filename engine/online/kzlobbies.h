@@ -42,6 +42,8 @@ public:
     u64 GetLobbyId() const;
     // Returns true if the lobby could not be created or entered, or was lost while nobody else was in it.
     bool HasFailed() const { return mHasFailed; }
+    // Returns true if it has failed because the community's server no longer answers.
+    bool HasLostServer() const { return mHasLostServer; }
     const KZString& GetName() const { return mLobbyName; }
     void SetName(const KZString& name) { mLobbyName = name; }
     void SetLobbyType(KZLobbyType type);
@@ -82,7 +84,7 @@ public:
     KZ_MEMORY(Online);
 
 private:
-    void OnLobbyEnter();
+    void OnLobbyEnter(const host::online::LobbyMessage& event);
     void OnLobbyDataUpdatedCallback();
     void OnLobbyChatMessage(const host::online::LobbyMessage& event);
     void OnLobbyMemberChange(const host::online::LobbyMessage& event, u32 stateChange);
@@ -90,7 +92,7 @@ private:
 
     host::online::Lobbies& mService;
     bool mIsCreated;
-    bool mHasFailed = false;
+    bool mHasFailed = false, mHasLostServer = false;
     KZString mLobbyName = "refreshing...";
     KZArray<KZOnlineFriend> mMembers;
     KZArray<KZOnlineFriend> mInvitableUsers;

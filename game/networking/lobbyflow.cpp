@@ -187,8 +187,7 @@ void LobbyFlow::OnChatEvent(const KZMessageData_ChatEventMsg& event) {
         SetLobbyState("joinstatus", "closed");
     } else {
         mPartnerName = event.mUserName;
-        mIsServerLost = event.mStateChange == cLobbyServerLost;
-        OnSessionLost();
+        OnSessionLost(event.mStateChange == cLobbyServerLost);
     }
 }
 
@@ -509,12 +508,12 @@ void LobbyFlow::HandleStartToPlay() {
     gpGameUI->OpenMultiplayerJoinQueue(true, false);
 }
 
-void LobbyFlow::OnSessionLost() {
+void LobbyFlow::OnSessionLost(bool isServerLost) {
     if (!gpGameUI || gpGameManager->IsShuttingDown())
         return;
     // Nothing takes a player out of a mission that they play alone while the queue runs.
     const bool isAlone = IsInMode(KZApplicationModeId::Gameplay) && mMissionName.IsEmpty();
-    mLossText = ExplainLoss();
+    mLossText = ExplainLoss(isServerLost);
     const KZString name = mPartnerName.IsEmpty() ? GetLocalizedName("MP_OTHER_KEEPER") : mPartnerName;
     KZPost<MessageType::MultiplayerLeaveLobby>(cNetworkGameHandle, cSubscribers, name,
                                                !isAlone && !IsSummaryOpen());
@@ -536,8 +535,7 @@ void LobbyFlow::Leave(const KZString& lostName, bool returnToMenu) {
 }
 
 // Returns null if the connection broke.
-const char* LobbyFlow::ExplainLoss() {
-    const bool isServerLost = std::exchange(mIsServerLost, false);
+const char* LobbyFlow::ExplainLoss(bool isServerLost) {
     if (HasJustStoodStill() && !IsSummaryOpen())
         return "MP_STOOD_STILL";
     if (isServerLost)

@@ -37,7 +37,7 @@ public:
     void OnMissionMissing() override;
     bool HoldBack(const KZMessage& message) override;
     void OnPeerWantsAnotherMatch() override;
-    void OnSessionLost() override;
+    void OnSessionLost(bool isServerLost = false) override;
 
 private:
     void OnLobbyEntered();
@@ -50,7 +50,7 @@ private:
     void UpdateDirectGame();
     void HandleStartToPlay();
     void Leave(const KZString& lostName, bool returnToMenu);
-    const char* ExplainLoss();
+    const char* ExplainLoss(bool isServerLost);
     void ShowLoss(const KZString& lostName);
     bool HasJustStoodStill();
     bool IsPartnerSilent() const;
@@ -72,8 +72,7 @@ private:
     // When the partner last sent a game message. This is set during a match.
     std::optional<std::chrono::steady_clock::time_point> mLastGameMessage;
     f64 mLastUpdate = 0.0, mStandstillEnd = -1e9; // in seconds, which also pass while the machine sleeps
-    bool mIsServerLost = false;
-    const char* mLossText = nullptr; // See ExplainLoss.
+    const char* mLossText = nullptr;              // See ExplainLoss.
     bool mIsWorldReady = false;
     bool mIsWaitingShown = false;
     bool mWantsAnotherMatch = false;

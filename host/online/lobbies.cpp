@@ -171,7 +171,7 @@ bool Lobbies::Apply(LobbyMessage* event) {
             // A player who was alone is told that the lobby is gone.
             if (isOver && mEvents.empty()) {
                 mLobby = {};
-                mEvents.push_back({Kind::Entered});
+                mEvents.push_back({.kind = Kind::Entered, .flag = event->flag});
             }
             return false;
         }

@@ -33,7 +33,8 @@ public:
 
     // Returns the next Found, Entered, Changed, Joined, Left, Chat, Present or Invite event. The current
     // lobby changes only during this call. When the owner leaves or the hub is lost, all other members are
-    // reported as Left, and the player is left in a lobby of one. The flag of Left is set if a server was lost.
+    // reported as Left, and the player is left in a lobby of one. The flag of Left, and of Entered without a
+    // lobby, is set if a server was lost.
     std::optional<LobbyMessage> NextEvent();
     // The lobby's id is 0 while the player is not in one.
     const Lobby& GetLobby() const { return mLobby; }

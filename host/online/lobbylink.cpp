@@ -191,7 +191,7 @@ void LobbyLink::OnConnectionLost() {
     if (request && request->kind == Kind::Create && wasOnServer)
         Enter(*request);
     else if (request)
-        mDeliver({Kind::Entered});
+        mDeliver({.kind = Kind::Entered, .flag = wasOnServer});
     if (mSearch)
         StartSearch(mSearch->question);
 }

@@ -402,6 +402,30 @@ TEST_F(Lobbies, PassInvitationsThroughAServerAndEndWithIt) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+TEST_F(Lobbies, TellBothPlayersThatAnInvitationEndsWithTheServer) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    StartServer(false);
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            co_await ReachServer();
+            co_await LookForFriends();
+            co_await UntilText("Invite");
+            co_await mMachines.Meet();
+            if (index == 0)
+                co_await Pick("MultiplayerJoinQueue", "$MP_INVITE");
+            else
+                co_await UntilText("Will you play against");
+            co_await mMachines.Meet();
+            if (index == 0)
+                kill(mMachines.GetProcessId(2), SIGKILL);
+            co_await ExpectLoss("The server no longer answers");
+            co_await ExpectWorkingMenu();
+        });
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
 TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
     SKIP_WITHOUT_OWN_NETWORK();
     Start(0, [&]() -> GameScript {
