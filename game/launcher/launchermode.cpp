@@ -101,6 +101,9 @@ void LauncherMode::OpenLauncherWindow() {
 
     gpGameManager->GetWindow()->Hide();
     mWindow = gpBrowserSystem->GetDesktop()->CreateLauncher(std::move(form));
+    host::window::SetShowBox([this](const char* title, const char* text, host::window::Buttons buttons) {
+        return mWindow->Ask(title, text, buttons);
+    });
     const KZString url = MakeFileUrl(cPageFile);
     mBrowser = gpBrowserSystem->CreateBrowser(cPageWidth, cPageHeight, url, mWindow.get());
     mBrowser->mFilterNavigation = true;
@@ -123,5 +126,6 @@ void LauncherMode::Play(const host::browser::LauncherChoices& choices) {
 
 void LauncherMode::Shutdown() {
     KZBrowserSystem::CloseBrowser(std::exchange(mBrowser, nullptr));
+    host::window::SetShowBox(nullptr);
     mWindow.reset();
 }

@@ -5,6 +5,7 @@
 
 #include "host/types.h"
 #include "host/window/icon.h"
+#include "host/window/messagebox.h"
 
 #include <functional>
 #include <memory>
@@ -47,6 +48,8 @@ public:
     virtual ~LauncherWindow() = default;
     virtual std::unique_ptr<View> AddView(i32 width, i32 height, NavigationFilter filter) = 0;
     virtual void Show() = 0;
+    // Shows a message box above the window, which ignores the user until it is answered.
+    virtual window::Answer Ask(const char* title, const char* text, window::Buttons buttons) = 0;
 };
 
 class Desktop {

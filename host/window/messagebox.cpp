@@ -1,5 +1,6 @@
 #include "host/window/messagebox.h"
 
+#include "host/types.h"
 #include "host/window/signalsendatonce.h"
 
 #include <SDL2/SDL.h>
@@ -9,6 +10,7 @@
 #include <deque>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 namespace host::window {
 namespace {
@@ -25,6 +27,7 @@ std::mutex sLock;
 std::condition_variable sAnswered;
 std::deque<Question*> sQuestions;
 bool sIsServed = false;
+ShowBox sShowBox;
 const std::thread::id sMainThread = std::this_thread::get_id();
 
 Answer WithoutUser(const char* title, const char* text, Buttons buttons) {
@@ -32,7 +35,14 @@ Answer WithoutUser(const char* title, const char* text, Buttons buttons) {
     return buttons == Buttons::Ok ? Answer::Ok : Answer::No;
 }
 
-Answer Show(const char* title, const char* text, Buttons buttons) {
+// Forgets the clicks and keys that were meant for the program's window while it could not react.
+void DropInput() {
+    SDL_PumpEvents();
+    for (const u32 type : {SDL_KEYDOWN, SDL_TEXTINPUT, SDL_MOUSEBUTTONDOWN, SDL_MOUSEWHEEL})
+        SDL_FlushEvent(type);
+}
+
+Answer ShowWithSDL(const char* title, const char* text, Buttons buttons) {
     static constexpr SDL_MessageBoxButtonData cOk[] = {
         {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT | SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT,
          static_cast<int>(Answer::Ok), "OK"}};
@@ -43,13 +53,24 @@ Answer Show(const char* title, const char* text, Buttons buttons) {
 
     const bool isOk = buttons == Buttons::Ok;
     const int count = isOk ? 1 : buttons == Buttons::YesNo ? 2 : 3;
-    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_WARNING,    nullptr, title, text, count,
-                                    isOk ? cOk : cYesNoCancel, nullptr};
+    // The box stays above the window that has the focus.
+    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_WARNING,
+                                    SDL_GetKeyboardFocus(),
+                                    title,
+                                    text,
+                                    count,
+                                    isOk ? cOk : cYesNoCancel,
+                                    nullptr};
     int answer = -1;
-    const SignalsEndAtOnce signals;
     if (!SDL_WasInit(SDL_INIT_VIDEO) || SDL_ShowMessageBox(&box, &answer) != 0 || answer < 0)
         return WithoutUser(title, text, buttons);
+    DropInput();
     return static_cast<Answer>(answer);
+}
+
+Answer Show(const char* title, const char* text, Buttons buttons) {
+    const SignalsEndAtOnce signals;
+    return sShowBox ? sShowBox(title, text, buttons) : ShowWithSDL(title, text, buttons);
 }
 
 } // namespace
@@ -65,6 +86,10 @@ Answer ShowMessageBox(const char* title, const char* text, Buttons buttons) {
     sQuestions.push_back(&question);
     sAnswered.wait(lock, [&] { return question.mIsAnswered; });
     return question.mAnswer;
+}
+
+void SetShowBox(ShowBox show) {
+    sShowBox = std::move(show);
 }
 
 void BeginService() {

@@ -1,6 +1,8 @@
 #pragma once
 
-// Message boxes, which block the calling thread until the user answers.
+// Message boxes, which block the calling thread until the user answers. Meanwhile the program's window ignores the user.
+
+#include <functional>
 
 namespace host::window {
 
@@ -11,6 +13,11 @@ enum class Answer { Ok, Yes, No, Cancel };
 // the window loop shows it between BeginService and EndService. If nobody can answer, the text goes to
 // standard error and the result is Ok or No.
 Answer ShowMessageBox(const char* title, const char* text, Buttons buttons);
+
+// While another library's window is open, that library must show the boxes above it, or the window would cover them and
+// act on every click later. An empty function ends this. Call it on the main thread, which also calls the function.
+using ShowBox = std::function<Answer(const char* title, const char* text, Buttons buttons)>;
+void SetShowBox(ShowBox show);
 
 // The main thread calls these when the window loop begins, when it ends, and in each of its iterations.
 void BeginService();

@@ -9,7 +9,7 @@ namespace host::browser {
 namespace {
 
 constexpr const char* cStyle = R"(
-    window { background: #10161C; color: #EDEFF2; font-family: Inter, sans-serif; font-size: 13px; }
+    window, messagedialog { background: #10161C; color: #EDEFF2; font-family: Inter, sans-serif; font-size: 13px; }
     button { background: #26313B; color: #EDEFF2; border: none; border-radius: 6px; box-shadow: none;
              text-shadow: none; padding: 6px 16px; }
     button:hover { background: #3D4955; }
@@ -137,6 +137,28 @@ public:
     }
 
     void Show() override { gtk_widget_show_all(mWindow); }
+
+    window::Answer Ask(const char* title, const char* text, window::Buttons buttons) override {
+        using window::Answer;
+        using window::Buttons;
+        std::vector<std::pair<const char*, Answer>> answers = {{"OK", Answer::Ok}};
+        if (buttons != Buttons::Ok)
+            answers = {{"Yes", Answer::Yes}, {"No", Answer::No}};
+        if (buttons == Buttons::YesNoCancel)
+            answers.emplace_back("Cancel", Answer::Cancel);
+
+        GtkWidget* box = gtk_message_dialog_new(GTK_WINDOW(mWindow), GTK_DIALOG_MODAL, GTK_MESSAGE_WARNING,
+                                                GTK_BUTTONS_NONE, "%s", text);
+        gtk_window_set_title(GTK_WINDOW(box), title);
+        for (const auto& [label, answer] : answers)
+            gtk_dialog_add_button(GTK_DIALOG(box), label, static_cast<int>(answer));
+        gtk_dialog_set_default_response(GTK_DIALOG(box),
+                                        static_cast<int>(buttons == Buttons::Ok ? Answer::Ok : Answer::No));
+        const int answer = gtk_dialog_run(GTK_DIALOG(box));
+        gtk_widget_destroy(box);
+        // Closing the box gives the last answer.
+        return answer < 0 ? answers.back().second : static_cast<Answer>(answer);
+    }
 
 private:
     GtkWidget* MakeQualityRow() {

@@ -1,5 +1,6 @@
 // Tests a real window on its own display. xdotool and virtual gamepads simulate the player.
 
+#include "host/window/messagebox.h"
 #include "tests/display.h"
 #include "tests/host/window/messages.h"
 #include "tests/host/window/virtualpad.h"
@@ -8,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <thread>
 
 using namespace host::window;
 using testing::ElementsAre;
@@ -150,6 +152,20 @@ TEST_F(WindowInput, LetsGoWithTheFocus) {
     Do("xdotool keyup w search --name Test windowfocus");
     EXPECT_TRUE(WaitUntil([&] { return Look(); }));
     EXPECT_FALSE(mKeys[cKeyW]);
+}
+
+// The player clicks on the window beside the box, and then answers.
+TEST_F(WindowInput, IgnoresClicksDuringAMessageBox) {
+    std::thread player([] {
+        Do("until box=$(xwininfo -root -children | grep -o '0x[^ ]* \"Question'); do sleep 0.05; done\n"
+           "xdotool mousemove 330 130 click 1 windowfocus --sync ${box% *} key Return");
+    });
+    EXPECT_EQ(ShowMessageBox("Question", "Go on?", Buttons::YesNoCancel), Answer::No);
+    player.join();
+    Do("xdotool search --name Test windowfocus key a");
+    const auto isAbout = [](u32 id) { return [=](const Message& message) { return message.mId == id; }; };
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(mMessages, isAbout(cKeyUp)); }));
+    EXPECT_TRUE(std::ranges::none_of(mMessages, isAbout(cLeftButtonDown)));
 }
 
 TEST_F(WindowInput, KeepsTheCursor) {
