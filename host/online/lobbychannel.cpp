@@ -47,7 +47,8 @@ bool LobbyChannel::IsBroken() const {
     u32 silence = ENET_TIME_DIFFERENCE(now, mLastPacketTime);
     if (HasKeys() && lastAcknowledgement != 0)
         silence = std::min(silence, ENET_TIME_DIFFERENCE(now, lastAcknowledgement));
-    return mIsBroken || silence > (lastAcknowledgement != 0 ? cLongestSilence : cLongestSilenceAtFirst);
+    const bool hasAnswered = lastAcknowledgement != 0 || mPeer->state == ENET_PEER_STATE_CONNECTED;
+    return mIsBroken || silence > (hasAnswered ? cLongestSilence : cLongestSilenceAtFirst);
 }
 
 } // namespace host::online
