@@ -42,6 +42,7 @@ constexpr const char* cHotKeyTowers[] = {"boost",    "gun",        "inferno", "l
 constexpr f32 cMobInfoRadius = 60.0f;
 constexpr u32 cMostRequests = 10;
 constexpr f64 cRequestPeriod = 1.0;
+constexpr f64 cLongestGapInSeries = 0.5; // seconds between presses that belong together
 constexpr f32 cFastSpeed = 3.0f, cFastestSpeed = 5.0f;
 
 bool IsKiosk() {
@@ -355,13 +356,14 @@ void GameplayInput::Pause() const {
 }
 
 // A quick second press goes one checkpoint further back. Its time begins when the player sees the level again, however long
-// the checkpoint has taken to load. If it is itself a double press, that means the same checkpoint.
+// the checkpoint has taken to load. If the player has then paused, it may itself be a double press, which means the same.
 void GameplayInput::GoBackToCheckpoint() {
     const bool isLoading = std::exchange(mIsGoingBack, true);
-    if (isLoading && std::exchange(mHasGoneFurther, false))
+    if (isLoading && std::exchange(mMayBeDoublePress, false))
         return;
-    mHasGoneFurther =
-        !isLoading && gGameTime - mWentBackTime < GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
-    KZPost<MessageType::CheckpointBack>(mMode.GetHandle(), cSubscribers, isLoading || mHasGoneFurther ? 2 : 1,
-                                        false);
+    const f64 timeSinceSeen = gGameTime - mWentBackTime;
+    const bool isSecond =
+        isLoading || timeSinceSeen < GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
+    mMayBeDoublePress = !isLoading && isSecond && timeSinceSeen > cLongestGapInSeries;
+    KZPost<MessageType::CheckpointBack>(mMode.GetHandle(), cSubscribers, isSecond ? 2 : 1, false);
 }

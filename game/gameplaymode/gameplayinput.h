@@ -60,7 +60,7 @@ private:
     KZArray<PadOrder> mOrders;
     bool mShowHealthBars = false;
     bool mShowGridPartition = false;
-    bool mIsGoingBack = false;    // to a checkpoint, at the player's wish
-    bool mHasGoneFurther = false; // with the first press since the level was seen
+    bool mIsGoingBack = false; // to a checkpoint, at the player's wish
+    bool mMayBeDoublePress = false;
     f64 mWentBackTime = -1e9;
 };

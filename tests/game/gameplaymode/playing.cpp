@@ -276,8 +276,9 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
 
             // The second of two quick presses goes one checkpoint further back, however long the first has loaded. It may
             // be a double press.
-            const_cast<GameSettings&>(GetGameSettings()).mGeneralGameSettings.mCheckpointBackDelay = 0.1f;
+            const_cast<GameSettings&>(GetGameSettings()).mGeneralGameSettings.mCheckpointBackDelay = 0.8f;
             for (const u32 wave : {2u, 1u}) {
+                co_await Frames(static_cast<u32>(0.6f / cFrameTime));
                 for (u32 press = wave; press <= 2; ++press)
                     co_await Press(Keyboard_BACK);
                 co_await Within(2, "the load", [] { return !IsPlaying(); });
