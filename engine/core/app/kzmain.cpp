@@ -273,7 +273,6 @@ void MainWindowProc(const host::window::Message& message) {
             break;
         }
         case cSysCommand:
-            gpDeviceManager->mCaptureMouse = false;
             if (message.mWParam == cMaximize)
                 gpGameManager->GetWindow()->ToggleFullDesktop();
             break;

@@ -2,6 +2,7 @@
 
 #include "engine/audio/kzaudiomanager.h"
 #include "engine/core/app/kzmain.h"
+#include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/deviceio/kzinputtable.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -246,6 +247,10 @@ TEST(Playing, KeysChangeTheSpeedTheDisplaysAndTheCheckpoint) {
                 co_await Press(step.first);
                 EXPECT_EQ(gTimeScale, step.second);
             }
+
+            // Alt+Enter leaves the mouse captured. Otherwise the window's edges would stop the reticle.
+            MainWindowProc({host::window::cSysCommand, host::window::cMaximize, 0, {}});
+            EXPECT_TRUE(gpDeviceManager->mCaptureMouse);
 
             const MobPathDrawable* path = mode.GetPaths().GetPathDrawables().at(0);
             const bool wasPathShown = path->IsEnabled();
