@@ -93,9 +93,9 @@ debug 'editorcommand savelevel ../../content/Levels/first.vlw'
 # kzdebug outlasts a question that stands longer than its transport would wait. Return answers it with No.
 debug 'editorcommand addblocktransformationkeyframe up' >/dev/null
 delete_first_block() { debug 'editorcommand addselectedblock 0' 'editorcommand deleteselectedblocks 1 0'; }
-# The box has no name, so it is the window at this point that is not the game's.
+# The box has no name that xdotool finds, but is the foremost window.
 game_window=$(xdotool search --onlyvisible --name "Vorlune 2")
-find_box() { box=$(xdotool mousemove 400 200 getmouselocation | sed 's/.*window://') && [ "$box" != "$game_window" ]; }
+find_box() { box=$(xdotool search --onlyvisible --class '.*' | tail -n 1) && [ "$box" != "$game_window" ]; }
 delete_first_block >asking.log 2>&1 &
 asking=$!
 wait_for grep 'shows a message box' asking.log
