@@ -21,8 +21,8 @@ std::unique_ptr<Movie> Movie::Create(const Services& services, const std::string
     return std::unique_ptr<Movie>(new Movie(std::move(stage)));
 }
 
-void Movie::SetViewport(u32 width, u32 height) {
-    mStage->SetViewport(width, height);
+void Movie::SetViewport(u32 width, u32 height, f32 pixelShape) {
+    mStage->SetViewport(width, height, pixelShape);
 }
 void Movie::Advance(f32 seconds, u32 maxFrames) {
     mStage->Advance(seconds, maxFrames);

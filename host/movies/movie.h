@@ -45,8 +45,9 @@ public:
     ~Movie();
 
     // The stage is stretched to fill the viewport. If the movie keeps its proportions, the stage grows wider
-    // or taller instead, and the root clip receives onResize.
-    void SetViewport(u32 width, u32 height);
+    // or taller instead, and the root clip receives onResize. The last argument is the width of a shown pixel divided by
+    // its height.
+    void SetViewport(u32 width, u32 height, f32 pixelShape = 1.0f);
 
     // Finishes the loads that scripts asked for earlier, lets time pass, and publishes a new draw list if
     // anything looks different. Scripts see whole frames, at most `maxFrames` in one call.

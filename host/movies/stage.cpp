@@ -76,27 +76,29 @@ bool Stage::Load(const std::string& url) {
     return LoadInto(mRootValue, url) != LoadResult::Missing;
 }
 
-void Stage::SetViewport(u32 width, u32 height) {
-    if ((width == mPixelWidth && height == mPixelHeight) || width == 0 || height == 0)
+void Stage::SetViewport(u32 width, u32 height, f32 pixelShape) {
+    if ((width == mPixelWidth && height == mPixelHeight && pixelShape == mPixelShape) || width == 0 ||
+        height == 0)
         return;
     mPixelWidth = width;
     mPixelHeight = height;
+    mPixelShape = pixelShape;
     mAtlas.Clear();
     Changed(true);
     if (!mKeepsProportions)
         return;
-    const f32 scale = GetViewMatrix().a;
-    mRoot->width = f32(width) / scale;
-    mRoot->height = f32(height) / scale;
+    const Matrix view = GetViewMatrix();
+    mRoot->width = f32(width) / view.a;
+    mRoot->height = f32(height) / view.d;
     Send(*mRoot, "onResize");
 }
 
 Matrix Stage::GetViewMatrix() const {
-    if (mKeepsProportions) {
-        const f32 scale = std::min(mPixelWidth / mWidth, mPixelHeight / mHeight);
-        return {scale, 0.0f, 0.0f, scale, 0.0f, 0.0f};
-    }
-    return {mPixelWidth / mWidth, 0.0f, 0.0f, mPixelHeight / mHeight, 0.0f, 0.0f};
+    const f32 scaleX = mPixelWidth / mWidth, scaleY = mPixelHeight / mHeight;
+    if (!mKeepsProportions)
+        return {scaleX, 0.0f, 0.0f, scaleY, 0.0f, 0.0f};
+    const f32 scale = std::min(scaleX * mPixelShape, scaleY);
+    return {scale / mPixelShape, 0.0f, 0.0f, scale, 0.0f, 0.0f};
 }
 
 bool Stage::Translate(const std::string& text, std::string& translated) {

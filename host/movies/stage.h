@@ -20,7 +20,7 @@ public:
     ~Stage();
 
     bool Load(const std::string& url);
-    void SetViewport(u32 width, u32 height);
+    void SetViewport(u32 width, u32 height, f32 pixelShape);
     void Advance(f32 seconds, u32 maxFrames);
     void HandleEvent(const InputEvent& event);
 
@@ -114,6 +114,7 @@ private:
     f32 mHeight = 720.0f;
     bool mKeepsProportions = false;
     f32 mFrameRate = 60.0f;
+    f32 mPixelShape = 1.0f; // the width of a pixel divided by its height
     u32 mPixelWidth = 1280;
     u32 mPixelHeight = 720;
 

@@ -355,6 +355,12 @@ TEST_F(DisplayTest, AStageThatKeepsItsProportionsGrows) {
     EXPECT_EQ(At(picture, 550, 150), 0xFFFFFFu);
     EXPECT_EQ(At(picture, 510, 105), 0u); // A stretched sector would reach this far.
     EXPECT_EQ(At(picture, 550, 50), 0u);
+
+    // The pixels are shown half as wide as they are high, and the picture is then as wide as the stage.
+    movie->SetViewport(400, 100, 0.5f);
+    const Picture squeezed = Draw();
+    EXPECT_EQ(GetNumber("root.width"), 200.0);
+    EXPECT_EQ(At(squeezed, 350, 75), 0xFFFFFFu);
 }
 
 TEST_F(DisplayTest, TextsHoldImagesAndUnknownMembersAreLogged) {
