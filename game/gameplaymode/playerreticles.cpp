@@ -11,6 +11,7 @@
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/paths/pathsystem.h"
+#include "game/core/towers/boosttower.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
@@ -53,6 +54,16 @@ ReticleState GetReticleState(const ReticleObject& reticle, KZGameObject3D* targe
     if (state == BuildState::Occupied && tower && tower->mPlayerId != reticle.mPlayerId)
         return ReticleState::Inactive;
     return static_cast<ReticleState>(state); // The two enumerations share their numbers.
+}
+
+// A boost tower is higher than a special weapon can strike, so the player means the ground that it stands on.
+KZVector3 GetAimPoint(const ReticleObject& reticle) {
+    KZVector3 point = reticle.GetPosition();
+    const auto* pad = dynamic_cast<BuildableBlock*>(reticle.mPointedObject.Get());
+    const BoostTower* carrier = pad ? pad->GetAttachedBoostTower() : nullptr;
+    if (const BuildableBlock* padOnGround = carrier ? carrier->GetPadBlock() : nullptr)
+        point.z = padOnGround->GetBuildPosition().z;
+    return point;
 }
 
 } // namespace
@@ -227,7 +238,7 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
             continue;
         if (isHeld) {
             weapon->SetGameWorld(world);
-            weapon->SetTargetPosition(reticle->GetPosition());
+            weapon->SetTargetPosition(GetAimPoint(*reticle));
             weapon->mPlayerId = reticle->mPlayerId;
         }
         weapon->OnAimInput(isHeld);

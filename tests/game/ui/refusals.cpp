@@ -27,7 +27,7 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
             f32 mResources;
             const char* mText;
         } cases[] = {
-            {boostTower, Keyboard_L, 400, "Aim at the ground"},
+            {boostTower, Keyboard_L, 400, "Aim at a drifter"},
             {road, Keyboard_L, 400, "Aim at a drifter"},
             {road, Keyboard_N1, 400, "Put the ring on one of your pads"},
             {pad, Keyboard_N0, 400, "cannot be built in this mission"},
