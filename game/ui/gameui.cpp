@@ -208,10 +208,12 @@ void GameUI::ShowTextsForPlayer() {
     if (std::exchange(mIsPausedForText, false))
         gpGameManager->RequestEnginePause(false, false, false);
     KZString text;
-    if (!gpUIManager->HasRootMovie() || !gpOnlineManager->TakeTextToShow(&text))
+    // A match cannot be paused, so the text waits for its end.
+    const bool isInMatch = gpGameSession && IsOnline();
+    if (isInMatch || !gpUIManager->HasRootMovie() || !gpOnlineManager->TakeTextToShow(&text))
         return;
     mTextForPlayer = LoadMessageBox("$PLEASE_NOTE", EscapeMarkup(text), {"$OK"}, -1, cNoHandle);
-    mIsPausedForText = gpGameSession && !IsOnline() && !gpGameManager->IsEnginePaused();
+    mIsPausedForText = gpGameSession && !gpGameManager->IsEnginePaused();
     if (mIsPausedForText)
         gpGameManager->RequestEnginePause(true, false, false);
 }

@@ -3,6 +3,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/online/kzlobbies.h"
+#include "engine/online/kzonlinemanager.h"
 #include "game/core/descriptions/specialweapondescription.h"
 #include "game/core/mobs/mobsystem.h"
 #include "game/core/towers/towersystem.h"
@@ -96,6 +97,13 @@ protected:
             co_await Pick("MessageBox", "$OK");
             co_await UntilGone("MessageBox");
             co_await mMachines.Meet();
+        }
+    }
+
+    // What the game has to tell waits for the end of the match. The keys of this test are not meant for that.
+    static void TakeNotes() {
+        KZString note;
+        while (gpOnlineManager->TakeTextToShow(&note)) {
         }
     }
 
@@ -356,7 +364,9 @@ TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();
             const u64 bytes = mMachines.GetRelayedBytes();
+            gpOnlineManager->TellPlayer("This note must not come between the players.");
             co_await Chat();
+            TakeNotes();
             co_await FinishMatch();
             EXPECT_GT(mMachines.GetRelayedBytes(), bytes + 1000);
             gpGameUI->GetMissionSummary()->Invoke("OnPressedPlayAgain");
@@ -364,6 +374,7 @@ TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
                 co_await Pick("MultiplayerJoinQueue", "$CONTINUE");
             co_await Launch();
             co_await BuildAndCompare();
+            TakeNotes();
             co_await LoseOne(false, SIGSTOP);
         });
     }
