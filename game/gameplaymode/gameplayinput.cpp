@@ -356,7 +356,8 @@ void GameplayInput::Pause() const {
 }
 
 // A quick second press goes one checkpoint further back. Its time begins when the player sees the level again, however long
-// the checkpoint has taken to load. If the player has then paused, it may itself be a double press, which means the same.
+// the checkpoint has taken to load. A press after the player has seen the level may begin a double press, whose second half
+// then does nothing.
 void GameplayInput::GoBackToCheckpoint() {
     const bool isLoading = std::exchange(mIsGoingBack, true);
     if (isLoading && std::exchange(mMayBeDoublePress, false))

@@ -92,7 +92,7 @@ std::optional<size_t> Profile::GetFileSize(std::string_view name) const {
 
 u64 Profile::GetWriteNumber(std::string_view name) const {
     const auto number = mWriteNumbers.find(MakeKey(name));
-    return number != mWriteNumbers.end() && GetFileSize(name) ? number->second : 0;
+    return number != mWriteNumbers.end() ? number->second : 0;
 }
 
 std::string Profile::KeepFile(std::string_view name) {

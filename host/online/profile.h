@@ -31,7 +31,7 @@ public:
     void WriteFile(std::string_view name, std::string_view bytes);
     std::optional<std::string> ReadFile(std::string_view name) const;
     std::optional<size_t> GetFileSize(std::string_view name) const;
-    // Of two files, the one that was written later has the larger number. Returns 0 if there is no such file.
+    // Of two files that exist, the one that was written later has the larger number.
     u64 GetWriteNumber(std::string_view name) const;
     void DeleteFile(std::string_view name);
     // From now on, replacing or deleting this file keeps what it holds today under the returned name.
