@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <net/if.h>
+#include <netinet/in.h>
 #include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -31,6 +32,15 @@ inline bool EnterOwnNetwork() {
         _exit(enter() ? 0 : 1);
     int status = 0;
     return child > 0 && waitpid(child, &status, 0) == child && status == 0 && enter();
+}
+
+// No player in the test's network can hear another's broadcasts until the returned socket is closed: it has their port for
+// itself.
+inline int BlockBroadcasts() {
+    const sockaddr_in address = {AF_INET, htons(27410), {INADDR_ANY}, {}};
+    const int blocker = socket(AF_INET, SOCK_DGRAM, 0);
+    EXPECT_EQ(bind(blocker, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    return blocker;
 }
 
 #define SKIP_WITHOUT_OWN_NETWORK() \

@@ -208,9 +208,10 @@ void GameUI::ShowTextsForPlayer() {
     if (std::exchange(mIsPausedForText, false))
         gpGameManager->RequestEnginePause(false, false, false);
     KZString text;
-    // A match cannot be paused, so the text waits for its end.
-    const bool isInMatch = gpGameSession && IsOnline();
-    if (isInMatch || !gpUIManager->HasRootMovie() || !gpOnlineManager->TakeTextToShow(&text))
+    // The text waits until the players part: it would swallow their keys, and a match cannot be paused. The player may also
+    // be reading why it has ended.
+    if (IsOnline() || IsHeld(mMessageBox) || !gpUIManager->HasRootMovie() ||
+        !gpOnlineManager->TakeTextToShow(&text))
         return;
     mTextForPlayer = LoadMessageBox("$PLEASE_NOTE", EscapeMarkup(text), {"$OK"}, -1, cNoHandle);
     mIsPausedForText = gpGameSession && !gpGameManager->IsEnginePaused();
@@ -408,8 +409,9 @@ bool GameUI::ShowMissionSummary(bool show, i32 playerId) {
 VLUISceneScaleform* GameUI::OpenMessageBox(const KZString& title, const KZString& text,
                                            const KZArray<KZString>& buttonLabels, i32 timer,
                                            RuntimeHandle answerTarget) {
-    return gpUIManager->HasRootMovie() ? LoadMessageBox(title, text, buttonLabels, timer, answerTarget)
-                                       : nullptr;
+    mMessageBox = gpUIManager->HasRootMovie() ? LoadMessageBox(title, text, buttonLabels, timer, answerTarget)
+                                              : nullptr;
+    return mMessageBox;
 }
 
 // The HUD.

@@ -218,7 +218,7 @@ private:
     HeldScene mStatusPanel, mReconPanel, mScorePanel, mSubtitlePanel, mMasterKeyPanel;
     HeldScene mPause, mMissionLoad, mCheckpointLoad, mMissionLoadout, mMissionSummary, mShellBackground;
     HeldScene mMultiplayerChat, mReadyCheck;
-    HeldScene mTextForPlayer, mReasonForWaiting;
+    HeldScene mMessageBox, mTextForPlayer, mReasonForWaiting; // the latest of each
     bool mIsPausedForText = false;
     bool mIsHudShown = false;
     PlayerPanels mPlayerPanels[2];

@@ -4,6 +4,7 @@
 
 #include "engine/networking/kznetworkgame.h"
 #include "engine/networking/kzplayers.h"
+#include "engine/online/kzonlinemanager.h"
 #include "tests/game/ui/screens.h"
 #include "tests/ownnetwork.h"
 #include "tests/play/networkplay.h"
@@ -70,8 +71,15 @@ protected:
         EXPECT_EQ(GetNumLobbyMembers(), 0);
         EXPECT_TRUE(IsAuthority());
     }
+    // What the game has to tell waits until the players have parted. The keys of these tests are not meant for that.
+    static void TakeNotes() {
+        KZString note;
+        while (gpOnlineManager->TakeTextToShow(&note)) {
+        }
+    }
     static GameScript ExpectLoss(const char* text) {
         co_await UntilText(text, 30.0f); // Nobody should have to wait longer for a lost player.
+        TakeNotes();
         co_await Pick("MessageBox", "$OK");
         co_await UntilGone("MessageBox");
         co_await Frames(3);

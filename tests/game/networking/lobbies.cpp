@@ -100,13 +100,6 @@ protected:
         }
     }
 
-    // What the game has to tell waits for the end of the match. The keys of this test are not meant for that.
-    static void TakeNotes() {
-        KZString note;
-        while (gpOnlineManager->TakeTextToShow(&note)) {
-        }
-    }
-
     // Both press the button before either can see the other's invitation.
     GameScript InviteEachOther() {
         co_await UntilText("Invite");
@@ -356,6 +349,8 @@ TEST_F(Lobbies, TellBothPlayersWhyAMachineThatStoodStillEndsTheMatch) {
 
 TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
     SKIP_WITHOUT_OWN_NETWORK();
+    // The server may take so long to answer that the players would find each other without it.
+    const int blocker = BlockBroadcasts();
     StartServer(true);
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
@@ -366,7 +361,6 @@ TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
             const u64 bytes = mMachines.GetRelayedBytes();
             gpOnlineManager->TellPlayer("This note must not come between the players.");
             co_await Chat();
-            TakeNotes();
             co_await FinishMatch();
             EXPECT_GT(mMachines.GetRelayedBytes(), bytes + 1000);
             gpGameUI->GetMissionSummary()->Invoke("OnPressedPlayAgain");
@@ -374,11 +368,11 @@ TEST_F(Lobbies, WorkThroughAServerOnABadNetwork) {
                 co_await Pick("MultiplayerJoinQueue", "$CONTINUE");
             co_await Launch();
             co_await BuildAndCompare();
-            TakeNotes();
             co_await LoseOne(false, SIGSTOP);
         });
     }
     ExpectOneSurvivor();
+    close(blocker);
 }
 
 TEST_F(Lobbies, PassInvitationsThroughAServerAndEndWithIt) {

@@ -182,10 +182,7 @@ TEST(Lobbies, BringAPlayerWithAServerAndANeighbourWithoutOneTogether) {
 
 TEST(Lobbies, PassInvitationsAndRefusalsThroughTheServerAlone) {
     SKIP_WITHOUT_OWN_NETWORK();
-    // No player can hear broadcasts while this socket has their port for itself.
-    const sockaddr_in address = {AF_INET, htons(27410), {INADDR_ANY}, {}};
-    const int blocker = socket(AF_INET, SOCK_DGRAM, 0);
-    ASSERT_EQ(bind(blocker, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    const int blocker = BlockBroadcasts();
     TestHub hub;
     hub.Start();
     Player inviter, guest;
