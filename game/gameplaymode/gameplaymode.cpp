@@ -146,9 +146,7 @@ void GameplayMode::Deactivate() {
 void GameplayMode::Reset() {
     KZLogPrintf(KZLogCategory::GameplayMode, KZLogLevel::Verbose, "Executing Reset.");
     if (IsActive()) {
-        // A look at a mission must not replace an earlier game.
-        if (mHasUnsavedPlay &&
-            (mCheckpoints.GetCount() > 1 || gpStatsManager->GetStatValue(1, KZStat::TowersBuilt) > 0.0f))
+        if (mHasUnsavedPlay)
             SaveResume();
         FinishCheckpointLoad();
         ClearGameplayObjects();

@@ -196,7 +196,11 @@ void GameplayMode::NameResumeFile() {
 }
 
 void GameplayMode::SaveResume() {
-    if (mResumeFileName.IsEmpty())
+    const auto hasBuilt = [](u32 player) {
+        return gpStatsManager->GetStatValue(player, KZStat::TowersBuilt) > 0.0f;
+    };
+    // A look at a mission must not replace an earlier game.
+    if (mResumeFileName.IsEmpty() || (mCheckpoints.GetCount() < 2 && !hasBuilt(1) && !hasBuilt(2)))
         return;
     // The file ends with the moment to go on from. While a checkpoint is loading, this is the latest one.
     const u32 count = mCheckpoints.GetCount();

@@ -283,10 +283,14 @@ TEST(ResumeFile, IsWrittenHoweverTheMissionIsLeft) {
             co_await LeaveMission();
             co_await ExpectResumedTowers(1, wayOut.first);
         }
-        // A mission that was begun again, but not played, does not replace it.
-        co_await StartMission(cLandfall);
-        co_await Frames(50);
-        co_await LeaveMission();
+        // A mission that was begun again, but not played, does not replace it. The pause menu asks for a saved game.
+        for (const bool usesMenu : {false, true}) {
+            co_await StartMission(cLandfall);
+            co_await Frames(50);
+            if (usesMenu)
+                KZPost<MessageType::ResumeSave>(cNoHandle, GetGameplayMode().GetHandle());
+            co_await LeaveMission();
+        }
     };
     EXPECT_EQ(RunGame({.mArguments = options}, play), 0);
     EXPECT_EQ(
