@@ -60,6 +60,14 @@ SavedGame FindSavedGame(const KZString& missionId) {
     return latest;
 }
 
+// The mode and the difficulty of a saved game that is not played after all do not count for other missions.
+void RestoreOwnSelections() {
+    if (const auto own = std::exchange(gpGameUI->mOwnSelections, std::nullopt)) {
+        gpGameUI->mSelections.mModeLoadoutId = own->mModeLoadoutId;
+        gpGameUI->mSelections.mDifficultyId = own->mDifficultyId;
+    }
+}
+
 void OpenSelectedChapter() {
     gpGameUI->OpenMissionSelect(true, gpGameUI->GetSelectedCampaignId(), gpGameUI->GetSelectedChapterId());
 }
@@ -159,6 +167,7 @@ void MissionSelect::OnPressedChapterChange(const KZString& newChapterId) {
 void MissionSelect::OnPressedPlay(const KZString& missionId) {
     if (!Leave())
         return;
+    RestoreOwnSelections(); // An invitation may have closed the menus that followed.
     GameSelections& chosen = gpGameUI->mSelections;
     chosen.mMissionId = missionId;
     if (const MissionDescription* mission = gpGameUI->FindMissionDescription(missionId))
@@ -191,6 +200,7 @@ void LaunchScreen::HandleMessage(KZMessage* message) {
 }
 
 void LaunchScreen::LoadSelectedMission(bool resume) const {
+    gpGameUI->mOwnSelections.reset();
     KZPost<MessageType::RequestLoadMissionAsset>(
         GetHandle(), cSubscribers, gpGameUI->GetMissionAssetFileName(gpGameUI->GetSelectedMissionId()));
     KZPost<MessageType::RequestLoadMissionResume>(GetHandle(), cSubscribers, resume);
@@ -223,12 +233,8 @@ void MissionMode::RegisterCallbacks(const KZSceneParams& params) {
     AddMiniLeaderboard("ContainerInstance.MiniLeaderboardInstance");
 }
 
-// The mode and the difficulty of a saved game that is not played after all do not count for other missions.
 void MissionMode::GoBack() {
-    if (const auto own = std::exchange(gpGameUI->mOwnSelections, std::nullopt)) {
-        gpGameUI->mSelections.mModeLoadoutId = own->mModeLoadoutId;
-        gpGameUI->mSelections.mDifficultyId = own->mDifficultyId;
-    }
+    RestoreOwnSelections();
     OpenSelectedChapter();
 }
 
@@ -241,6 +247,8 @@ bool MissionMode::OnNextPressed() {
 void MissionMode::OnPressedLaunch(const KZString& missionId, const KZString& loadoutId,
                                   const KZString& difficultyId) {
     GameSelections& chosen = gpGameUI->mSelections;
+    if (loadoutId != chosen.mModeLoadoutId || difficultyId != chosen.mDifficultyId)
+        gpGameUI->mOwnSelections.reset(); // The player has chosen something else.
     chosen.mMissionId = missionId;
     chosen.mModeLoadoutId = loadoutId;
     chosen.mDifficultyId = difficultyId;
@@ -256,7 +264,6 @@ void MissionMode::OnPressedLaunch(const KZString& missionId, const KZString& loa
 void MissionMode::OnResumeAnswered(bool resume) {
     if (!Leave())
         return;
-    gpGameUI->mOwnSelections.reset();
     if (resume)
         LoadSelectedMission(true);
     else

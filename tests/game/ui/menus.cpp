@@ -413,6 +413,12 @@ TEST(Screens, LeadToAMissionThatWasLeft) {
             co_await UntilShown("MessageBox");
             co_await Choose(Device::Keys, "$CANCEL");
             co_await UntilGone("MessageBox");
+            co_await Choose(Device::Keys, "$CONTINUE");
+            co_await UntilShown("MessageBox");
+            co_await Choose(Device::Keys, "$RESTART");
+            co_await UntilShown("MissionLoadout");
+            co_await GoBack(Device::Keys);
+            co_await UntilShown("MissionMode");
             co_await GoBack(Device::Keys);
             co_await UntilShown("MissionSelect");
             EXPECT_EQ(chosen.mModeLoadoutId + " " + chosen.mDifficultyId, "steadfast hard");
