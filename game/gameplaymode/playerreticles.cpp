@@ -56,13 +56,14 @@ ReticleState GetReticleState(const ReticleObject& reticle, KZGameObject3D* targe
     return static_cast<ReticleState>(state); // The two enumerations share their numbers.
 }
 
-// A boost tower is higher than a special weapon can strike, so the player means the ground that it stands on.
+// A boost tower is higher than a special weapon can strike, so the player means the ground that it stands on. The ring may
+// also lie on lower ground beside it.
 KZVector3 GetAimPoint(const ReticleObject& reticle) {
     KZVector3 point = reticle.GetPosition();
     const auto* pad = dynamic_cast<BuildableBlock*>(reticle.mPointedObject.Get());
     const BoostTower* carrier = pad ? pad->GetAttachedBoostTower() : nullptr;
     if (const BuildableBlock* padOnGround = carrier ? carrier->GetPadBlock() : nullptr)
-        point.z = padOnGround->GetBuildPosition().z;
+        point.z = std::min(point.z, padOnGround->GetBuildPosition().z);
     return point;
 }
 

@@ -58,6 +58,22 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
     });
 }
 
+TEST(Refusals, SpareAWeaponThatIsAimedBelowABoostTower) {
+    PlayWithoutWarnings([]() -> GameScript {
+        constexpr KZVector2 cTerrace(-360, 270);
+        const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission", .mCommander = "ilka"};
+        co_await StartMission(saltGate);
+        EXPECT_TRUE(TryAction({.mPlace = cTerrace, .mName = "boost"}));
+        co_await Within(20, "the boost tower", [=] { return FindPad(cTerrace)->CanBuild(); });
+        // The ring lies on the ground, but touches the boost tower.
+        const KZVector3 ground = FindPad(cTerrace)->GetBuildPosition() - KZVector3(48, 12, 0);
+        co_await Within(30, "the reticle", [&] { return SteerReticle(ground); });
+        EXPECT_EQ(GetReticle().mPointedObject.Get(), FindPad(cTerrace));
+        GetDevices().SetKey(Keyboard_L, true);
+        co_await Within(2, "the text", [] { return IsShown("Aim at a drifter"); });
+    });
+}
+
 TEST(Refusals, TellInAPanelWhatThePlayerCannotAfford) {
     PlayWithoutWarnings([]() -> GameScript {
         co_await StartMission(cLandfall);
