@@ -1,6 +1,7 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/core/kzgamemanager.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/effectsframework/kzeffectvalues.h"
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
@@ -232,6 +233,15 @@ KZGameCamera* KZGraphicsManager::GetScreenSegmentCamera(u32 index) const {
 u32 KZGraphicsManager::GetShadowMapSize() const {
     const u32 quality = mQuality.mShadows;
     return quality >= 1 && quality <= 3 ? 256 << quality : 4096;
+}
+
+f32 KZGraphicsManager::GetPixelShape() const {
+    const host::window::Window* window = gpGameManager ? gpGameManager->GetWindow() : nullptr;
+    const host::window::Size size = window ? window->GetSize() : host::window::Size();
+    const bool isVisible = size.mWidth > 0 && size.mHeight > 0 && mWindow.mWidth > 0;
+    return isVisible ? static_cast<f32>(size.mWidth) * static_cast<f32>(mWindow.mHeight) /
+                           (static_cast<f32>(size.mHeight) * static_cast<f32>(mWindow.mWidth))
+                     : 1.0f;
 }
 
 void KZGraphicsManager::HandleMessage(KZMessage* message) {

@@ -141,8 +141,13 @@ public:
     bool IsInstancingEnabled() const { return mIsInstancingEnabled; }
     u32 GetRenderWidth() const { return mWindow.mWidth; }
     u32 GetRenderHeight() const { return mWindow.mHeight; }
+    // The rendered picture is stretched over the window, which may have another shape. Returns the width of a shown pixel
+    // divided by its height.
+    f32 GetPixelShape() const;
+    // Returns that of the shown picture.
     f32 GetAspectRatio() const {
-        return static_cast<f32>(mWindow.mWidth) / static_cast<f32>(std::max(mWindow.mHeight, 1u));
+        return static_cast<f32>(mWindow.mWidth) / static_cast<f32>(std::max(mWindow.mHeight, 1u)) *
+               GetPixelShape();
     }
     // Returns true while a screenshot is drawn in tiles. Effects cannot sample beyond the edges of a tile.
     bool IsDrawingTiles() const { return mIsDrawingTiles; }

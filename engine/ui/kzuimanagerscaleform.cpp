@@ -15,7 +15,6 @@
 #include "engine/utilities/kzcommandlineargs.h"
 #include "host/movies/fonts.h"
 #include "host/movies/movie.h"
-#include "host/window/window.h"
 
 KZUIManagerScaleform* gpUIManager = nullptr;
 
@@ -187,18 +186,10 @@ void KZUIManagerScaleform::Update(f32 deltaTime) {
     mIsDrawn = mIsRenderingEnabled || IsTakingInput();
 }
 
-// The rendered picture is stretched over the window, which may have another shape.
 void KZUIManagerScaleform::UpdateViewport() {
-    if (!gpGraphicsManager)
-        return;
-    const u32 width = gpGraphicsManager->GetRenderWidth(), height = gpGraphicsManager->GetRenderHeight();
-    const host::window::Window* window = gpGameManager->GetWindow();
-    const host::window::Size size = window ? window->GetSize() : host::window::Size();
-    const bool isVisible = size.mWidth > 0 && size.mHeight > 0;
-    const f32 pixelShape = isVisible ? static_cast<f32>(size.mWidth) * static_cast<f32>(height) /
-                                           (static_cast<f32>(size.mHeight) * static_cast<f32>(width))
-                                     : 1.0f;
-    mRootMovie->SetViewport(width, height, pixelShape);
+    if (gpGraphicsManager)
+        mRootMovie->SetViewport(gpGraphicsManager->GetRenderWidth(), gpGraphicsManager->GetRenderHeight(),
+                                gpGraphicsManager->GetPixelShape());
 }
 
 void KZUIManagerScaleform::HandleMessage(KZMessage* message) {

@@ -472,6 +472,16 @@ TEST(Playing, AFlythroughTakesTheCameraUntilItEndsOrIsSkipped) {
     });
 }
 
+// The rendered picture is stretched over the window.
+TEST(Playing, TheLevelKeepsItsProportionsInAWindowOfAnotherShape) {
+    const auto script = []() -> GameScript {
+        co_await StartMission(cLandfall);
+        co_await Frames(3);
+        EXPECT_EQ(GetGameplayMode().GetCamera()->GetAspectRatio(), 2.0f);
+    };
+    Play(script, {"-windowsize", "640", "320", "-rendersize", "320", "240"});
+}
+
 TEST(Playing, TwoPlayersShareTheMachine) {
     Play([]() -> GameScript {
         GetLandfall().mMultiplayerMode = MultiplayerMode::OfflineTwoPlayers;
