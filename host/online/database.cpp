@@ -7,6 +7,7 @@ namespace host::online {
 namespace {
 
 constexpr auto cPatience = std::chrono::seconds(5);
+constexpr auto cLogInterval = std::chrono::seconds(1);
 constexpr i64 cSchemaVersion = 1;
 
 // A score's sort key orders its leaderboard. The rank blocks count the scores from one sort key up to the next
@@ -122,6 +123,8 @@ bool Database::SetUp() {
 }
 
 bool Database::WaitForOthers(Clock::time_point start) const {
+    if (mIsEmptyingLog)
+        return false; // It can be done later.
     sqlite3_sleep(20);
     const auto waited = Clock::now() - start;
     return mKeepWaiting ? mKeepWaiting(mPath.string() + " is in use by another program.", waited)
@@ -136,6 +139,22 @@ bool Database::CheckIntegrity() {
     if (!isIntact)
         Fail(SQLITE_CORRUPT);
     return isIntact;
+}
+
+void Database::EmptyLog() {
+    const int numChanges = sqlite3_total_changes(mConnection);
+    if (numChanges == mNumChangesInFile || Clock::now() < mNextEmptying)
+        return;
+    mNextEmptying = Clock::now() + cLogInterval;
+    mIsEmptyingLog = true;
+    const int result =
+        sqlite3_wal_checkpoint_v2(mConnection, nullptr, SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr);
+    mIsEmptyingLog = false;
+    if (result == SQLITE_BUSY)
+        return;
+    mNumChangesInFile = numChanges;
+    if (result != SQLITE_OK)
+        Fail(result);
 }
 
 bool Database::Transact(bool isWriting, const std::function<bool()>& body) {

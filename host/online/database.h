@@ -64,6 +64,9 @@ public:
 
     // Reads the whole file, and reports and returns false if it is damaged.
     bool CheckIntegrity();
+    // Moves what this connection has written from SQLite's log into the file, at most once a second. Call it regularly.
+    // A copy of the file is then complete, and an older one can replace it even after the program was killed.
+    void EmptyLog();
 
     template <size_t Size, class... Values>
     Rows Query(const char (&sql)[Size], const Values&... values) {
@@ -123,9 +126,12 @@ private:
     Reporter mReporter;
     KeepWaiting mKeepWaiting;
     Clock::time_point mStartOfWaiting;
+    Clock::time_point mNextEmptying;
     sqlite3* mConnection = nullptr;
     std::unordered_map<const char*, sqlite3_stmt*> mStatements;
+    int mNumChangesInFile = -1; // none are known to be there
     u64 mNumErrors = 0;
+    bool mIsEmptyingLog = false;
     bool mIsInTransaction = false;
     bool mHasTransactionFailed = false;
 };

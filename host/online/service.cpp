@@ -16,6 +16,7 @@ constexpr auto cReadTimeout = 4s;
 constexpr auto cBusyDelay = 250ms;
 constexpr auto cFailureDelay = 5s;
 constexpr int cLinkPollMilliseconds = 20;
+constexpr int cPollMilliseconds = 1000; // The database's log has to be emptied.
 
 // Returns null for a request that is refused only after another one was, so that the player has been told already.
 const char* DescribeUpload(const Request& request) {
@@ -76,6 +77,7 @@ void Service::Run() {
             task();
         if (isStopping)
             return;
+        mDatabase->EmptyLog();
         if (!mLink || !mMayConnect)
             continue;
         mLink->Update();
@@ -87,7 +89,7 @@ void Service::Run() {
 
 void Service::Wait() {
     pollfd descriptors[] = {{mWakeUp, POLLIN, 0}, {mLink ? mLink->GetSocket() : -1, POLLIN, 0}};
-    poll(descriptors, 2, mLink ? cLinkPollMilliseconds : -1);
+    poll(descriptors, 2, mLink ? cLinkPollMilliseconds : cPollMilliseconds);
     eventfd_t count = 0;
     eventfd_read(mWakeUp, &count);
 }

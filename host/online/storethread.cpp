@@ -16,6 +16,7 @@ constexpr size_t cMaxTasksPerAddress = 4096;
 constexpr size_t cMaxBytesPerAddress = 2 * cMaxPacketSize;
 constexpr size_t cMaxBytes = 32 * cMaxPacketSize;
 constexpr size_t cMaxDebts = 4096;
+constexpr auto cLongestWait = std::chrono::seconds(1);
 
 } // namespace
 
@@ -75,6 +76,7 @@ std::vector<StoreThread::Reply> StoreThread::TakeReplies() {
 void StoreThread::Run() {
     CheckItemList(mStore.Answer(0, ListItems{}).itemList);
     while (const std::optional<Task> task = WaitForTask()) {
+        mDatabase->EmptyLog();
         if (!task->packet) {
             mClients.erase(task->connection);
             continue;
@@ -90,12 +92,15 @@ void StoreThread::Run() {
     }
 }
 
-// Takes the next task of the next address.
+// Takes the next task of the next address. Returns an empty one from time to time, so that the log is emptied.
 std::optional<StoreThread::Task> StoreThread::WaitForTask() {
     std::unique_lock lock(mMutex);
-    mHasTask.wait(lock, [this] { return mIsStopping || !mQueues.empty(); });
+    const bool hasTask =
+        mHasTask.wait_for(lock, cLongestWait, [this] { return mIsStopping || !mQueues.empty(); });
     if (mIsStopping)
         return std::nullopt;
+    if (!hasTask)
+        return Task();
     auto entry = mQueues.upper_bound(mLastAddress);
     if (entry == mQueues.end())
         entry = mQueues.begin();

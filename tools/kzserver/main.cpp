@@ -13,13 +13,16 @@ constexpr const char* cUsage = R"(Usage: kzserver FOLDER [OPTION VALUE]...
 Serves lobbies, leaderboards and shared files on UDP port 27411 of every address, unless told otherwise. The folder is
 created if necessary, and holds:
 
-  server.db, server1.key   the data and the server's identity; back them up, and keep the key secret
+  server.db, server1.key   the data and the server's identity; keep the key secret
   publishers.txt           the ids of the users who may publish content that every player's game mounts, one on
                            each line; read at the start
   items.json               the items that every player owns: {"items": [{"defindex": 7, "itemid": "1"}]}
   items-ID.json            the same for one user, in place of items.json
 
 A player writes "host" or "host:port" into ~/.local/share/vorlune2/server.txt. The game logs the user's id.
+
+To back up the folder, stop the server and copy all of its files. To restore a backup, stop the server, remove
+server.db-wal and server.db-shm if they exist, and copy the files back.
 
   --address IP             listen only there
   --port NUMBER            0 picks a free one
@@ -100,8 +103,11 @@ int main(int count, char** arguments) {
         std::fputs(cUsage, stderr);
         return 2;
     }
-    for (const int signal : {SIGINT, SIGTERM})
-        std::signal(signal, [](int) { gIsStopping = 1; });
+    const auto stop = [](int) { gIsStopping = 1; };
+    std::signal(SIGINT, stop);
+    std::signal(SIGTERM, stop);
+    if (std::signal(SIGHUP, stop) == SIG_IGN)
+        std::signal(SIGHUP, SIG_IGN); // nohup keeps the server running when its terminal is closed.
 
     const auto server = host::online::Server::Start(
         options, [](const std::string& problem) { std::fprintf(stderr, "%s\n", problem.c_str()); });

@@ -88,6 +88,8 @@ TEST_F(OnlineClient, ASinglePlayerNeedsNoSocketAndKeepsEverything) {
     // A cancelled call still takes effect, also when the client closes at once.
     (void)client->Write(UploadScore{"board", 9, true, ""}, [](const Response&) { ADD_FAILURE(); });
     EXPECT_EQ(Ask(*client, &Client::Read, ReadRanks{"board", 1, 5}).entries.size(), 1u);
+    EXPECT_TRUE(WaitUntil([&] { return std::filesystem::file_size(mFolder / "home/online.db-wal") == 0; }))
+        << "A copy of online.db lacks the latest progress.";
     EXPECT_EQ(CountSockets(), sockets);
     (void)client->Write(AttachFile{"board", file}, [](const Response&) { ADD_FAILURE(); });
     client.reset();

@@ -83,6 +83,24 @@ TEST(Server, AnswersLobbiesWhileTheDatabaseIsBusy) {
     EXPECT_TRUE(stored->IsOk());
 }
 
+TEST(Server, SoonHasEverythingInTheFileThatIsBackedUp) {
+    const TemporaryFolder folder;
+    const TestServer server(folder / "");
+    const Identity identity;
+    ServerLink link(&identity, server.GetAddress(), "Keeper", cAnyKey);
+    ASSERT_TRUE(WaitUntil([&] { return link.Update(), link.IsConnected(); }));
+    bool isStored = false;
+    link.Send(UploadScore{"board", 1, true, ""},
+              [&](std::optional<Response> response) { isStored = response && response->IsOk(); });
+    ASSERT_TRUE(WaitUntil([&] { return link.Update(), isStored; }));
+
+    // A log that is left over after a crash would damage an older file that is restored beside it.
+    EXPECT_TRUE(WaitUntil([&] { return std::filesystem::file_size(folder / "server.db-wal") == 0; }));
+    std::filesystem::copy_file(folder / "server.db", folder / "copy.db");
+    const auto copy = Database::Open(folder / "copy.db", Print);
+    EXPECT_EQ(Store(copy.get(), "").Answer(0, ReadRanks{"board", 1, 1}).entries.size(), 1u);
+}
+
 TEST(Server, GivesSilentPlacesToThosePlayersWhoCome) {
     const TemporaryFolder folder;
     const TestServer server({.folder = folder / "", .maxConnections = 64, .maxConnectionsPerAddress = 32});
