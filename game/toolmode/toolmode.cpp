@@ -28,8 +28,8 @@ using enum MessageType;
 
 constexpr KZLogCategory cLog = KZLogCategory::Online;
 constexpr const char* cLeaderboard = "UCC";
-constexpr const char* cPublishedFiles =
-    "published.txt"; // the metadata files of everything on the leaderboard
+// Has the metadata file of everything on the leaderboard, each followed by the folder of its packs.
+constexpr const char* cPublishedFiles = "published.txt";
 
 constexpr MessageType cSubscriptions[] = {UCCUploadFail,           UCCUploadSuccess,
                                           UCCContextUploadFail,    UCCContextUploadSuccess,
@@ -74,6 +74,11 @@ void Tell(const KZString& text) {
 
 std::string GetFullName(const KZFileName& name) {
     return std::filesystem::absolute(KZFile::GetNativeName(name));
+}
+
+void AddName(const KZString& name, KZString* names) {
+    *names += names->IsEmpty() ? "" : ", ";
+    *names += name;
 }
 
 KZString DescribeUnreadable(const KZFileName& metadataFile, const KZString& problem) {
@@ -134,6 +139,7 @@ KZString ToolMode::PickFolder() {
 void ToolMode::StartUpload(const KZString& folder) {
     if (folder.IsEmpty())
         return Stop("No folder specified.");
+    mFolder = folder;
     KZFile::GetFileNames(&mMetadataFiles, folder + "\\", "ucc", true, true);
     // Without any, what was published earlier can still be taken off the list.
     if (mMetadataFiles.empty() && !gpOnlineManager->GetUserStorage()->RemoteFileExists(cPublishedFiles))
@@ -213,8 +219,13 @@ void ToolMode::OnContextUploaded(const KZString& name, u64 handle) {
 // file is still there.
 SteamDownloadableContentMap ToolMode::MakeMapper() {
     KZArray<KZString> files(mMetadataFiles.begin(), mMetadataFiles.end());
-    if (KZStream earlier; gpOnlineManager->GetUserStorage()->RetrieveFileRemote(cPublishedFiles, &earlier))
-        KZString(GetBytes(earlier)).Tokenize("\n", &files);
+    KZArray<KZString> earlierFolders;
+    if (KZStream earlier; gpOnlineManager->GetUserStorage()->RetrieveFileRemote(cPublishedFiles, &earlier)) {
+        KZArray<KZString> lines;
+        KZString(GetBytes(earlier)).Tokenize("\n", &lines);
+        for (const KZString& line : lines)
+            (line.EndsWith("\\") ? earlierFolders : files).push_back(line);
+    }
 
     SteamDownloadableContentMap map;
     KZArray<KZFileName> folders;
@@ -227,11 +238,16 @@ SteamDownloadableContentMap ToolMode::MakeMapper() {
         folders.push_back(metadata->GetFolder());
         map.mItemIds.push_back(metadata->mItemIndex);
         map.mContentHandles.push_back(metadata->mHandle);
-        mPublishedFiles += files[i] + "\n";
-        mPublishedNames += mPublishedNames.IsEmpty() ? "" : ", ";
-        mPublishedNames += metadata->mName;
+        mPublishedFiles += files[i] + "\n" + metadata->GetFolder() + "\n";
+        KZString name = metadata->mName;
         if (metadata->mItemIndex != 0)
-            mPublishedNames += KZFormat(" (for players who own item %u)", metadata->mItemIndex);
+            name += KZFormat(" (for players who own item %u)", metadata->mItemIndex);
+        AddName(name, std::ranges::count(mUploadedItems, files[i]) ? &mUploadedNames : &mKeptNames);
+    }
+    for (const KZString& folder : earlierFolders) {
+        if (!std::ranges::count(folders, folder))
+            AddName(std::filesystem::path(KZFile::GetNativeName(folder)).parent_path().filename().c_str(),
+                    &mRemovedNames);
     }
     return map;
 }
@@ -285,16 +301,26 @@ void ToolMode::ReportResult() {
         return StopUnpublished(
             "No server can be reached, so players cannot get this. Try again when server.txt names one that "
             "runs.");
-    const bool isEmpty = mPublishedNames.IsEmpty();
     Stop(
-        KZFormat("Published: %s. %s\n\n"
+        KZFormat("%s\n\n"
                  "%u UCC metadata files updated and contexts uploaded. New mapper file uploaded to 'UCC' "
                  "leaderboard. Please Reconcile Offline Work and submit changes if there were any. \n\n"
                  "Only your .ucc files can have changed: they hold the numbers of the uploads. Keep them.\n"
                  "A mod without its file is taken off the list the next time you publish.",
-                 isEmpty ? "nothing" : mPublishedNames.GetUtf8Ptr(),
-                 isEmpty ? "Players keep what they have." : "Players get this when they next start the game.",
-                 static_cast<u32>(mUploadedItems.size())));
+                 DescribeRun().GetUtf8Ptr(), static_cast<u32>(mUploadedItems.size())));
+}
+
+KZString ToolMode::DescribeRun() const {
+    KZString text = mUploadedNames.IsEmpty()
+                        ? "Nothing was uploaded."
+                        : "Uploaded: " + mUploadedNames + ". Players get this when they next start the game.";
+    if (mMetadataFiles.empty())
+        text += KZFormat(" There is no .ucc file in %s.", GetFullName(mFolder).c_str());
+    if (!mKeptNames.IsEmpty())
+        text += "\nStill on the list, as uploaded before: " + mKeptNames + ".";
+    if (!mRemovedNames.IsEmpty())
+        text += "\nTaken off the list: " + mRemovedNames + ". Players keep what they have.";
+    return text;
 }
 
 // The next run has to upload the files again.

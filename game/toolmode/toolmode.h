@@ -39,6 +39,7 @@ private:
     void RecordMapper(u32 leaderboardStatus);
     void RequestOwnEntry(State next);
     void ReportResult();
+    KZString DescribeRun() const;
     void StopUnpublished(const char* reason);
     void Stop(const KZString& text);
     void StopAtUnwritable(const KZFileName& file);
@@ -46,10 +47,12 @@ private:
 
     State mState = State::Starting;
     std::atomic<bool> mShouldPickFolder = false;
+    KZFileName mFolder;
     KZArray<KZFileName> mMetadataFiles;
     u32 mMetadataIndex = 0;
-    KZArray<KZFileName> mUploadedItems;        // their metadata files
-    KZString mPublishedFiles, mPublishedNames; // what the new mapper lists
+    KZArray<KZFileName> mUploadedItems; // their metadata files
+    KZString mPublishedFiles;           // what the new mapper lists
+    KZString mUploadedNames, mKeptNames, mRemovedNames;
     u64 mMapperHandle = 0;
     u32 mRequestId = 0;
 

@@ -81,7 +81,13 @@ upload metadata "1 UCC metadata files updated"
 mkdir -p "$work/second" "$work/modder/build/bin/UCC/tests/second"
 cp "$work"/modder/build/bin/UCC/tests/rush/* "$work/modder/build/bin/UCC/tests/second"
 printf 'tests\n8\nsecond\n0\n' >"$work/second/second.ucc"
-upload second "Published: second .*, rush "
+upload second ": Uploaded: second " "^Still on the list, as uploaded before: rush "
+
+# Another folder uploads nothing, although a mod has changed.
+mkdir "$work/empty"
+pack_rush 31
+upload empty ": Nothing was uploaded. There is no .ucc file in $work/empty" "^Still on the list.*: second .*, rush "
+upload metadata ": Uploaded: rush "
 
 # A server without room for a pack takes the list all the same. The pack is uploaded again once there is room.
 head -c 2M /dev/urandom >"$work/modder/build/bin/UCC/tests/second/large.kzz"
@@ -107,7 +113,10 @@ wait_for test "$work/modder/vorlune2/VU2/ucc.files" -nt "$work/deleted"
 end_game
 [ ! -e "$work/modder/build/bin/UCC" ] || fail "the deleted mod is back"
 
-# Without its metadata files, the modder's list becomes empty.
-rm "$work/metadata/deeper/rush.ucc" "$work/second/second.ucc"
-upload second "Published: nothing"
+# A metadata file may move. Without any, the modder's list becomes empty.
+mv "$work/metadata/deeper/rush.ucc" "$work/metadata/moved.ucc"
+rm "$work/second/second.ucc"
+upload metadata ": Nothing was uploaded.$" "^Still on the list.*: rush " "^Taken off the list: second."
+rm "$work/metadata/moved.ucc"
+upload second "^Taken off the list: rush."
 upload second "No UCC metadata found"
