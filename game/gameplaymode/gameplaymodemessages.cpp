@@ -141,8 +141,9 @@ void GameplayMode::HandleCheckpointMessage(const KZMessage* message) {
     if (message->mType == MobWave) {
         KZPostDelayed<CheckpointSave>(cNextUpdate, GetHandle(), cSubscribers);
     } else if (message->mType == CheckpointSave) {
-        // A mission that has only just begun must not replace an earlier game yet.
-        if (SaveCheckpoint() && mCheckpoints.GetCount() > 1 && mHasUnsavedPlay)
+        // A mission that has only just begun must not replace an earlier game yet. One that is already lost would be lost
+        // again at once.
+        if (!mOutcome.mMissionEnded && SaveCheckpoint() && mCheckpoints.GetCount() > 1 && mHasUnsavedPlay)
             SaveResume();
     } else if (const auto* load = KZRead<CheckpointLoad>(message)) {
         LoadCheckpoint(std::get<0>(*load), std::get<1>(*load));

@@ -665,6 +665,9 @@ TEST(Screens, TellWhatBecomesOfTheCoresAndUndoADefeat) {
         for (PowerCore* core : cores)
             if (core)
                 steal(core);
+        // A wave that begins now is no moment to go back to.
+        co_await Frames(20);
+        KZPost<MessageType::MobWave>(cNoHandle, cSubscribers, 1u);
         co_await UntilShown("MessageBox");
         co_await CheckScreen("LastCoreLost");
         // The question waits for as long as the player needs. Without an answer, nothing is lost yet.
