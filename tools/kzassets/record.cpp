@@ -115,6 +115,10 @@ public:
         if (!type->mFactory || type == KZSerializable::ClassType() ||
             !KZClassTypes::IsDerivedFrom(type->mTypeHash, declaredClass)) {
             const bool isOutermost = declared == KZSerializable::ClassType();
+            if (isOutermost && value.isMember("texts")) {
+                Fail(value, path, "the name of a file of texts must end in .stringtable.json");
+                return nullptr;
+            }
             Fail(name.isNull() ? value : name, path,
                  std::string(name.isNull() ? "\"class\" is missing; it must name a "
                                            : "\"class\" must name a ") +

@@ -32,6 +32,7 @@ constexpr NeededMember cNeededMembers[] = {
     {"MissionDescription", "mScoreSettingsAsset", "there is neither income nor a score"},
     {"MissionDescription", "mScriptFileName", "no mobs come and the mission never ends"},
     {"MissionDescription", "mStartingPowerCoreCount", "there is nothing to defend"},
+    {"MissionDescription", "mStartingResourceCount", "the player cannot pay for a first tower"},
     {"MobDescription", "mHealth", "the mob dies as it appears"},
     {"MobDescription", "mModelAssetName", "the mob never appears"},
     {"PowerCoreDescription", "mSpeed", "a core that was dropped never floats home"},
@@ -155,8 +156,11 @@ private:
 
     void CheckId(u32 id) { AddName("mId", NameKind::Id, NameRole::Defines, KZFormat("%u", id)); }
 
-    // Other members may hold the text itself, but this one is always a key.
     void Check(const MissionDescription& mission) {
+        if (mission.mTowerTypeArrayMeaning == TowerTypeArrayMeaning::Allowed && mission.mTowerTypes.empty())
+            Warn("mTowerTypes",
+                 "must have a tower, or the player can build none until the script allows one");
+        // Other members may hold the text itself, but this one is always a key.
         if (!mission.mJournalStringTableId.StartsWith("$"))
             AddName("mJournalStringTableId", NameKind::Text, NameRole::Uses, mission.mJournalStringTableId);
     }

@@ -82,6 +82,7 @@ TEST_F(RecordSources, MistakesAreToldByLineAndMember) {
         {"{\n\"class\": \"Towr\" }", ":2: there is no class Towr"},
         {"{ \"mCost\": 1 }",
          ":1: \"class\" is missing; it must name a kind of record, such as TowerDescription"},
+        {R"({ "texts": {} })", ":1: the name of a file of texts must end in .stringtable.json"},
         {"{ \"class\": \"TowerDescription\",\n\"mCost\": 1\n\n\"mUpgrade\": 1 }",
          ":2: Missing ',' or '}' in object declaration"},
         {"[]", ":1: must be an object"},
