@@ -82,6 +82,20 @@ void RequestOnPad(const PlanAction& action, BuildableBlock* pad) {
     }
 }
 
+// Returns why the game can never grant the action, or an empty text if the reason is another.
+KZString DescribeRefusal(const PlanAction& action) {
+    const bool needsPad = action.mKind <= Kind::BoostAura;
+    if (!needsPad || !GetSessionWorld())
+        return "";
+    if (!FindPad(action.mPlace))
+        return KZFormat(" There is no pad at [%g, %g].", action.mPlace.x, action.mPlace.y);
+    KZArray<KZString> towers;
+    GetSessionMissionSystem()->GetAvailableTowers(&towers);
+    if (action.mKind == Kind::Build && !std::ranges::count(towers, action.mName.c_str()))
+        return KZFormat(" The mission offers no tower \"%s\".", action.mName.c_str());
+    return "";
+}
+
 f32 GetStat(KZStat stat, u32 playerId = 1) {
     return gpStatsManager->GetStatValue(playerId, stat);
 }
@@ -274,8 +288,8 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
     result->mMisses = shots.GetNumMisses();
     result->mSkippedActions = static_cast<u32>(plan.mActions.end() - action);
     if (action != plan.mActions.end())
-        std::printf("The action in line %u was never granted, and %u more stood behind it.\n", action->mLine,
-                    result->mSkippedActions - 1);
+        std::printf("The action in line %u was never granted, and %u more stood behind it.%s\n",
+                    action->mLine, result->mSkippedActions - 1, DescribeRefusal(*action).GetUtf8Ptr());
     if (picture)
         co_await *picture;
 }
