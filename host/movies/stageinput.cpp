@@ -212,9 +212,9 @@ Place GetPlace(const DisplayObject& object) {
             {std::abs(to.x - from.x) / 2.0f, std::abs(to.y - from.y) / 2.0f}};
 }
 
-// Returns the nearest object in the direction. Sideways distance counts for more than distance ahead. Objects that lie
-// more to the side than ahead are ignored, except that down also leads to a shorter row of the same grid. Without a
-// starting object, it returns the top left one.
+// Returns the nearest object in the direction. Sideways distance counts for more than distance ahead, and
+// objects that lie more to the side than ahead are ignored. Without a starting object, it returns the top
+// left one.
 DisplayObject* FindNeighbour(DisplayObject& container, const DisplayObject* from, u32 direction) {
     std::vector<DisplayObject*> candidates;
     CollectFocusable(container, candidates);
@@ -228,10 +228,9 @@ DisplayObject* FindNeighbour(DisplayObject& container, const DisplayObject* from
         const f32 ahead = (isVertical ? way.y : way.x) * (from && direction % 2 == 0 ? -1.0f : 1.0f);
         const f32 aside = std::abs(isVertical ? way.x : way.y);
         const f32 reach = isVertical ? start.reach.x + place.reach.x : start.reach.y + place.reach.y;
-        const bool isAside = from && aside - reach > ahead;
-        if (isAside && !(direction == 1 && candidate->parent == from->parent))
+        if (from && aside - reach > ahead)
             continue;
-        const f32 distance = from ? ahead + 3.0f * aside + (isAside ? 1e6f : 0.0f) : 1000.0f * ahead + aside;
+        const f32 distance = from ? ahead + 3.0f * aside : 1000.0f * ahead + aside;
         if (candidate != from && ahead > 1.0f && distance < bestDistance) {
             best = candidate;
             bestDistance = distance;
@@ -260,7 +259,7 @@ bool Stage::Navigate(i32 player, u32 direction, bool isPressed, DisplayObject& c
     if (!IsWithin(focus, container) || !focus->IsShown())
         focus = nullptr;
     if (focus && focus->focusable) {
-        const Value arguments[] = {i32(direction), isPressed};
+        const Value arguments[] = {i32(direction), isPressed, player};
         Value isTaken;
         Send(*focus, "onNavigate", arguments, &isTaken);
         if (isTaken.GetBool())

@@ -167,8 +167,9 @@ defineControl('IconButton', {
     onClick: function () {}
 });
 
-// {type: 'IconGrid', width, columns, cellHeight, items, selected, onSelect, onHighlight}: each item holds members
-// of an IconButton. The grid's height follows from their number.
+// {type: 'IconGrid', width, columns, cellHeight, items, selected, below, onSelect, onHighlight}: each item holds members
+// of an IconButton. The grid's height follows from their number. From its last row, Down leads to the control `below`, or
+// to the nearest one.
 define('IconGrid', {
     columns: 4,
     cellHeight: 80,
@@ -190,7 +191,13 @@ define('IconGrid', {
                 type: 'IconButton', width: width, height: this.cellHeight,
                 x: index % this.columns * (width + gap), y: Math.floor(index / this.columns) * (this.cellHeight + gap),
                 onClick: function () { this.parent.onSelect(index); },
-                onHighlight: function () { this.parent.onHighlight(index); }
+                onHighlight: function () { this.parent.onHighlight(index); },
+                onNavigate: function (direction, isDown, player) {
+                    var next = isDown && this.parent.findNeighbour(index, direction);
+                    if (next)
+                        setFocus(player, next);
+                    return !!next;
+                }
             }, item);
             return this.add(description);
         }, this);
@@ -200,6 +207,16 @@ define('IconGrid', {
     set selected(selected) {
         this.current = selected;
         this.buttons.forEach(function (button, index) { button.isSelected = index === selected; });
+    },
+    // Down also leads to a shorter row. Left and right go through all rows and stay in the grid.
+    findNeighbour: function (index, direction) {
+        var last = this.buttons.length - 1;
+        var isLastRow = Math.floor(index / this.columns) === Math.floor(last / this.columns);
+        if (direction === 1)
+            return isLastRow ? this.below : this.buttons[Math.min(index + this.columns, last)];
+        if (this.columns === 1 || (direction !== 2 && direction !== 3))
+            return null;
+        return this.buttons[direction === 2 ? Math.max(index - 1, 0) : Math.min(index + 1, last)];
     },
     onSelect: function () {},
     onHighlight: function () {}

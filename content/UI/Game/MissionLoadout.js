@@ -68,7 +68,11 @@ function showItems(loadoutId) {
     fill(box.Items, items.map(function (item) {
         return {showsTick: true, label: item.name, icon: textureSource('Towers/Icons/' + item.towerType + '_0.png')};
     }), 2);
-    box.NoItems.text = items.length > 0 ? '' : owned.length > 0 ? '$NO_ITEMS_ALLOWED' : '$NO_ITEMS';
+    // No mode lists the item 0, so it is allowed only where every item is.
+    var allowsAll = !loadoutId || game.IsItemAllowedInLoadout(loadoutId, 0);
+    box.NoItems.text = items.length > 0 ? '' : allowsAll ? '$NO_ITEMS' : '$NO_ITEMS_ALLOWED';
+    // The nearest control below the first columns would be Back.
+    (items.length > 0 ? box.Items : box.Commanders).below = scene.Launch;
 }
 
 this.onOpen = function () {

@@ -430,17 +430,54 @@ TEST(Screens, LeadToAMissionThatWasLeft) {
     });
 }
 
+TEST(Screens, LetTheKeysReachTheWholeGrid) {
+    PlayWithoutWarnings([]() -> GameScript {
+        gpUIManager->LoadScene("AlienEncyclopedia", "System", {});
+        co_await UntilShown("AlienEncyclopedia");
+        const auto getFocus = [] {
+            return RunInMovie("return findScene('AlienEncyclopedia').Book.grid.buttons.indexOf(getFocus(1));")
+                .GetInt();
+        };
+        // Three rows of four, and one more below. Under that lies only the way back.
+        const std::pair<KZInputCode, i32> presses[] = {
+            {Keyboard_LARROW, 0}, {Keyboard_RARROW, 1},  {Keyboard_DOWN, 5},    {Keyboard_RARROW, 6},
+            {Keyboard_RARROW, 7}, {Keyboard_RARROW, 8},  {Keyboard_LARROW, 7},  {Keyboard_DOWN, 11},
+            {Keyboard_DOWN, 12},  {Keyboard_RARROW, 12}, {Keyboard_LARROW, 11}, {Keyboard_RARROW, 12},
+            {Keyboard_UP, 8},     {Keyboard_DOWN, 12},   {Keyboard_DOWN, -1}};
+        for (const auto& [key, focus] : presses) {
+            co_await Press(key);
+            EXPECT_EQ(getFocus(), focus) << key;
+        }
+    });
+}
+
 TEST(Screens, KeepTheItemsThatAModeDoesNotAllow) {
     PlayWithoutWarnings([]() -> GameScript {
         constexpr u32 cLongBarrels = 101;
-        gpOnlineManager->GetItems()->AwardInternalItem(cLongBarrels);
-        gpGameUI->mSelections.mUserLoadoutItemIds = {cLongBarrels};
+        const struct {
+            const char* mMode;
+            bool mOwnsItem, mUsesItem;
+            const char* mText;
+            u32 mStepsToLaunch; // from the first commander
+        } cases[] = {{"steadfast", false, false, "You have no items that this mode allows", 1},
+                     {"story", false, false, "You have no items yet", 1},
+                     {"steadfast", true, false, "You have no items that this mode allows", 1},
+                     {"story", true, true, "Long barrels", 2}};
         co_await OpenMainMenu();
-        for (const char* mode : {"steadfast", "story"}) {
-            gpGameUI->mSelections.mModeLoadoutId = mode;
+        for (const auto& test : cases) {
+            if (test.mOwnsItem) {
+                gpOnlineManager->GetItems()->AwardInternalItem(cLongBarrels);
+                gpGameUI->mSelections.mUserLoadoutItemIds = {cLongBarrels};
+            }
+            gpGameUI->mSelections.mModeLoadoutId = test.mMode;
             co_await OpenLoadout(Device::Keys);
             const KZArray<u32> items = gpGameUI->GetSelectedLoadoutItems();
-            EXPECT_EQ(std::ranges::count(items, cLongBarrels), mode == std::string("story")) << mode;
+            EXPECT_EQ(std::ranges::count(items, cLongBarrels), test.mUsesItem) << test.mMode;
+            EXPECT_THAT(GetShownTexts(), HasSubstr(test.mText));
+            RunInMovie("setFocus(1, findScene('MissionLoadout').Container.Choices.Commanders.buttons[0]);");
+            for (u32 step = 0; step < test.mStepsToLaunch; ++step)
+                co_await Press(Keyboard_DOWN);
+            EXPECT_TRUE(RunInMovie("return getFocus(1) === findControl('$LAUNCH');").GetBool());
             gpGameUI->OpenMissionLoadout(false);
             co_await OpenMainMenu();
         }

@@ -257,12 +257,6 @@ TEST_F(DisplayTest, EachPlayerHasAFocus) {
     EXPECT_TRUE(movie->Invoke("root.b3.remove"));
     EXPECT_THAT(log->lines, testing::ElementsAre("1off3"));
     EXPECT_FALSE(go(1, Select));
-    // Below the last column, a grid may have a shorter row.
-    Get("root.b0").SetMember("y", 100);
-    log->lines.clear();
-    EXPECT_TRUE(go(1, Down));
-    EXPECT_TRUE(go(1, Down));
-    EXPECT_THAT(log->lines, testing::ElementsAre("1on2", "1off2", "1on0"));
 }
 
 TEST_F(DisplayTest, PlayersType) {
