@@ -42,6 +42,7 @@ constexpr const char* cHotKeyTowers[] = {"boost",    "gun",        "inferno", "l
 constexpr f32 cMobInfoRadius = 60.0f;
 constexpr u32 cMostRequests = 10;
 constexpr f64 cRequestPeriod = 1.0;
+constexpr f64 cExplanationPeriod = 20.0;
 constexpr f64 cLongestGapInSeries = 0.5; // seconds between presses that belong together
 constexpr f32 cFastSpeed = 3.0f, cFastestSpeed = 5.0f;
 
@@ -293,24 +294,35 @@ void GameplayInput::HandleOfflineKeys() {
 }
 
 // Opens the panel that fits the block.
-void GameplayInput::Select(u32 user, KZGameObject3D* target) const {
-    auto* block = dynamic_cast<Block*>(target);
-    if (!block || !gpGameUI)
+void GameplayInput::Select(u32 user, KZGameObject3D* target) {
+    if (!gpGameUI)
         return;
     const u32 playerId = GetInputPlayerId(user);
     const i32 panelUser = static_cast<i32>(user);
+    auto* block = dynamic_cast<Block*>(target);
     auto* pad = dynamic_cast<BuildableBlock*>(block);
-    if (!pad) {
-        if (block->HasPointerTargetFlag() && (block->mPlayerPermissions & playerId))
-            gpGameUI->ShowMasterKeyPanel(true, panelUser);
-    } else if (const Tower* tower = pad->GetOccupantTower(); tower && tower->IsDeployed()) {
-        if (tower->mPlayerId == playerId)
-            gpGameUI->ShowUpgradeUI(true, panelUser, pad->GetHandle(), mMode.GetMissionSystem());
-    } else if (OffersBuildMenu(*pad, playerId)) {
+    const Tower* tower = pad ? pad->GetOccupantTower() : nullptr;
+    const bool hasTower = tower && tower->IsDeployed();
+    const bool isOwn =
+        hasTower ? tower->mPlayerId == playerId : block && (block->mPlayerPermissions & playerId);
+    if (!isOwn || (!pad && !block->HasPointerTargetFlag()))
+        return ExplainPads();
+    if (!pad)
+        gpGameUI->ShowMasterKeyPanel(true, panelUser);
+    else if (hasTower)
+        gpGameUI->ShowUpgradeUI(true, panelUser, pad->GetHandle(), mMode.GetMissionSystem());
+    else if (OffersBuildMenu(*pad, playerId))
         gpGameUI->ShowBuildUI(true, panelUser, pad->GetHandle(), mMode.GetMissionSystem());
-    } else if (pad->mPlayerPermissions & playerId) {
+    else
         RefuseInput(IsBusy(*pad) ? "$HUD_PAD_BUSY" : "$HUD_WAY_BLOCKED");
-    }
+}
+
+// Somebody who clicks beside the pads again and again has read it.
+void GameplayInput::ExplainPads() {
+    if (gGameTime < mNextExplanation)
+        return;
+    mNextExplanation = gGameTime + cExplanationPeriod;
+    RefuseInput("$HUD_NO_PAD");
 }
 
 void GameplayInput::ShowMobInfo(u32 user) const {

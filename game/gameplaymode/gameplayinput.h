@@ -47,7 +47,8 @@ private:
     void Order(const KZString& towerName);
     void BuildOrders();
     bool BuildNext(PadOrder* order);
-    void Select(u32 user, KZGameObject3D* target) const;
+    void Select(u32 user, KZGameObject3D* target);
+    void ExplainPads();
     void ShowMobInfo(u32 user) const;
     void SpawnTestMob() const;
     void Pause() const;
@@ -63,4 +64,5 @@ private:
     bool mIsGoingBack = false; // to a checkpoint, at the player's wish
     bool mMayBeDoublePress = false;
     f64 mWentBackTime = -1e9;
+    f64 mNextExplanation = -1e9;
 };

@@ -21,6 +21,14 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
         co_await Within(20, "the boost tower", [] { return FindPad(GetGoodPlace(1))->CanBuild(); });
         const KZVector3 boostTower = FindPad(GetGoodPlace(1))->GetBuildPosition();
         const KZVector3 pad = FindPad(GetGoodPlace(0))->GetBuildPosition(), road = pad + KZVector3(0, 66, 0);
+        // Whoever clicks beside the pads learns about them, but not again and again.
+        co_await Within(30, "the reticle", [&] { return SteerReticle(road); });
+        co_await Press(Keyboard_SPACE);
+        co_await Within(2, "the text", [] { return IsShown("Put the ring on one of your pads"); });
+        co_await Within(5, "the end of the text", [] { return !IsShown("Put the ring"); });
+        co_await Press(Keyboard_SPACE);
+        co_await Frames(5);
+        EXPECT_FALSE(IsShown("Put the ring"));
         const struct {
             KZVector3 mPlace;
             KZInputCode mKey;
