@@ -217,13 +217,16 @@ public:
     }
 
     std::string PickFolder(const std::string& title) override {
-        GtkFileChooserNative* chooser = gtk_file_chooser_native_new(
-            title.c_str(), nullptr, GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, nullptr, nullptr);
-        const bool isChosen = gtk_native_dialog_run(GTK_NATIVE_DIALOG(chooser)) == GTK_RESPONSE_ACCEPT;
+        GtkWidget* chooser = gtk_file_chooser_dialog_new(
+            title.c_str(), nullptr, GTK_FILE_CHOOSER_ACTION_SELECT_FOLDER, "_Cancel", GTK_RESPONSE_CANCEL,
+            "_Open", GTK_RESPONSE_ACCEPT, nullptr);
+        gtk_widget_show(chooser);
+        gtk_window_resize(GTK_WINDOW(chooser), 900, 600); // Its own size is too high for small screens.
+        const bool isChosen = gtk_dialog_run(GTK_DIALOG(chooser)) == GTK_RESPONSE_ACCEPT;
         char* path = isChosen ? gtk_file_chooser_get_filename(GTK_FILE_CHOOSER(chooser)) : nullptr;
         std::string folder = path ? path : "";
         g_free(path);
-        g_object_unref(chooser);
+        gtk_widget_destroy(chooser);
         Pump();
         return folder;
     }
