@@ -14,6 +14,7 @@
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/progress/gameleaderboards.h"
 #include "game/core/progress/gamestats.h"
+#include "game/core/progress/statnames.h"
 #include "game/core/towers/tower.h"
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/world/gameworld.h"
@@ -31,7 +32,15 @@ namespace {
 using enum MessageType;
 
 // The buttons of the question that follows the loss of the last core.
-enum DefeatAnswer : i32 { AcceptDefeat, ReplayWaveBefore, ReplayWave };
+enum DefeatAnswer : i32 { AcceptDefeat, ReplayEarlierWave, ReplayWave };
+
+// The number of waves, up to the latest, that have begun with no core at home. They can hardly be saved. As a statistic of
+// the mission, it goes back to checkpoints with it.
+constexpr const char* cWavesWithoutCores = "wavesWithoutCores";
+
+i32 CountWavesWithoutCores() {
+    return static_cast<i32>(GetStat(1, cWavesWithoutCores));
+}
 
 void SaveUserProfile() {
     if (KZUser* user = gpUserManager->GetUser(0))
@@ -139,6 +148,9 @@ void GameplayMode::RequestCheckpointBack(i32 count, bool pause) {
 
 void GameplayMode::HandleCheckpointMessage(const KZMessage* message) {
     if (message->mType == MobWave) {
+        const bool hasCores = GetStat(1, KZStat::NumPowerCoresInHousing) > 0.0f;
+        gpStatsManager->SetNamedStatValue(1, cWavesWithoutCores,
+                                          hasCores ? 0.0f : GetStat(1, cWavesWithoutCores) + 1.0f);
         KZPostDelayed<CheckpointSave>(cNextUpdate, GetHandle(), cSubscribers);
     } else if (message->mType == CheckpointSave) {
         // A mission that has only just begun must not replace an earlier game yet. One that is already lost would be lost
@@ -228,8 +240,11 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
 void GameplayMode::AskAboutDefeat() const {
     if (IsTwoPlayerGame() || !gpGameUI || gpCommandLineArgs->IsSpecified(KZOption::KioskMode))
         return;
-    if (gpGameUI->OpenMessageBox("$CONFIRM_DEFEAT_TITLE", "$CONFIRM_DEFEAT_MESSAGE",
-                                 {"$ACCEPT_DEFEAT", "$REPLAY_WAVE_BEFORE", "$REPLAY_WAVE"}, -1, GetHandle()))
+    KZArray<KZString> answers = {"$ACCEPT_DEFEAT", "$REPLAY_EARLIER_WAVE"};
+    if (CountWavesWithoutCores() == 0)
+        answers.push_back("$REPLAY_WAVE");
+    if (gpGameUI->OpenMessageBox("$CONFIRM_DEFEAT_TITLE", "$CONFIRM_DEFEAT_MESSAGE", answers, -1,
+                                 GetHandle()))
         gpGameManager->RequestEnginePause(true, false, false);
 }
 
@@ -237,7 +252,8 @@ void GameplayMode::OnDefeatAnswered(i32 button) const {
     if (button == AcceptDefeat)
         return MissionOutcome::AnnounceDefeat(GetHandle());
     gpGameManager->RequestEnginePause(false, false, false);
-    KZPost<CheckpointBack>(GetHandle(), GetHandle(), button == ReplayWaveBefore ? 2 : 1, false);
+    const i32 count = button == ReplayWave ? 1 : std::max(CountWavesWithoutCores() + 1, 2);
+    KZPost<CheckpointBack>(GetHandle(), GetHandle(), count, false);
 }
 
 void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {

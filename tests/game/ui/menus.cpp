@@ -725,6 +725,44 @@ TEST(Screens, TellWhatBecomesOfTheCoresAndUndoADefeat) {
     });
 }
 
+// Whoever replays a wave that began with every core on its way out soon loses again.
+TEST(Screens, OfferOnlyWavesThatBeganWithCoresAtHomeAfterADefeat) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        Build("gun", 0);
+        SpawnMob("drifter", 1.0f);
+        const CheckpointStore& checkpoints = GetGameplayMode().GetCheckpoints();
+        co_await Within(5, "the thief and the first checkpoint",
+                        [&] { return !gMobSystem->GetMobs().empty() && !checkpoints.IsEmpty(); });
+        const auto startWave = [&](u32 wave) {
+            KZPost<MessageType::MobWave>(cNoHandle, cSubscribers, wave);
+            return Until(
+                [&checkpoints, count = checkpoints.GetCount()] { return checkpoints.GetCount() > count; });
+        };
+        const auto forEachCore = [](auto&& function) {
+            for (PowerCore* core : KZArray<KZSafePtr<PowerCore>>(gPowerCoreSystem->GetCores()))
+                if (core)
+                    function(*core);
+        };
+        co_await startWave(1);
+        const u32 lastGoodWave = checkpoints.GetCount();
+        forEachCore([](PowerCore& core) { core.SetHeldBy(gMobSystem->GetMobs()[0]); });
+        co_await Within(5, "the theft",
+                        [] { return GetShownTexts().find("0 home  12 away") != std::string::npos; });
+        co_await startWave(2);
+        co_await startWave(3);
+        forEachCore([](PowerCore& core) { core.ReachedExit(); });
+        co_await UntilShown("MessageBox");
+        co_await CheckScreen("LastCoreLostLongAgo");
+        EXPECT_THAT(GetShownTexts(), testing::Not(HasSubstr("This wave")));
+        co_await Press(Keyboard_RETURN);
+        co_await UntilGone("MessageBox");
+        co_await Within(5, "the cores",
+                        [] { return GetShownTexts().find("12 home\n") != std::string::npos; });
+        EXPECT_EQ(checkpoints.GetCount(), lastGoodWave);
+    });
+}
+
 TEST(Screens, OfferTheSpecialWeaponOnlyWhileItIsCharged) {
     PlayWithoutWarnings([]() -> GameScript {
         const MissionChoice choice = {.mAssetName = cLandfall.mAssetName, .mCommander = "maren"};
