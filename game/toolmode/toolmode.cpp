@@ -28,7 +28,6 @@ using enum MessageType;
 
 constexpr KZLogCategory cLog = KZLogCategory::Online;
 constexpr const char* cLeaderboard = "UCC";
-// Has the metadata file of everything on the leaderboard, each followed by the folder of its packs.
 constexpr const char* cPublishedFiles = "published.txt";
 
 constexpr MessageType cSubscriptions[] = {UCCUploadFail,           UCCUploadSuccess,
@@ -74,6 +73,27 @@ void Tell(const KZString& text) {
 
 std::string GetFullName(const KZFileName& name) {
     return std::filesystem::absolute(KZFile::GetNativeName(name));
+}
+
+// What the last run has put on the leaderboard: the metadata files, and a line for each upload, which ends with its
+// folder. The file has both in turn.
+struct PublishedList {
+    KZArray<KZString> mFiles, mUploads;
+};
+
+PublishedList ReadPublishedList() {
+    PublishedList list;
+    KZStream stream;
+    KZArray<KZString> lines;
+    if (gpOnlineManager->GetUserStorage()->RetrieveFileRemote(cPublishedFiles, &stream))
+        KZString(GetBytes(stream)).Tokenize("\n", &lines);
+    for (const KZString& line : lines)
+        (line.EndsWith("\\") ? list.mUploads : list.mFiles).push_back(line);
+    return list;
+}
+
+KZString DescribeUpload(const UCCMetadata& metadata) {
+    return KZFormat("%" PRIu64 " %s", metadata.mHandle, metadata.GetFolder().GetUtf8Ptr());
 }
 
 void AddName(const KZString& name, KZString* names) {
@@ -218,14 +238,9 @@ void ToolMode::OnContextUploaded(const KZString& name, u64 handle) {
 // The mapper replaces the one before. So it also lists what was published from other folders, as long as the metadata
 // file is still there.
 SteamDownloadableContentMap ToolMode::MakeMapper() {
+    const PublishedList earlier = ReadPublishedList();
     KZArray<KZString> files(mMetadataFiles.begin(), mMetadataFiles.end());
-    KZArray<KZString> earlierFolders;
-    if (KZStream earlier; gpOnlineManager->GetUserStorage()->RetrieveFileRemote(cPublishedFiles, &earlier)) {
-        KZArray<KZString> lines;
-        KZString(GetBytes(earlier)).Tokenize("\n", &lines);
-        for (const KZString& line : lines)
-            (line.EndsWith("\\") ? earlierFolders : files).push_back(line);
-    }
+    files.insert(files.end(), earlier.mFiles.begin(), earlier.mFiles.end());
 
     SteamDownloadableContentMap map;
     KZArray<KZFileName> folders;
@@ -238,15 +253,20 @@ SteamDownloadableContentMap ToolMode::MakeMapper() {
         folders.push_back(metadata->GetFolder());
         map.mItemIds.push_back(metadata->mItemIndex);
         map.mContentHandles.push_back(metadata->mHandle);
-        mPublishedFiles += files[i] + "\n" + metadata->GetFolder() + "\n";
+        const KZString upload = DescribeUpload(*metadata);
+        mPublishedFiles += files[i] + "\n" + upload + "\n";
         KZString name = metadata->mName;
         if (metadata->mItemIndex != 0)
             name += KZFormat(" (for players who own item %u)", metadata->mItemIndex);
-        AddName(name, std::ranges::count(mUploadedItems, files[i]) ? &mUploadedNames : &mKeptNames);
+        // An earlier run may have uploaded it and then failed.
+        const bool isNew =
+            std::ranges::count(mUploadedItems, files[i]) || !std::ranges::count(earlier.mUploads, upload);
+        AddName(name, isNew ? &mNewNames : &mKeptNames);
     }
-    for (const KZString& folder : earlierFolders) {
-        if (!std::ranges::count(folders, folder))
-            AddName(std::filesystem::path(KZFile::GetNativeName(folder)).parent_path().filename().c_str(),
+    for (const KZString& upload : earlier.mUploads) {
+        const auto isOfUpload = [&](const KZFileName& folder) { return upload.EndsWith(" " + folder); };
+        if (std::ranges::none_of(folders, isOfUpload))
+            AddName(std::filesystem::path(KZFile::GetNativeName(upload)).parent_path().filename().c_str(),
                     &mRemovedNames);
     }
     return map;
@@ -289,10 +309,6 @@ void ToolMode::ReportResult() {
     const KZLeaderboardEntry* entry = GetListener()->GetEntry(0);
     if (!entry || entry->mCustomDataHandle != mMapperHandle)
         return StopAtRefusal();
-    KZStream published;
-    published.AttachBuffer(mPublishedFiles.GetUtf8Ptr(), mPublishedFiles.GetLength());
-    gpOnlineManager->GetUserStorage()->StoreFileRemote(cPublishedFiles, &published, nullptr, false,
-                                                       UCCUploadSuccess, UCCUploadFail);
     const host::online::Client* client = gpOnlineManager->GetClient();
     if (client->GetNumRefusedFiles() > 0)
         return StopUnpublished(
@@ -301,6 +317,10 @@ void ToolMode::ReportResult() {
         return StopUnpublished(
             "No server can be reached, so players cannot get this. Try again when server.txt names one that "
             "runs.");
+    KZStream published;
+    published.AttachBuffer(mPublishedFiles.GetUtf8Ptr(), mPublishedFiles.GetLength());
+    gpOnlineManager->GetUserStorage()->StoreFileRemote(cPublishedFiles, &published, nullptr, false,
+                                                       UCCUploadSuccess, UCCUploadFail);
     Stop(
         KZFormat("%s\n\n"
                  "%u UCC metadata files updated and contexts uploaded. New mapper file uploaded to 'UCC' "
@@ -311,13 +331,13 @@ void ToolMode::ReportResult() {
 }
 
 KZString ToolMode::DescribeRun() const {
-    KZString text = mUploadedNames.IsEmpty()
-                        ? "Nothing was uploaded."
-                        : "Uploaded: " + mUploadedNames + ". Players get this when they next start the game.";
+    KZString text = mNewNames.IsEmpty()
+                        ? "Nothing new was published."
+                        : "Published now: " + mNewNames + ". Players get this when they next start the game.";
     if (mMetadataFiles.empty())
         text += KZFormat(" There is no .ucc file in %s.", GetFullName(mFolder).c_str());
     if (!mKeptNames.IsEmpty())
-        text += "\nStill on the list, as uploaded before: " + mKeptNames + ".";
+        text += "\nStill on the list, as published before: " + mKeptNames + ".";
     if (!mRemovedNames.IsEmpty())
         text += "\nTaken off the list: " + mRemovedNames + ". Players keep what they have.";
     return text;

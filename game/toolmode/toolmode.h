@@ -52,7 +52,7 @@ private:
     u32 mMetadataIndex = 0;
     KZArray<KZFileName> mUploadedItems; // their metadata files
     KZString mPublishedFiles;           // what the new mapper lists
-    KZString mUploadedNames, mKeptNames, mRemovedNames;
+    KZString mNewNames, mKeptNames, mRemovedNames;
     u64 mMapperHandle = 0;
     u32 mRequestId = 0;
 

@@ -70,7 +70,8 @@ kill $server
 wait $server
 start_server
 printf 'tests\nseven\nmisspelt\n0\n' >"$work/metadata/misspelt.ucc"
-upload metadata "^$work/metadata/misspelt.ucc" "Its second line" "0 UCC metadata files updated"
+upload metadata "^$work/metadata/misspelt.ucc" "Its second line" ": Published now: rush " \
+  "0 UCC metadata files updated"
 printf 'tests\n0\nmissing\n0\n' >"$work/metadata/misspelt.ucc"
 upload metadata "No pack files" "^$work/metadata/misspelt.ucc" "^$work/modder/build/bin/UCC/tests/missing"
 rm "$work/metadata/misspelt.ucc"
@@ -81,13 +82,13 @@ upload metadata "1 UCC metadata files updated"
 mkdir -p "$work/second" "$work/modder/build/bin/UCC/tests/second"
 cp "$work"/modder/build/bin/UCC/tests/rush/* "$work/modder/build/bin/UCC/tests/second"
 printf 'tests\n8\nsecond\n0\n' >"$work/second/second.ucc"
-upload second ": Uploaded: second " "^Still on the list, as uploaded before: rush "
+upload second ": Published now: second " "^Still on the list, as published before: rush "
 
 # Another folder uploads nothing, although a mod has changed.
 mkdir "$work/empty"
 pack_rush 31
-upload empty ": Nothing was uploaded. There is no .ucc file in $work/empty" "^Still on the list.*: second .*, rush "
-upload metadata ": Uploaded: rush "
+upload empty ": Nothing new was published. There is no .ucc file in $work/empty" "^Still on the list.*: second .*, rush "
+upload metadata ": Published now: rush "
 
 # A server without room for a pack takes the list all the same. The pack is uploaded again once there is room.
 head -c 2M /dev/urandom >"$work/modder/build/bin/UCC/tests/second/large.kzz"
@@ -98,9 +99,12 @@ upload second "The server has refused some files"
 rm "$work/modder/build/bin/UCC/tests/second/large.kzz"
 kill $server
 wait $server
+mv "$work/metadata/deeper/rush.ucc" "$work/rush.ucc"
 upload second "No server can be reached"
 start_server
-upload second "1 UCC metadata files updated"
+upload second "1 UCC metadata files updated" ": Published now: second " "^Taken off the list: rush."
+mv "$work/rush.ucc" "$work/metadata/deeper"
+upload metadata "0 UCC metadata files updated" ": Published now: rush "
 
 echo '{"mission": "Beta/Rush.mission", "downloaded": true, "expect": "lost", "actions": []}' >"$work/plan.json"
 timeout 900 "$work/player/build/bin/playthrough" "$work/plan.json" --player-folder "$work/player"
@@ -116,7 +120,7 @@ end_game
 # A metadata file may move. Without any, the modder's list becomes empty.
 mv "$work/metadata/deeper/rush.ucc" "$work/metadata/moved.ucc"
 rm "$work/second/second.ucc"
-upload metadata ": Nothing was uploaded.$" "^Still on the list.*: rush " "^Taken off the list: second."
+upload metadata ": Nothing new was published.$" "^Still on the list.*: rush " "^Taken off the list: second."
 rm "$work/metadata/moved.ucc"
 upload second "^Taken off the list: rush."
 upload second "No UCC metadata found"
