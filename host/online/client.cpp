@@ -77,6 +77,11 @@ bool Client::OpenStore(const std::filesystem::path& folder, const KeepWaiting& k
 
     std::string server;
     std::ifstream(folder / "server.txt") >> server;
+    if (!server.empty() && !ReadServerPort(server)) {
+        mReporter((folder / "server.txt").string() + " names \"" + server +
+                  "\", which is not of the form HOST or HOST:PORT, so no server is used.");
+        server.clear();
+    }
     if (identity->IsTemporary()) {
         server.clear();
         mReporter(

@@ -204,11 +204,13 @@ std::string Database::ReadBlob(const char* table, const char* column, i64 row, s
 void Database::Fail(int code) {
     ++mNumErrors;
     mHasTransactionFailed = mIsInTransaction;
-    if (code == SQLITE_CORRUPT || code == SQLITE_NOTADB)
+    if (code == SQLITE_CORRUPT || code == SQLITE_NOTADB) {
+        // The file may be intact, and its log one that belongs to another version of it.
+        sqlite3_db_config(mConnection, SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
         mReporter(mPath.string() +
                   " is damaged and has been left as it is. Restore it from a backup, or move "
                   "it away to start afresh.");
-    else if (code == SQLITE_FULL)
+    } else if (code == SQLITE_FULL)
         mReporter(mPath.string() + " cannot be written because the disk is full. Earlier saves are intact.");
     else
         mReporter(mPath.string() + " cannot be read or written: " + sqlite3_errstr(code) + ".");

@@ -69,7 +69,9 @@ std::unique_ptr<Identity> Identity::Acquire(const std::filesystem::path& folder,
         reporter(identity->mPath.string() + " cannot be opened: " + std::strerror(error) + ".");
         return nullptr;
     }
-    reporter("Every key file in " + folder.string() + " is in use by another running program.");
+    reporter(maxSlots == 1
+                 ? "Another server is running in " + folder.string() + "."
+                 : "Every key file in " + folder.string() + " is in use by another running program.");
     return nullptr;
 }
 

@@ -1,11 +1,14 @@
 #include "host/online/server.h"
 
+#include "host/online/textfile.h"
+
 #include <poll.h>
 #include <sys/socket.h>
 
 #include <charconv>
-#include <fstream>
+#include <cstring>
 #include <span>
+#include <sstream>
 #include <unordered_map>
 #include <utility>
 
@@ -15,7 +18,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
+constexpr auto cPatience = 1s; // An earlier server may still be ending.
 constexpr auto cAuthenticationTimeout = 10s;
+constexpr size_t cMaxUnfinishedOfAddress = 128;
 constexpr u32 cMaxEventsPerCall = 1024;
 constexpr int cReceiveBufferSize = 2 << 20;
 constexpr auto cSweepInterval = 100ms;
@@ -31,8 +36,16 @@ constexpr size_t cMaxPartialBytesOfAddress = 4 * cMaxPacketSize;
 
 std::optional<std::set<UserId>> ReadPublishers(const std::filesystem::path& path, const Reporter& reporter) {
     std::set<UserId> publishers;
-    std::ifstream file(path);
-    for (std::string word; file >> word;) {
+    if (std::error_code error; !std::filesystem::exists(path, error))
+        return publishers;
+    std::string mistake;
+    const std::optional<std::string> text = ReadTextFile(path, &mistake);
+    if (!text) {
+        reporter(path.string() + " cannot be read: " + mistake);
+        return std::nullopt;
+    }
+    std::istringstream words(*text);
+    for (std::string word; words >> word;) {
         UserId id = 0;
         const auto [end, error] = std::from_chars(word.data(), word.data() + word.size(), id);
         if (error != std::errc() || end != word.data() + word.size()) {
@@ -42,6 +55,12 @@ std::optional<std::set<UserId>> ReadPublishers(const std::filesystem::path& path
         publishers.insert(id);
     }
     return publishers;
+}
+
+std::string GetIp(const ENetPeer& peer) {
+    char text[16] = "";
+    enet_address_get_host_ip(&peer.address, text, sizeof text);
+    return text;
 }
 
 } // namespace
@@ -54,7 +73,9 @@ std::unique_ptr<Server> Server::Start(const ServerOptions& options, const Report
 bool Server::Open() {
     const Reporter reporter = [this](const std::string& problem) { mReports.Report(problem); };
     const std::filesystem::path& folder = mOptions.folder;
-    mIdentity = Identity::Acquire(folder, "server", reporter, 1);
+    mIdentity =
+        Identity::Acquire(folder, "server", reporter, 1,
+                          [](const std::string&, Clock::duration waited) { return waited < cPatience; });
     if (!mIdentity)
         return false;
     if (mIdentity->IsTemporary()) {
@@ -67,24 +88,31 @@ bool Server::Open() {
     StoreRules rules;
     rules.publishers = ReadPublishers(folder / "publishers.txt", reporter);
     std::unique_ptr<Database> database = Database::Open(folder / "server.db", reporter);
-    if (!rules.publishers || !database)
+    // A change of nothing fails too if the file cannot be written.
+    if (!rules.publishers || !database || !database->CheckIntegrity() ||
+        !database->Run("DELETE FROM users WHERE id IS NULL"))
         return false;
     mStore = std::make_unique<StoreThread>(mIdentity.get(), std::move(database), folder, rules,
                                            mOptions.storage, mOptions.requestsPerSecond, reporter);
 
     ENetAddress address = {ENET_HOST_ANY, mOptions.port};
-    if (enet_address_set_host_ip(&address, mOptions.address.c_str()) == 0)
-        mHost = CreateHost(&address, mOptions.maxConnections);
+    if (enet_address_set_host_ip(&address, mOptions.address.c_str()) != 0) {
+        reporter("\"" + mOptions.address + "\" is not an IPv4 address.");
+        return false;
+    }
+    mHost = CreateHost(&address, mOptions.maxConnections);
     if (!mHost) {
+        const char* reason = std::strerror(errno);
         reporter("The server cannot listen on " + mOptions.address + ", UDP port " +
-                 std::to_string(mOptions.port) + ".");
+                 std::to_string(mOptions.port) + ": " + reason + ".");
         return false;
     }
     // Many players send at the same moment. Only root may exceed the system's limit, net.core.rmem_max.
     const int size = cReceiveBufferSize;
     if (setsockopt(mHost->socket, SOL_SOCKET, SO_RCVBUFFORCE, &size, sizeof size) != 0)
         setsockopt(mHost->socket, SOL_SOCKET, SO_RCVBUF, &size, sizeof size);
-    mHost->duplicatePeers = mOptions.maxConnectionsPerAddress;
+    // Unfinished connections count here too. Twice as many can arrive before they are limited.
+    mHost->duplicatePeers = mOptions.maxConnectionsPerAddress + 2 * cMaxUnfinishedOfAddress;
     mHost->intercept = FilterDatagram;
     mPlaces.resize(mHost->peerCount);
     mHub.emplace(mIdentity.get());
@@ -147,8 +175,15 @@ void Server::HandleEvent(const ENetEvent& event) {
     if (event.type != ENET_EVENT_TYPE_RECEIVE)
         CloseStoreConnection(event.peer);
     place.lastMessage = Clock::now();
-    if (event.type == ENET_EVENT_TYPE_CONNECT)
+    if (event.type == ENET_EVENT_TYPE_CONNECT) {
         place.start = place.lastMessage;
+        if (CountConnections(event.peer->address.host) > mOptions.maxConnectionsPerAddress) {
+            mReports.Report(GetIp(*event.peer) + " has used up its " +
+                            std::to_string(mOptions.maxConnectionsPerAddress) +
+                            " connections, so another one is refused.");
+            return Drop(event.peer);
+        }
+    }
     if (!mHub->HandleEvent(event))
         HandleStoreEvent(event, &place);
 }
@@ -215,8 +250,38 @@ void Server::Sweep() {
             Drop(&peer);
         }
     }
+    LimitUnfinishedConnections();
     if (const size_t reserve = mPlaces.size() / cReserve + 1; numFree < reserve)
         MakeRoom(reserve - numFree);
+}
+
+size_t Server::CountConnections(u32 address) const {
+    return static_cast<size_t>(
+        std::ranges::count_if(std::span(mHost->peers, mHost->peerCount), [=](const ENetPeer& peer) {
+            return peer.state == ENET_PEER_STATE_CONNECTED && peer.address.host == address;
+        }));
+}
+
+// Strangers can ask for connections in the name of a player's address, but cannot complete them. The oldest of these make
+// room for the player's own.
+void Server::LimitUnfinishedConnections() {
+    std::unordered_map<u32, std::vector<ENetPeer*>> unfinished;
+    for (ENetPeer& peer : std::span(mHost->peers, mHost->peerCount)) {
+        if (peer.state == ENET_PEER_STATE_ACKNOWLEDGING_CONNECT)
+            unfinished[peer.address.host].push_back(&peer);
+    }
+    for (auto& [address, peers] : unfinished) {
+        if (peers.size() <= cMaxUnfinishedOfAddress)
+            continue;
+        mReports.Report("Many connections from " + GetIp(*peers[0]) +
+                        " are never completed, so the oldest are given up.");
+        const auto kept = peers.end() - cMaxUnfinishedOfAddress;
+        std::ranges::nth_element(peers, kept, {}, [this](ENetPeer* peer) { return GetPlace(peer).start; });
+        for (ENetPeer* peer : std::span(peers.begin(), kept)) {
+            GetPlace(peer) = {};
+            enet_peer_reset(peer);
+        }
+    }
 }
 
 // Only large packets arrive in part.

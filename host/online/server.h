@@ -55,6 +55,8 @@ private:
     void CloseStoreConnection(ENetPeer* peer);
     void Sweep();
     void LimitPartialPackets();
+    size_t CountConnections(u32 address) const;
+    void LimitUnfinishedConnections();
     void MakeRoom(size_t count);
     f64 RateSilence(ENetPeer* peer) const;
     static int FilterDatagram(ENetHost* host, ENetEvent* event);

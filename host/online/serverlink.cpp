@@ -21,13 +21,22 @@ constexpr ServerLink::Clock::duration cLongestRetryDelay = 30s;
 
 } // namespace
 
-std::optional<ENetAddress> ResolveServerAddress(const std::string& text) {
-    ENetAddress address = {0, cDefaultServerPort};
-    const size_t colon = text.find(':');
-    if (colon != std::string::npos &&
-        std::from_chars(text.data() + colon + 1, text.data() + text.size(), address.port).ec != std::errc())
+std::optional<u16> ReadServerPort(const std::string& text) {
+    const size_t colon = std::min(text.find(':'), text.size());
+    if (colon == 0 || text.find('/') != std::string::npos)
         return std::nullopt;
-    if (enet_address_set_host(&address, text.substr(0, colon).c_str()) != 0)
+    if (colon == text.size())
+        return cDefaultServerPort;
+    u16 port = 0;
+    const char* end = text.data() + text.size();
+    const auto [rest, error] = std::from_chars(text.data() + colon + 1, end, port);
+    return error == std::errc() && rest == end && port != 0 ? std::optional(port) : std::nullopt;
+}
+
+std::optional<ENetAddress> ResolveServerAddress(const std::string& text) {
+    const std::optional<u16> port = ReadServerPort(text);
+    ENetAddress address = {0, port.value_or(0)};
+    if (!port || enet_address_set_host(&address, text.substr(0, text.find(':')).c_str()) != 0)
         return std::nullopt;
     return address;
 }

@@ -11,6 +11,8 @@
 
 namespace host::online {
 
+// Returns the port of "host" or "host:port", or nothing if the text is neither.
+std::optional<u16> ReadServerPort(const std::string& text);
 // Resolves "host" or "host:port". It blocks while the name is looked up.
 std::optional<ENetAddress> ResolveServerAddress(const std::string& text);
 

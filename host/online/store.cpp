@@ -1,18 +1,28 @@
 #include "host/online/store.h"
 
+#include "host/online/itemlist.h"
+#include "host/online/textfile.h"
+
 #include <algorithm>
-#include <fstream>
 
 namespace host::online {
 
 namespace {
 
 constexpr size_t cMaxDescriptionSize = 8000;
-constexpr size_t cMaxItemListSize = 1 << 20;
 
 // A handle is attached some time after its file was shared, so the latest versions are kept even if nothing
 // refers to them yet.
 constexpr i64 cVersionsKept = 3;
+
+// Returns an empty path if the user has no item list.
+std::filesystem::path FindItemList(const std::filesystem::path& folder, UserId user) {
+    for (const std::string& name : {"items-" + std::to_string(user) + ".json", std::string("items.json")}) {
+        if (std::error_code error; std::filesystem::exists(folder / name, error))
+            return folder / name;
+    }
+    return {};
+}
 
 } // namespace
 
@@ -129,22 +139,27 @@ Response Store::Handle(UserId user, const PublishItem& request) {
 }
 
 Response Store::Handle(UserId user, const ListItems&) {
+    const std::filesystem::path path = FindItemList(mFolder, user);
+    std::string mistake;
+    std::optional<std::string> list = R"({"items": []})";
+    if (!path.empty())
+        list = ReadTextFile(path, &mistake);
+    if (!list)
+        return Status::Failed;
     Response response;
-    response.itemList = R"({"items": []})";
-    for (const std::string& name : {"items-" + std::to_string(user) + ".json", std::string("items.json")}) {
-        std::error_code error;
-        const size_t size = std::filesystem::file_size(mFolder / name, error);
-        if (error)
-            continue;
-        if (size > cMaxItemListSize)
-            return Status::Failed;
-        response.itemList.resize(size);
-        if (!std::ifstream(mFolder / name, std::ios::binary)
-                 .read(response.itemList.data(), static_cast<std::streamsize>(size)))
-            return Status::Failed;
-        break;
-    }
+    response.itemList = std::move(*list);
     return response;
+}
+
+std::string Store::FindItemListMistake(UserId user) const {
+    const std::filesystem::path path = FindItemList(mFolder, user);
+    if (path.empty())
+        return {};
+    std::string mistake;
+    const std::optional<std::string> list = ReadTextFile(path, &mistake);
+    if (list && ParseItemList(*list, &mistake))
+        return {};
+    return path.string() + " cannot be used, so players get none of its items: " + mistake;
 }
 
 } // namespace host::online

@@ -27,6 +27,8 @@ public:
 
     Response Answer(UserId user, const Request& request);
     static bool IsReadOnly(const Request& request);
+    // Returns a sentence about what is wrong with the user's item list, or an empty string.
+    std::string FindItemListMistake(UserId user) const;
 
 private:
     // These are defined in storeleaderboards.cpp.

@@ -1,7 +1,5 @@
 #include "host/online/storethread.h"
 
-#include "host/online/itemlist.h"
-
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -74,7 +72,7 @@ std::vector<StoreThread::Reply> StoreThread::TakeReplies() {
 // The thread.
 
 void StoreThread::Run() {
-    CheckItemList(mStore.Answer(0, ListItems{}).itemList);
+    CheckItemList(0);
     while (const std::optional<Task> task = WaitForTask()) {
         mDatabase->EmptyLog();
         if (!task->packet) {
@@ -137,11 +135,9 @@ StoreThread::Reply StoreThread::Handle(const Task& task, Client* client) {
 }
 
 // Players' games can only ignore a list with a mistake, so the operator has to hear of it.
-void StoreThread::CheckItemList(const std::string& list) {
-    if (std::string mistake; !ParseItemList(list, &mistake))
-        mReporter(
-            "An item list (items.json or items-ID.json) has a mistake, so players get none of its items: " +
-            mistake);
+void StoreThread::CheckItemList(UserId user) {
+    if (const std::string mistake = mStore.FindItemListMistake(user); !mistake.empty())
+        mReporter(mistake);
 }
 
 // Returns the encoded response.
@@ -156,8 +152,8 @@ std::string StoreThread::Answer(const Task& task, UserId user, const Request& re
         mReporter(mLimits.IsDiskNearlyFull()
                       ? "An upload was refused because the disk is nearly full."
                       : "There is no room for an upload within the limits of the server's storage.");
-    if (response.IsOk() && std::holds_alternative<ListItems>(request))
-        CheckItemList(response.itemList);
+    if (std::holds_alternative<ListItems>(request))
+        CheckItemList(user);
     std::string bytes = Encode(response);
     debt.Add(1.0 + static_cast<f64>(task.packet->dataLength + bytes.size()) / cBytesPerRequest);
     return bytes;

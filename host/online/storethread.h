@@ -62,7 +62,7 @@ private:
     std::optional<Task> WaitForTask();
     Reply Handle(const Task& task, Client* client);
     std::string Answer(const Task& task, UserId user, const Request& request);
-    void CheckItemList(const std::string& list);
+    void CheckItemList(UserId user);
 
     const Identity* mIdentity;
     f64 mRequestsPerSecond;

@@ -2,6 +2,7 @@
 
 #include "host/online/server.h"
 
+#include <algorithm>
 #include <charconv>
 #include <csignal>
 #include <cstdio>
@@ -16,8 +17,11 @@ created if necessary, and holds:
   server.db, server1.key   the data and the server's identity; keep the key secret
   publishers.txt           the ids of the users who may publish content that every player's game mounts, one on
                            each line; read at the start
-  items.json               the items that every player owns: {"items": [{"defindex": 7, "itemid": "1"}]}
+  items.json               the items that every player owns: {"items": [{"defindex": 101, "itemid": "1"}]}
   items-ID.json            the same for one user, in place of items.json
+
+The "defindex" is the item's number, which is "mId" in content/Items or in the mod that brings the item. A running game
+notices a changed list within half a minute.
 
 A player writes "host" or "host:port" into ~/.local/share/vorlune2/server.txt. The game logs the user's id.
 
@@ -45,62 +49,64 @@ When the storage is full, the server refuses new scores and files, and keeps wha
 
 volatile std::sig_atomic_t gIsStopping = 0;
 
-template <class Number>
-bool ParseNumber(std::string_view text, Number max, Number* number) {
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *number);
-    return error == std::errc() && end == text.data() + text.size() && *number <= max;
-}
-
-bool ParseOption(std::string_view option, std::string_view value, host::online::ServerOptions* options) {
+// Returns a sentence about what is wrong, or an empty string.
+std::string SetOption(const std::string& option, const std::string& value,
+                      host::online::ServerOptions* options) {
     if (option == "--address") {
         options->address = value;
-        return true;
+        return {};
     }
-    if (option == "--port")
-        return ParseNumber<u16>(value, UINT16_MAX, &options->port);
+    const struct {
+        const char* name;
+        u32 min, max;
+        std::function<void(u32)> set;
+    } numbers[] = {
+        {"--port", 0, 65535, [=](u32 port) { options->port = static_cast<u16>(port); }},
+        {"--connections", 1, 4095, [=](u32 count) { options->maxConnections = count; }},
+        {"--connections-per-address", 1, 4095, [=](u32 count) { options->maxConnectionsPerAddress = count; }},
+        {"--requests-per-address", 1, 1000000, [=](u32 count) { options->requestsPerSecond = count; }},
+        {"--traffic-per-address", 1, 1 << 30, [=](u32 size) { options->bytesPerSecond = 1024.0 * size; }},
+        {"--storage", 1, 1 << 30, [=](u32 size) { options->storage.maxBytes = i64{size} << 20; }},
+        {"--storage-per-address", 1, 1 << 30,
+         [=](u32 size) { options->storage.maxBytesPerAddress = i64{size} << 20; }},
+    };
+    const auto* found = std::ranges::find(numbers, option, [](const auto& each) { return each.name; });
+    if (found == std::end(numbers))
+        return "There is no option \"" + option + "\".";
     u32 number = 0;
-    if (!ParseNumber<u32>(value, option == "--connections" ? 4095 : UINT32_MAX, &number) || number == 0)
-        return false;
-    if (option == "--connections")
-        options->maxConnections = number;
-    else if (option == "--connections-per-address")
-        options->maxConnectionsPerAddress = number;
-    else if (option == "--requests-per-address")
-        options->requestsPerSecond = number;
-    else if (option == "--traffic-per-address")
-        options->bytesPerSecond = f64{1024} * number;
-    else if (option == "--storage")
-        options->storage.maxBytes = i64{number} << 20;
-    else if (option == "--storage-per-address")
-        options->storage.maxBytesPerAddress = i64{number} << 20;
-    else
-        return false;
-    return true;
+    const char* end = value.data() + value.size();
+    const auto [rest, error] = std::from_chars(value.data(), end, number);
+    if (error != std::errc() || rest != end || number < found->min || number > found->max)
+        return option + " needs a whole number from " + std::to_string(found->min) + " to " +
+               std::to_string(found->max) + ", not \"" + value + "\".";
+    found->set(number);
+    return {};
 }
 
-bool ParseArguments(int count, char** arguments, host::online::ServerOptions* options) {
-    if (count % 2 != 0 || arguments[1][0] == '-')
-        return false;
-    options->folder = arguments[1];
-    for (int i = 2; i < count; i += 2) {
-        if (!ParseOption(arguments[i], arguments[i + 1], options)) {
-            std::fprintf(stderr, "\"%s %s\" is not possible.\n\n", arguments[i], arguments[i + 1]);
-            return false;
-        }
+std::string ParseArguments(const std::vector<std::string>& arguments, host::online::ServerOptions* options) {
+    if (arguments[0].starts_with('-'))
+        return "The first argument must be the server's folder.";
+    options->folder = arguments[0];
+    for (size_t i = 1; i < arguments.size(); i += 2) {
+        if (i + 1 == arguments.size())
+            return "\"" + arguments[i] + "\" is not followed by a value.";
+        if (std::string mistake = SetOption(arguments[i], arguments[i + 1], options); !mistake.empty())
+            return mistake;
     }
-    return true;
+    return {};
 }
 
 } // namespace
 
 int main(int count, char** arguments) {
-    if (count == 2 && std::string_view(arguments[1]) == "--help") {
-        std::fputs(cUsage, stdout);
-        return 0;
+    if (count < 2 || std::string_view(arguments[1]) == "--help") {
+        std::fputs(cUsage, count < 2 ? stderr : stdout);
+        return count < 2 ? 2 : 0;
     }
     host::online::ServerOptions options;
-    if (!ParseArguments(count, arguments, &options)) {
-        std::fputs(cUsage, stderr);
+    if (const std::string mistake = ParseArguments({arguments + 1, arguments + count}, &options);
+        !mistake.empty()) {
+        std::fprintf(stderr, "%s \"kzserver --help\" explains the arguments.\n", mistake.c_str());
         return 2;
     }
     const auto stop = [](int) { gIsStopping = 1; };

@@ -327,6 +327,15 @@ TEST_F(OnlineClient, DamagedFilesAreReportedAndLeftAlone) {
     EXPECT_THAT(mProblems, testing::ElementsAre(HasSubstr("server1.key is damaged")));
 }
 
+TEST_F(OnlineClient, AnImpossibleAddressOfTheServerIsReported) {
+    for (const std::string address :
+         {"http://localhost", "localhost:", "localhost:65536", "localhost:1x", ":1"}) {
+        mProblems.clear();
+        EXPECT_TRUE(Open("home", address));
+        EXPECT_THAT(mProblems, testing::ElementsAre(HasSubstr("server.txt names \"" + address + "\"")));
+    }
+}
+
 TEST_F(OnlineClient, PlayersShareScoresFilesAndItemsThroughAServer) {
     WriteFile(mFolder / "server/items.json", "everybody's");
     // The rate limit is so low that requests are put off, which must lose none.

@@ -29,20 +29,23 @@ public:
         mHost = CreateHost(&from, count);
         for (size_t i = 0; i < count; ++i)
             enet_host_connect(mHost.get(), &to, cNumChannels, kind);
+        enet_host_flush(mHost.get());
     }
     size_t CountConnected() {
         ENetEvent event;
         while (enet_host_service(mHost.get(), &event, 0) > 0) {
             mNumConnected += event.type == ENET_EVENT_TYPE_CONNECT;
+            mNumEnded += event.type == ENET_EVENT_TYPE_DISCONNECT;
             if (event.type == ENET_EVENT_TYPE_RECEIVE)
                 enet_packet_destroy(event.packet);
         }
         return mNumConnected;
     }
+    size_t GetNumEnded() const { return mNumEnded; }
 
 private:
     HostPointer mHost;
-    size_t mNumConnected = 0;
+    size_t mNumConnected = 0, mNumEnded = 0;
 };
 
 TEST(Server, AnswersLobbiesWhileTheDatabaseIsBusy) {
@@ -117,6 +120,15 @@ TEST(Server, GivesSilentPlacesToThosePlayersWhoCome) {
     }));
 }
 
+TEST(Server, OnlyFinishedConnectionsUseUpThoseOfAnAddress) {
+    const TemporaryFolder folder;
+    const TestServer server({.folder = folder / "", .maxConnectionsPerAddress = 2});
+    // These never read the server's answers.
+    const Strangers unfinished("127.0.0.1", 1000, server.GetPort(), 0);
+    Strangers players("127.0.0.1", 3, server.GetPort(), 0);
+    EXPECT_TRUE(WaitUntil([&] { return players.CountConnected() == 3 && players.GetNumEnded() == 1; }));
+}
+
 TEST(Server, RefusesWhatHasNoRoomAndKeepsTheRest) {
     const TemporaryFolder folder;
     const std::string bytes(1 << 20, 'x');
@@ -151,21 +163,69 @@ TEST(Server, ReportsMistakesInTheItemList) {
         const char* report;
     } cases[] = {
         {R"({"items": [{"defindex": 7, "itemid": "1"}]})", ""},
-        {"{\"items\": [\n{\"defindex\": 7 \"itemid\": \"1\"}]}", "Line 2"},
-        {R"({"item": []})", "\"items\""},
-        {R"([7])", "mistake"},
-        {R"({"items": [{"defindex": "seven"}]})", "mistake"},
+        {"{\"items\": [\n{\"defindex\": 7 \"itemid\": \"1\"}]}", "/items.json cannot be used, .* Line 2"},
+        {R"({"item": []})", "no array \"items\""},
+        {R"([7])", "no array \"items\""},
+        {R"({"items": [7]})", "not in braces"},
+        {R"({"items": [{"defindex": "seven"}]})", "not convertible to Int"},
+        {nullptr, "Is a directory"},
     };
     for (const auto& [list, report] : cases) {
         const TemporaryFolder folder;
-        WriteFile(folder / "items.json", list);
+        if (list)
+            WriteFile(folder / "items.json", list);
+        else
+            std::filesystem::create_directory(folder / "items.json");
         std::string reports;
         // The server ends at once, and has read the list by then.
         EXPECT_TRUE(Server::Start({.folder = folder / "", .address = "127.0.0.1", .port = 0},
                                   [&](const std::string& problem) { reports += problem; }));
-        EXPECT_THAT(reports, testing::HasSubstr(report));
+        EXPECT_THAT(reports, testing::ContainsRegex(report));
         EXPECT_EQ(reports.empty(), std::string(report).empty());
     }
+}
+
+TEST(Server, SaysWhyItCannotStart) {
+    const TemporaryFolder folder;
+    const auto start = [&](const std::string& address = "127.0.0.1", u16 port = 0) {
+        std::string reports;
+        const auto server = Server::Start({.folder = folder / "", .address = address, .port = port},
+                                          [&](const std::string& problem) { reports += problem; });
+        EXPECT_EQ(server == nullptr, !reports.empty());
+        return reports;
+    };
+    EXPECT_EQ(start(), "");
+    EXPECT_EQ(start("localhost"), "\"localhost\" is not an IPv4 address.");
+    {
+        const TemporaryFolder other;
+        const TestServer server(other / "");
+        EXPECT_THAT(start("127.0.0.1", server.GetPort()), testing::HasSubstr("Address already in use"));
+    }
+    {
+        const TestServer server(folder / "");
+        EXPECT_THAT(start(), testing::HasSubstr("Another server is running"));
+    }
+    std::filesystem::create_directory(folder / "publishers.txt");
+    EXPECT_THAT(start(), testing::HasSubstr("publishers.txt cannot be read: Is a directory"));
+    std::filesystem::remove(folder / "publishers.txt");
+
+    // An older file beside the log of a newer one, as after a crash and a careless restoration.
+    std::filesystem::copy_file(folder / "server.db", folder / "older.db");
+    {
+        const auto database = Database::Open(folder / "server.db", Print);
+        Store store(database.get(), "");
+        for (UserId user = 0; user < 400; ++user) {
+            if (user == 300)
+                database->EmptyLog();
+            store.Answer(user, UploadScore{"board", 1, true, std::string(200, 'x')});
+        }
+        std::filesystem::copy_file(folder / "server.db-wal", folder / "newer.log");
+    }
+    std::filesystem::rename(folder / "older.db", folder / "server.db");
+    std::filesystem::rename(folder / "newer.log", folder / "server.db-wal");
+    EXPECT_THAT(start(), testing::HasSubstr("server.db is damaged"));
+    std::filesystem::remove(folder / "server.db-wal");
+    EXPECT_EQ(start(), "") << "The file itself was intact.";
 }
 
 TEST(Server, ReportsEachProblemOnceWithACount) {
