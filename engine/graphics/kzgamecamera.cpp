@@ -73,6 +73,7 @@ void KZGameCamera::RebuildProjection() {
     mProjection = MakeProjection(mFieldOfView, mAspectRatio, settings.mCameraNear, settings.mCameraFar);
     mFirstPersonProjection = MakeProjection(settings.mFirstPersonCameraHFOV, mAspectRatio,
                                             settings.mCameraNear, settings.mCameraFar);
+    mFrustum.SetFromMatrix(GetViewProjectionMatrix());
 }
 
 void KZGameCamera::MoveTo(const KZVector3& position) {
@@ -102,5 +103,4 @@ void KZGameCamera::Update(f32 deltaTime) {
         mMoveTarget = mPendingMoveTarget;
         mMovePending = false;
     }
-    mFrustum.SetFromMatrix(GetViewProjectionMatrix());
 }

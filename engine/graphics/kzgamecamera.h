@@ -19,7 +19,7 @@ public:
     const KZMatrix44& GetProjection() const { return mProjection; }
     // Returns the projection for objects close to the camera, which has its own field of view.
     const KZMatrix44& GetFirstPersonProjection() const { return mFirstPersonProjection; }
-    const KZFrustum& GetFrustum() const { return mFrustum; } // as of the last Update
+    const KZFrustum& GetFrustum() const { return mFrustum; } // as of the last Update or change of the window
 
     // Returns true if the point is on the screen. x and y are written either way.
     bool WorldToScreen(const KZVector3& point, KZVector3& out);

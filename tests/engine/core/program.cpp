@@ -172,6 +172,11 @@ TEST_F(Program, SeesTheWorldThroughItsCamera) {
 
         gpGameManager->PostWindowResized(800, 0); // changes nothing
         EXPECT_EQ(camera->GetAspectRatio(), 2.0f);
+        // A taller window shows more, also while the game is paused and the camera is not updated.
+        const KZVector3 above(10, 100, 150);
+        EXPECT_TRUE(camera->GetFrustum().IsSphereOutside(above, 1.0f));
+        gpGameManager->PostWindowResized(800, 600);
+        EXPECT_FALSE(camera->GetFrustum().IsSphereOutside(above, 1.0f));
         gpGameManager->PostWindowResized(800, 800);
         EXPECT_EQ(camera->GetAspectRatio(), 1.0f);
         camera->MoveTo({1, 2, 3});
