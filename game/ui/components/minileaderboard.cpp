@@ -90,7 +90,9 @@ void MiniLeaderboard::Publish(const char* error) {
     if (mClip.IsUndefined())
         return;
     KZArray<Entry> entries = *error ? KZArray<Entry>() : mEntries;
-    std::ranges::stable_sort(entries, std::greater(), [](const Entry& entry) { return entry.mEntry.mScore; });
+    std::ranges::stable_sort(entries, {}, [](const Entry& entry) {
+        return std::pair(-entry.mEntry.mScore, entry.mEntry.mGlobalRank);
+    });
     KZString mapName, mapMode, mapType;
     if (const MissionDescription* mission = gpGameUI->FindMissionDescription(mMissionId)) {
         const MissionDescription* parent = FindParentMission(*mission);

@@ -1,3 +1,6 @@
+#include "engine/online/kzonlinefeature.h"
+#include "engine/online/kzonlinemanager.h"
+#include "host/online/client.h"
 #include "tests/game/ui/screens.h"
 #include "tests/host/online/testserver.h"
 
@@ -40,6 +43,32 @@ TEST(BestScores, TellThatAMissionWasLostAndOnWhichDifficulty) {
         co_await Within(10, "the hint",
                         [&] { return shows("No score on Easy yet") && shows("Normal, lost"); });
         co_await CheckScreen("ScoreOfAnotherDifficulty");
+    });
+}
+
+TEST(BestScores, ListEqualScoresByRank) {
+    PlayWithoutWarnings([]() -> GameScript {
+        constexpr u64 cFriend = 7;
+        host::online::Client& client = *KZGetOnlineClient();
+        client.GetProfile().AddFriend({cFriend, "Ada"});
+        const auto database = host::online::Database::Open(
+            std::filesystem::path(std::getenv("XDG_DATA_HOME")) / "vorlune2/online.db",
+            [](const std::string& problem) { ADD_FAILURE() << problem; });
+        host::online::Store store(database.get(), "");
+        store.Answer(cFriend, host::online::SetUserName{"Ada"});
+        const std::string board = "Landfall_story_normal";
+        for (const u64 user : {cFriend, client.GetUser().id})
+            store.Answer(user, host::online::UploadScore{board, 500, true, ""});
+
+        co_await Until([] { return !gpOnlineManager->GetCurrentUser()->GetFriends().empty(); });
+        gpGameUI->OpenMainMenu(true);
+        co_await UntilShown("MainMenu");
+        co_await Choose(Device::Keys, "$MENU_PLAY");
+        co_await UntilShown("MissionSelect");
+        co_await Choose(Device::Keys, "$MISSION_LANDFALL");
+        co_await UntilShown("MissionMode");
+        co_await Within(10, "the scores", [] { return GetShownTexts().find("Ada") != std::string::npos; });
+        EXPECT_THAT(GetShownTexts(), testing::ContainsRegex("\n1\nAda\n(.*\n)*2\n"));
     });
 }
 
