@@ -144,7 +144,9 @@ bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
         Pause();
     if (IsAsked(GameplayActivateMobInfo))
         ShowMobInfo(user);
-    if (!IsOnline())
+    if (IsOnline())
+        RefuseOfflineKeys();
+    else
         HandleOfflineKeys();
     return false;
 }
@@ -288,9 +290,19 @@ void GameplayInput::HandleOfflineKeys() {
     }
     if (IsAsked(GameplayPauseNoMenu))
         gpGameManager->RequestEnginePause(!mMode.IsPaused(), false, false);
-    if (IsAsked(GameplayCheckpointBack) && !IsOfflineMultiplayerMission() &&
-        !mMode.GetCheckpoints().IsEmpty())
+    if (!IsAsked(GameplayCheckpointBack))
+        return;
+    if (IsOfflineMultiplayerMission())
+        RefuseInput("$HUD_NO_WAY_BACK");
+    else if (!mMode.GetCheckpoints().IsEmpty())
         GoBackToCheckpoint();
+}
+
+void GameplayInput::RefuseOfflineKeys() const {
+    if (IsAsked(ToggleGameSpeed))
+        RefuseInput("$HUD_NO_FAST_FORWARD");
+    if (IsAsked(GameplayCheckpointBack))
+        RefuseInput("$HUD_NO_WAY_BACK");
 }
 
 // Opens the panel that fits the block.

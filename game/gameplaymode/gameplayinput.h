@@ -43,6 +43,7 @@ private:
     void HandleKeysOutsideKiosk();
     void HandleDisplayKeys();
     void HandleOfflineKeys();
+    void RefuseOfflineKeys() const;
 
     void Order(const KZString& towerName);
     void BuildOrders();

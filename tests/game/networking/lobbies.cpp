@@ -63,6 +63,13 @@ protected:
         co_await UntilText("Same to you");
     }
 
+    static GameScript TryToChangeTheRivalsTime() {
+        co_await Press(Keyboard_F);
+        co_await UntilText("no fast forward");
+        co_await Press(Keyboard_BACK);
+        co_await UntilText("Two players cannot go back");
+    }
+
     static GameScript LookForFriends() {
         gpGameUI->OpenMainMenu(true);
         co_await Pick("MainMenu", "$MP_MENU_FRIEND");
@@ -195,6 +202,7 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
             co_await CheckScreen("queue");
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();
+            co_await TryToChangeTheRivalsTime();
             co_await Chat();
             co_await CheckScreen("match" + std::to_string(GetLocalPlayerId()));
             mMachines.SetReport("playing");

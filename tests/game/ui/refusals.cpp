@@ -66,6 +66,15 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
     });
 }
 
+TEST(Refusals, TellTwoPlayersAtOneMachineThatTheyCannotGoBack) {
+    PlayWithoutWarnings([]() -> GameScript {
+        const MissionChoice pair = {.mAssetName = "Beta/NightWatchPair.mission", .mCommander = "maren"};
+        co_await StartMission(pair);
+        co_await Press(Keyboard_BACK);
+        co_await Within(2, "the text", [] { return IsShown("Two players cannot go back"); });
+    });
+}
+
 TEST(Refusals, SpareAWeaponThatIsAimedBelowABoostTower) {
     PlayWithoutWarnings([]() -> GameScript {
         constexpr KZVector2 cTerrace(-360, 270);
