@@ -360,7 +360,7 @@ define('Slider', extend({
     onChange: function () {}
 }, control));
 
-// {type: 'TextField', width, hint, text, maxLength, onChange, onEnter}
+// {type: 'TextField', width, hint, text, maxLength, onChange, onEnter}: its frame turns red when it takes no more.
 define('TextField', {
     isLit: false,
     create: function () {
@@ -398,9 +398,10 @@ define('TextField', {
     },
     paint: function () {
         var isLit = this.isLit || this.input.typing;
+        this.isFull = this.input.text.length >= this.input.maxLength;
         this.hintText.visible = !this.input.text;
         this.frame.draw([{rect: [0, 0, this.width, 40], radius: style.radius, fill: style.field,
-            stroke: isLit ? style.accent : '#FFFFFF33', strokeWidth: isLit ? 2 : 1}]);
+            stroke: this.isFull ? style.warning : isLit ? style.accent : '#FFFFFF33', strokeWidth: isLit ? 2 : 1}]);
     },
     onChange: function () {},
     onEnter: function () {}

@@ -387,9 +387,15 @@ TEST_F(DisplayTest, ComponentsKeepTheirLimits) {
     Click(196, 72); // the end of the scroll bar
     EXPECT_EQ(GetNumber("root.list.first"), 2.0);
     Click(50, 120);
-    for (const u32 letter : {'a', 'b', 'c'})
+    const auto type = [&](u32 letter) {
         movie->HandleEvent({.type = InputEvent::Character, .character = letter});
-    EXPECT_EQ(Get("root.field.text"), Value("ab"));
+    };
+    type(0x1F30A); // takes four bytes, but is one character
+    EXPECT_EQ(Get("root.field.isFull"), Value(false));
+    type('b');
+    type('c');
+    EXPECT_EQ(Get("root.field.text"), Value("\U0001F30Ab"));
+    EXPECT_EQ(Get("root.field.isFull"), Value(true));
     EXPECT_EQ(log->errors, "");
 }
 
