@@ -147,7 +147,8 @@ void LobbyFlow::HandleMessage(KZMessage* message) {
         OnReadyCheck(*isReady);
     } else if (type == MultiplayerReadyToPlay) {
         SetMyLobbyState(cReady);
-        ShowWaiting("$WAITING_FOR_PLAYER");
+        ShowWaiting(GetLobbyData(cLobbyOwnerStateKey) == cMultiplayerSelect ? "$MP_RIVAL_CHOOSES"
+                                                                            : "$WAITING_FOR_PLAYER");
     } else if (type == MultiplayerReadyToPlayAgain) {
         OnReadyToPlayAgain();
     } else if (type == MultiplayerStartToPlayAgain) {

@@ -69,8 +69,10 @@ this.SetStatus = function (newStatus) {
     this.Join.label = isQueued() ? '$MP_LEAVE' : status === 'party' ? '$CONTINUE' : '$MP_JOIN';
     this.Join.visible = status !== 'friends';
     [campaign, chapter, mission].forEach(function (choice) { choice.chooser.enabled = !isQueued(); });
-    if (status === 'party')
+    if (status === 'party') {
         this.Frame.title = '$MP_NEXT_MATCH';
+        this.Status.title = '$THEM';
+    }
     if (status === 'friends') {
         this.Frame.title = '$MP_MENU_FRIEND';
         this.Status.title = '$MP_FRIENDS';

@@ -214,9 +214,18 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
             if (index == 1)
                 co_await UntilText("Your rival wants to play again");
             gpGameUI->GetMissionSummary()->Invoke("OnPressedPlayAgain");
-            if (IsLobbyOwner())
+            if (IsLobbyOwner()) {
+                co_await UntilShown("MultiplayerJoinQueue");
+                co_await mMachines.Meet();
+                co_await CheckScreen("next");
                 co_await Pick("MultiplayerJoinQueue", "$CONTINUE");
-            co_await Launch();
+                co_await Launch();
+            } else {
+                co_await Launch();
+                co_await UntilText("who chooses the next mission");
+                co_await CheckScreen("waiting");
+                co_await mMachines.Meet();
+            }
             co_await BuildAndCompare();
             co_await FinishMatch();
 
@@ -455,7 +464,7 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
             co_await mMachines.Meet();
             if (isAccepted)
                 break;
-            co_await ExpectLossOfOther("did not get ready");
+            co_await ExpectLossOfOther("did not accept the match");
             EXPECT_TRUE(IsPlaying());
         }
         EXPECT_GT(CountSentPackets(), 0u);
@@ -501,7 +510,7 @@ TEST_P(LostPlayer, IsNoticedBeforeTheMatch) {
                 co_await Soon("loading", [] { return gpGameSession != nullptr; });
             }
             co_await LoseOne(isOwnerLost, signal,
-                             step == Step::ReadyCheck ? "did not get ready" : "has left the match");
+                             step == Step::ReadyCheck ? "did not accept the match" : "has left the match");
         });
     }
     ExpectOneSurvivor();
