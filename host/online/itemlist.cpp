@@ -26,7 +26,7 @@ std::optional<std::vector<Item>> ParseItemList(const std::string& text, std::str
         }
         return items;
     } catch (const Json::Exception& exception) { // JsonCpp throws for a value of the wrong type.
-        *mistake = exception.what();
+        *mistake = exception.what() + std::string(R"( An item is written {"defindex": 101, "itemid": "1"}.)");
         return std::nullopt;
     }
 }

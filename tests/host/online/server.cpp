@@ -167,7 +167,7 @@ TEST(Server, ReportsMistakesInTheItemList) {
         {R"({"item": []})", "no array \"items\""},
         {R"([7])", "no array \"items\""},
         {R"({"items": [7]})", "not in braces"},
-        {R"({"items": [{"defindex": "seven"}]})", "not convertible to Int"},
+        {R"({"items": [{"defindex": "seven"}]})", "not convertible to Int. An item is"},
         {nullptr, "Is a directory"},
     };
     for (const auto& [list, report] : cases) {
