@@ -33,6 +33,7 @@ function makeUpgrade(values) {
         isChosen: isChosen,
         isOff: isLast || isChosen,
         bars: level >= 0 && makeBars(values),
+        figures: level < 0 && scene.GetTowerFigures(type, level),
         highlight: function () { scene.OnOverButton(type, level); },
         buy: function () { scene.OnPressedTowerUpgrade(type, level); }
     };
@@ -65,9 +66,13 @@ this.onOpen = function () {
     }
     if (this.GetShowSellBoth())
         offers.push(makeSale('$SELL_BOTH', '$SELL_BOTH_DESC', true));
-    // Whatever is highlighted, the panel tells what the tower achieves now.
+    // Whatever is highlighted, the panel tells what the tower achieves now, and a power what it would achieve.
     var upgrade = offers.filter(function (offer) { return offer.bars; })[0];
-    var now = upgrade && upgrade.bars.map(function (bar) { return [bar[0], bar[0], bar[2], bar[2]]; });
-    offers.forEach(function (offer) { offer.bars = offer.bars || now; });
+    offers.forEach(function (offer) {
+        offer.bars = offer.bars || upgrade && upgrade.bars.map(function (bar, row) {
+            var figure = offer.figures ? offer.figures[row] : bar[2];
+            return [bar[0], bar[2] > 0 ? Math.min(bar[0] * figure / bar[2], 100) : 0, bar[2], figure];
+        });
+    });
     this.Pin.Box.open(title, offers, 1, 0);
 };

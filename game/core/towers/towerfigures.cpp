@@ -21,7 +21,8 @@ KZArray<ItemDescription*> GetItemsFor(const TowerDescription& tower) {
 }
 
 // The auras that a tower has for as long as it stands on the pad.
-KZArray<const KZAuraReference*> GetLastingAuras(const TowerDescription& tower, const BuildableBlock* pad) {
+KZArray<const KZAuraReference*> GetLastingAuras(const TowerDescription& tower, const BuildableBlock* pad,
+                                                const KZString& power) {
     KZArray<const KZAuraReference*> auras;
     const auto add = [&](const auto& list) { auras.insert(auras.end(), list.begin(), list.end()); };
     add(tower.mDefaultAuras);
@@ -31,7 +32,7 @@ KZArray<const KZAuraReference*> GetLastingAuras(const TowerDescription& tower, c
     const BoostTowerDescription* boost = carrier ? carrier->GetBoostTowerDescription() : nullptr;
     if (boost) {
         for (const BoostAuraReference* offer : boost->mBoostAuras)
-            if (offer && offer->mAura == carrier->GetBoostAuraName())
+            if (offer && offer->mAura == (power.IsEmpty() ? carrier->GetBoostAuraName() : power))
                 auras.push_back(offer);
     }
     return auras;
@@ -59,8 +60,9 @@ f32 GetDamagePerSecond(const AuraList& auras) {
 
 } // namespace
 
-TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock* pad) {
-    const KZArray<const KZAuraReference*> auras = GetLastingAuras(tower, pad);
+TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock* pad,
+                             const KZString& power) {
+    const KZArray<const KZAuraReference*> auras = GetLastingAuras(tower, pad, power);
     const auto get = [&](KZAuraProperty property, f32 value) {
         return GetModifiedValue(auras, property, value);
     };

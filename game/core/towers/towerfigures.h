@@ -4,7 +4,7 @@
 // player's items and the boost tower below. They hold for a tower that stands there and for one that may be built.
 // Update job only.
 
-#include "engine/utilities/kztypes.h"
+#include "engine/utilities/kzstring.h"
 
 class BuildableBlock;
 struct TowerDescription;
@@ -17,8 +17,9 @@ struct TowerFigures {
     f32 GetDamagePerSecond() const { return mDamage * mShotsPerSecond; }
 };
 
-// The pad may be null.
-TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock* pad);
+// The pad may be null. A power is the aura that its boost tower would give in place of the chosen one.
+TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock* pad,
+                             const KZString& power = {});
 
 // The highest value of each figure that any type of tower reaches on this pad at this level.
 TowerFigures GetBestTowerFigures(u16 level, const BuildableBlock* pad);

@@ -184,10 +184,16 @@ bool HudTowerPanel::IsSellingAllowed() const {
     return !mMissionSystem || ::IsSellingAllowed(*mMissionSystem);
 }
 
+HudTowerPanel::Offer HudTowerPanel::FindOffer(const KZString& type, i32 upgrade) const {
+    if (upgrade < 0)
+        return {GetTowerOn(GetPad()), type};
+    return {gTowerSystem->GetTowerDescription(type, static_cast<u16>(upgrade)), ""};
+}
+
 KZArray<f32> HudTowerPanel::GetTowerFigures(const KZString& towerType, i32 upgrade) const {
-    const TowerDescription* tower = gTowerSystem->GetTowerDescription(towerType, static_cast<u16>(upgrade));
-    const TowerFigures figures = tower ? ::GetTowerFigures(*tower, GetPad()) : TowerFigures();
-    const TowerBars bars = GetBars(figures, GetBestTowerFigures(static_cast<u16>(upgrade), GetPad()));
+    const auto [tower, power] = FindOffer(towerType, upgrade);
+    const TowerFigures figures = tower ? ::GetTowerFigures(*tower, GetPad(), power) : TowerFigures();
+    const TowerBars bars = GetBars(figures, GetBestTowerFigures(tower ? tower->mUpgrade : u16{0}, GetPad()));
     return {figures.mDamage, figures.mMaxRange, figures.mShotsPerSecond,
             bars.mDamage,    bars.mRange,       bars.mRate};
 }
@@ -200,10 +206,10 @@ f32 HudTowerPanel::GetSaleRefund(bool sellAll) const {
 }
 
 void HudTowerPanel::OnOverButton(const KZString& towerType, i32 upgrade) {
-    const TowerDescription* tower = gTowerSystem->GetTowerDescription(towerType, static_cast<u16>(upgrade));
+    const auto [tower, power] = FindOffer(towerType, upgrade);
     if (!tower)
         return ClearPreview();
-    const TowerFigures figures = ::GetTowerFigures(*tower, GetPad());
+    const TowerFigures figures = ::GetTowerFigures(*tower, GetPad(), power);
     KZMessageData_TowerUIOverChanged preview;
     preview.mBlockHandle = mBlockHandle;
     preview.mDamagePerSecond = figures.GetDamagePerSecond();
@@ -211,7 +217,7 @@ void HudTowerPanel::OnOverButton(const KZString& towerType, i32 upgrade) {
     preview.mMinRange = figures.mMinRange;
     preview.mMaxRange = figures.mMaxRange;
     preview.mTowerTypeName = tower->mTowerTypeName;
-    preview.mUpgradeLevel = static_cast<u32>(upgrade);
+    preview.mUpgradeLevel = tower->mUpgrade;
     KZPost<MessageType::TowerUIOverChanged>(GetHandle(), cSubscribers, preview);
 }
 

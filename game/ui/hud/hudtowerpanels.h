@@ -7,6 +7,7 @@
 
 class BuildableBlock;
 class MissionSystem;
+struct TowerDescription;
 
 // Returns false if the mission is played in a mode that forbids selling.
 bool IsSellingAllowed(const MissionSystem& mission);
@@ -41,6 +42,12 @@ protected:
     KZSafePtr<MissionSystem> mMissionSystem;
 
 private:
+    // A tower of that level, or a negative level for the tower that stands here with that power of its boost tower.
+    struct Offer {
+        const TowerDescription* mTower;
+        KZString mPower;
+    };
+    Offer FindOffer(const KZString& type, i32 upgrade) const;
     // The damage of one shot, the range and the shots in a second, all on this pad. Then the same three as shares of
     // the best tower's at that level, from 0 to 100.
     KZArray<f32> GetTowerFigures(const KZString& towerType, i32 upgrade) const;

@@ -1,5 +1,6 @@
 // What the panels say about a tower must be true of the tower.
 
+#include "engine/messages/kztowerpayloads.h"
 #include "game/core/controllers/towercontroller.h"
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/missions/missionsystem.h"
@@ -20,6 +21,17 @@ GameScript ShowUpgradePanel(bool show, BuildableBlock& pad) {
         co_await UntilShown("HudTowerUpgradePanel");
     else
         co_await UntilGone("HudTowerUpgradePanel");
+}
+
+// Gives each offer the focus in turn, and reads one row of the figures that the panel then shows.
+std::string ReadFigures(const std::string& row) {
+    return RunInMovie(
+               "var shop = findScene('HudTowerUpgradePanel').Pin.Box;"
+               "return shop.buttons.map(function (button) {"
+               "    setFocus(1, button);"
+               "    return shop.details.Bars.visible && readText(shop.details.Bars.children[" +
+               row + "].figure); }).join('|');")
+        .GetString();
 }
 
 TEST(TowerPanels, CountItemsAndBoosts) {
@@ -65,6 +77,16 @@ TEST(TowerPanels, CountItemsAndBoosts) {
         const std::string texts = GetShownTexts();
         EXPECT_THAT(texts, testing::HasSubstr("Overdrive\nIn use"));
         EXPECT_THAT(texts, testing::HasSubstr("Far sight\n100"));
+
+        // The next level, the powers and the two sales. Far sight would take the place of Overdrive.
+        f32 widestRing = 0.0f;
+        const MessageListener listener({MessageType::TowerUIOverChanged}, [&](const KZMessage* message) {
+            widestRing = std::max(widestRing, KZRead<MessageType::TowerUIOverChanged>(message)->mMaxRange);
+        });
+        EXPECT_EQ(ReadFigures("0"), "4.0 → 9.3|4.0|4.0 → 3.0|4.0 → 3.0|4.0|4.0");
+        EXPECT_EQ(ReadFigures("1"), "165 → 176|165|165 → 203|165|165|165");
+        EXPECT_NEAR(widestRing, range * 1.35f, 0.1f);
+
         const f32 resources = GetStat(KZStat::Resources);
         co_await Choose(Device::Keys, "$AURA_OVERDRIVE");
         co_await Frames(5);
@@ -108,14 +130,7 @@ TEST(TowerPanels, TellWhatTheTowerAchievesNow) {
             co_await Within(20, "the gun",
                             [&] { return pad.GetOccupantTower() && pad.GetOccupantTower()->IsDeployed(); });
             co_await ShowUpgradePanel(true, pad);
-            EXPECT_EQ(RunInMovie(R"(
-                var shop = findScene('HudTowerUpgradePanel').Pin.Box;
-                return shop.buttons.map(function (button) {
-                    setFocus(1, button);
-                    return shop.details.Bars.visible && readText(shop.details.Bars.children[1].figure);
-                }).join('|');)")
-                          .GetString(),
-                      ranges[level]);
+            EXPECT_EQ(ReadFigures("1"), ranges[level]);
             co_await CheckScreen("UpgradeLevel" + std::to_string(level + 1));
             co_await ShowUpgradePanel(false, pad);
         }
