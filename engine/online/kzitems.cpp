@@ -12,12 +12,18 @@
 namespace {
 
 constexpr u32 cBlockVersion = 1;
+constexpr const char* cNewItems = "NewItems";
 constexpr f32 cMinAwardWeight = 0.01f;
 constexpr f32 cFirstRequestDelay = 1.0f, cRepeatDelay = 10.0f, cChangeDelay = 0.1f;
 
 // Awards depend on the player's earlier games, so they must not use the random stream that decides this game.
 f32 DrawFraction() {
     return gCosmeticRandom.NextFraction();
+}
+
+// Without this, the list of new items would belong to the saved games.
+void KeepNewItemsInProfile() {
+    gpStatsManager->SetNamedStatSaveOptions(cNewItems, cStatSaveOption_Profile);
 }
 
 } // namespace
@@ -99,8 +105,19 @@ void KZItems::AwardRandomItem() {
 void KZItems::AwardInternalItem(u32 itemId) {
     KZLogPrintf(KZLogCategory::Online, KZLogLevel::Verbose, "Awarding internal item %d to player.", itemId);
     mInternalItems.push_back(itemId);
+    KeepNewItemsInProfile();
+    gpStatsManager->AppendNamedStatArrayValue(1, cNewItems, static_cast<f32>(itemId));
     KZPost<MessageType::InternalPlayerItemsEdited>(GetHandle(), cSubscribers);
     KZPost<MessageType::OnlinePlayerItemsUpdated>(GetHandle(), cSubscribers);
+}
+
+KZArray<u32> KZItems::TakeNewItems() {
+    const KZArray<f32> items = gpStatsManager->GetNamedStatArray(1, cNewItems);
+    if (items.empty())
+        return {};
+    gpStatsManager->ClearNamedStatArray(1, cNewItems);
+    KZPost<MessageType::InternalPlayerItemsEdited>(GetHandle(), cSubscribers); // has the profile saved
+    return {items.begin(), items.end()};
 }
 
 bool KZItems::SerializeItemIds(KZSerializeContext* context, KZStream* stream, bool isWriting,
@@ -117,8 +134,10 @@ bool KZItems::Serialize(KZSerializeContext* context, KZStream* stream, bool isWr
     const bool ok = SerializeItemIds(context, stream, isWriting, &items);
     if (ok)
         mInternalItems = std::move(items);
-    if (!isWriting)
+    if (!isWriting) {
+        KeepNewItemsInProfile();
         KZPost<MessageType::OnlinePlayerItemsUpdated>(GetHandle(), cSubscribers);
+    }
     return ok;
 }
 

@@ -18,8 +18,6 @@ public:
     u32 GetItems(KZArray<u32>* items) const;
 
     bool HasItem(u32 itemId) const;
-    // In the order in which they were earned.
-    const KZArray<u32>& GetInternalItems() const { return mInternalItems; }
     // Returns true until the online items have been received for the first time.
     virtual bool IsWaitingForItems() const { return false; }
 
@@ -27,6 +25,8 @@ public:
     virtual void SetAwardTable(const KZArray<Award>& awards) { mAwardTable = awards; }
     void SetCreditRange(f32 minimum, f32 maximum);
     void AwardInternalItem(u32 itemId);
+    // Returns the internal items that have been awarded since the last call. The profile remembers them until then.
+    KZArray<u32> TakeNewItems();
 
     // Serialises the internal items as a block of the profile. A block that cannot be read changes nothing.
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;

@@ -41,7 +41,8 @@ void LabelTimeAxis(const TimelineGraph& graph, f32 start) {
 } // namespace
 
 void ScoreTimeline::Update(const HudScorePanel* panel, const MissionSystem* mission, f32 step) {
-    if (panel && std::exchange(mPreparedPanel, panel->GetHandle()) != panel->GetHandle())
+    const bool isNewPanel = panel && std::exchange(mPreparedPanel, panel->GetHandle()) != panel->GetHandle();
+    if (isNewPanel)
         ResetPanel(*panel);
     if (mission && !mission->IsWaitingForTowerBuild())
         mAccumulator += step;
@@ -51,10 +52,11 @@ void ScoreTimeline::Update(const HudScorePanel* panel, const MissionSystem* miss
         if (IsTwoPlayerGame())
             panel->SetPlayerScore1(GetScoreText(3 - GetLocalPlayerId()));
     }
-    if (mAccumulator < 1.0f)
-        return;
-    Sample();
-    if (panel && panel->GetGraph())
+    const bool isNewSecond = mAccumulator >= 1.0f;
+    if (isNewSecond)
+        Sample();
+    // A saved game brings its samples along.
+    if ((isNewSecond || isNewPanel) && panel && panel->GetGraph() && !mSamples[0].empty())
         Draw(*panel->GetGraph(), mission ? mission->GetMissionDescription() : nullptr);
 }
 

@@ -222,8 +222,7 @@ void GameUI::ShowTextsForPlayer() {
 void GameUI::RegisterMessages() {
     for (const MessageType type :
          {MessageType::StartPlaySoundDialogue, MessageType::EndPlaySoundDialogue, MessageType::ShowReadyCheck,
-          MessageType::AssetAdded, MessageType::AchievementAccomplished,
-          MessageType::InternalPlayerItemsEdited})
+          MessageType::AssetAdded, MessageType::AchievementAccomplished})
         Subscribe(type);
 }
 
@@ -242,19 +241,22 @@ void GameUI::HandleMessage(KZMessage* message) {
         if (!isPaused || showsMenu)
             ShowPause(isPaused);
     } else if (const KZString* achievement = KZRead<MessageType::AchievementAccomplished>(message)) {
-        mEarned.push_back({GetAchievementName(*achievement), "", false});
-    } else if (message->mType == MessageType::InternalPlayerItemsEdited &&
-               message->mSender == gpOnlineManager->GetItems()->GetHandle()) {
-        // The menus send this message too, but only to have the profile saved.
-        const KZArray<u32>& items = gpOnlineManager->GetItems()->GetInternalItems();
-        if (const ItemDescription* item = items.empty() ? nullptr : gItemSystem->FindItemById(items.back()))
-            mEarned.push_back({item->mNameLocalized, item->mDescriptionStringTableId, true});
+        mEarnedAchievements.push_back({GetAchievementName(*achievement), "", false});
     } else if (const auto* line = KZRead<MessageType::StartPlaySoundDialogue>(message)) {
         const KZString text = KZString("$") + std::get<KZString>(*line);
         ShowSubtitle(GetSpeakerDisplayName(text), text, std::get<f32>(*line));
     }
     if (!message->IsHandled())
         KZAssetLoader::HandleMessage(message);
+}
+
+KZArray<Earned> GameUI::TakeEarned() {
+    KZArray<Earned> earned = std::exchange(mEarnedAchievements, {});
+    for (const u32 id : gpOnlineManager->GetItems()->TakeNewItems()) {
+        if (const ItemDescription* item = gItemSystem->FindItemById(id))
+            earned.push_back({item->mNameLocalized, item->mDescriptionStringTableId, true});
+    }
+    return earned;
 }
 
 // Screens.

@@ -76,8 +76,9 @@ public:
     bool OpenShellBackground(bool open);
     bool ShowPause(bool show);
     bool ShowMissionSummary(bool show, i32 playerId);
-    // Returns the items and achievements that the player has earned since the last call.
-    KZArray<Earned> TakeEarned() { return std::exchange(mEarned, {}); }
+    // Returns the items and achievements that the player has earned since the last call, which may have been in an earlier
+    // run of the program.
+    KZArray<Earned> TakeEarned();
     // The target receives MessageBoxButtonPressed. The timer counts milliseconds; -1 shows no countdown. Returns null before
     // the first screen has loaded.
     VLUISceneScaleform* OpenMessageBox(const KZString& title, const KZString& text,
@@ -224,7 +225,7 @@ private:
     PlayerPanels mPlayerPanels[2];
     Subtitle mSubtitle;
     f32 mSummarySeconds = 0.0f; // since the summary opened, in kiosk mode
-    KZArray<Earned> mEarned;
+    KZArray<Earned> mEarnedAchievements;
 
     KZ_CLASS(GameUI, KZAssetLoader)
 };

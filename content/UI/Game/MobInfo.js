@@ -8,7 +8,7 @@ this.callbacks('GetMobDetails');
 makePlayerPanel(this);
 
 function showFigures(mob) {
-    var isAlive = mob.state === 'alive';
+    var isAlive = mob.state === 'alive' && mob.health > 0; // The game lets it die one step later.
     var health = formatText('$MOB_INFO_HEALTH', Math.ceil(Math.max(mob.health, 0)), Math.ceil(mob.maxhealth));
     var shield = mob.shield > 0 ? '   ' + formatText('$MOB_INFO_SHIELD', Math.ceil(mob.shield)) : '';
     box.Health.text = isAlive ? health + shield : '$MOB_INFO_DEAD';

@@ -1,6 +1,8 @@
 // Starting, leaving, saving and restoring missions.
 
 #include "engine/fileio/kzserializecontext.h"
+#include "engine/online/kzitems.h"
+#include "engine/online/kzonlinemanager.h"
 #include "engine/threads/kzframeclock.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/progress/gamestats.h"
@@ -295,6 +297,22 @@ TEST(ResumeFile, IsWrittenHoweverTheMissionIsLeft) {
     EXPECT_EQ(RunGame({.mArguments = options}, play), 0);
     EXPECT_EQ(
         RunGame({.mArguments = options}, [] { return ExpectResumedTowers(1, "the end of the program"); }), 0);
+}
+
+TEST(ResumeFile, LeavesTheItemsThatWereEarnedBeforeToBeTold) {
+    const TemporaryPlayerFolder folder;
+    const auto earn = []() -> GameScript {
+        co_await StartMission(cLandfall);
+        Build("gun", 0);
+        gpOnlineManager->GetItems()->AwardInternalItem(101);
+        co_await LeaveMission();
+    };
+    const auto resume = []() -> GameScript {
+        co_await ExpectResumedTowers(1);
+        EXPECT_THAT(gpOnlineManager->GetItems()->TakeNewItems(), testing::ElementsAre(101));
+    };
+    EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, earn), 0);
+    EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, resume), 0);
 }
 
 TEST(ResumeFile, IsWrittenAtEachWaveAndKeepsTheWaysBack) {
