@@ -148,6 +148,8 @@ void GameplayMode::RequestCheckpointBack(i32 count, bool pause) {
 
 void GameplayMode::HandleCheckpointMessage(const KZMessage* message) {
     if (message->mType == MobWave) {
+        if (mOutcome.mMissionEnded) // No checkpoint follows.
+            return;
         const bool hasCores = GetStat(1, KZStat::NumPowerCoresInHousing) > 0.0f;
         gpStatsManager->SetNamedStatValue(1, cWavesWithoutCores,
                                           hasCores ? 0.0f : GetStat(1, cWavesWithoutCores) + 1.0f);
