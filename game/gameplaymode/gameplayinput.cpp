@@ -42,7 +42,7 @@ constexpr const char* cHotKeyTowers[] = {"boost",    "gun",        "inferno", "l
 constexpr f32 cMobInfoRadius = 60.0f;
 constexpr u32 cMostRequests = 10;
 constexpr f64 cRequestPeriod = 1.0;
-constexpr f64 cExplanationPeriod = 20.0;
+constexpr f64 cExplanationPeriod = 8.0;
 constexpr f64 cLongestGapInSeries = 0.5; // seconds between presses that belong together
 constexpr f32 cFastSpeed = 3.0f, cFastestSpeed = 5.0f;
 
