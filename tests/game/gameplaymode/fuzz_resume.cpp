@@ -39,11 +39,11 @@ private:
         std::vector<std::string> seeds;
         mGame.Run([&]() -> GameScript {
             GameplayMode& mode = GetGameplayMode();
+            co_await StartSkirmish(1); // A mission that was only looked at would not be saved.
+            mode.SaveCheckpoint();
             mode.SaveResume();
             const std::string file = ReadPlayersFile(GetFileName());
             seeds.push_back(file.substr(0, file.size() - cDigestSize)); // The digest is optional.
-            co_await StartSkirmish(1);
-            mode.SaveCheckpoint();
             const std::span<const u8> last = mode.GetCheckpoints().Get(mode.GetCheckpoints().GetCount() - 1);
             seeds.emplace_back(last.begin(), last.end());
         });
