@@ -23,6 +23,7 @@
 #include "game/gameplaymode/towerrequests.h"
 #include "tests/play/aimedshots.h"
 
+#include <cmath>
 #include <cstdio>
 
 namespace {
@@ -112,9 +113,9 @@ std::string GetDigest(const std::string& text) {
 void ReportWave(u32 wave, u32 step) {
     std::printf(
         "wave %u at %.0f s: resources %.0f, score %.0f, cores at home %.0f, cores lost %.0f, digest %.8s\n",
-        wave, static_cast<f32>(step) * cFrameTime, GetStat(KZStat::Resources), GetStat(KZStat::Score),
-        GetStat(KZStat::NumPowerCoresInHousing), GetStat(KZStat::NumPowerCoresLost),
-        GetDigest(DescribeGameState()).c_str());
+        wave, static_cast<f32>(step) * cFrameTime, GetStat(KZStat::Resources),
+        std::floor(GetStat(KZStat::Score)), GetStat(KZStat::NumPowerCoresInHousing),
+        GetStat(KZStat::NumPowerCoresLost), GetDigest(DescribeGameState()).c_str());
 }
 
 void ReportTheft(const KZMessageData_CoreCapture& capture, u32 step) {
@@ -280,7 +281,7 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
     result->mResult = outcome.empty() ? "unfinished" : outcome;
     if (outcome.empty())
         ReportWait();
-    result->mScore = GetStat(KZStat::Score);
+    result->mScore = std::floor(GetStat(KZStat::Score)); // as the leaderboards show it
     result->mCores =
         static_cast<u32>(GetStat(KZStat::NumPowerCoresStarting) - GetStat(KZStat::NumPowerCoresLost));
     result->mDigest = GetDigest(DescribeGameState());
