@@ -43,7 +43,6 @@ constexpr f32 cMobInfoRadius = 60.0f;
 constexpr u32 cMostRequests = 10;
 constexpr f64 cRequestPeriod = 1.0;
 constexpr f64 cExplanationPeriod = 8.0;
-constexpr f64 cLongestGapInSeries = 0.5; // seconds between presses that belong together
 constexpr f32 cFastSpeed = 3.0f, cFastestSpeed = 5.0f;
 
 bool IsKiosk() {
@@ -128,7 +127,7 @@ bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
     const bool isWholeClick =
         std::exchange(mPressedInFlight, pressed && isFlying ? inputCode : 0) == inputCode;
     if (isFlying) {
-        if (pressed ? IsAsked(GameplayTowerMenu) || GetAskedTower() : IsAsked(LeftMouseClick) && isWholeClick)
+        if (pressed ? IsAsked(GameplayTowerMenu) : IsAsked(LeftMouseClick) && isWholeClick)
             mMode.EndFollowCurve();
         return true;
     }
@@ -239,15 +238,13 @@ bool GameplayInput::BuildNext(PadOrder* order) {
     return order->mNumRequests < cMostRequests;
 }
 
-void GameplayInput::Update() {
+void GameplayInput::Update(f32 deltaTime) {
     // The rival's view lasts as long as its key is held, but the release may have been sent to the chat or to a menu.
     if (!gpInputBindingTable->IsDown(GameplayCameraViewOpponent))
         mMode.GetView()->GetCameraComponent()->SetViewOpponent(false);
 
-    if (mIsGoingBack && !mMode.IsCheckpointBackPending() && !mMode.IsLoadingCheckpoint()) {
-        mIsGoingBack = false;
-        mWentBackTime = gGameTime;
-    }
+    if (!mMode.IsCheckpointBackPending() && !mMode.IsLoadingCheckpoint())
+        mTimeSinceCheckpointBack += deltaTime;
     BuildOrders();
 }
 
@@ -379,16 +376,10 @@ void GameplayInput::Pause() const {
         gpGameUI->ShowPause(true);
 }
 
-// A quick second press goes one checkpoint further back. Its time begins when the player sees the level again, however long
-// the checkpoint has taken to load. A press after the player has seen the level may begin a double press, whose second half
-// then does nothing.
 void GameplayInput::GoBackToCheckpoint() {
-    const bool isLoading = std::exchange(mIsGoingBack, true);
-    if (isLoading && std::exchange(mMayBeDoublePress, false))
+    if (mMode.GetWinners()) // The result is stored, and its screen is about to open.
         return;
-    const f64 timeSinceSeen = gGameTime - mWentBackTime;
-    const bool isSecond =
-        isLoading || timeSinceSeen < GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
-    mMayBeDoublePress = !isLoading && isSecond && timeSinceSeen > cLongestGapInSeries;
+    const f32 delay = GetGameSettings().mGeneralGameSettings.mCheckpointBackDelay;
+    const bool isSecond = std::exchange(mTimeSinceCheckpointBack, 0.0f) < delay;
     KZPost<MessageType::CheckpointBack>(mMode.GetHandle(), cSubscribers, isSecond ? 2 : 1, false);
 }

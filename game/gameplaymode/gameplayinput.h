@@ -19,7 +19,7 @@ public:
     bool OnButtonEvent(u32 user, u32 inputCode, bool pressed);
     void OnGestureEvent(const KZGestureEvent& gesture);
     // Call this once a frame.
-    void Update();
+    void Update(f32 deltaTime);
     void ForgetOrders() { mOrders.clear(); }
 
     // What lay under the reticle of the user who last pressed a button.
@@ -62,8 +62,6 @@ private:
     KZArray<PadOrder> mOrders;
     bool mShowHealthBars = false;
     bool mShowGridPartition = false;
-    bool mIsGoingBack = false; // to a checkpoint, at the player's wish
-    bool mMayBeDoublePress = false;
-    f64 mWentBackTime = -1e9;
+    f32 mTimeSinceCheckpointBack = 1e9f; // without the time in which the level is covered
     f64 mNextExplanation = -1e9;
 };

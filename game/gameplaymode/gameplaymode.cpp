@@ -253,14 +253,14 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
         mMissionSystem->Update(step);
     FixedUpdateSimulation(step);
     if (mScoreSystem) // The scores that decide a match stay on the screen until its end is announced.
-        mScoreSystem->Update(IsOnline() && mOutcome.mMissionEnded ? 0.0f : step);
+        mScoreSystem->Update(IsOnline() && mOutcome.IsDecided() ? 0.0f : step);
     gGameStats->FixedUpdate(step);
     if (!IsWorldReady() || mLoadingCheckpoint)
         return;
 
     mHasUnsavedPlay = mHasUnsavedPlay || step > 0.0f;
-    if (mOutcome.CheckMissionEnd(*this, step, GetHandle()))
-        AskAboutDefeat();
+    if (mLoader.GetState() == GameplayModeState::Playing)
+        mOutcome.CheckMissionEnd(*this, step, GetHandle());
     mTransformations.FixedUpdate(GetWorld()->mBlockTransformEditorData, step, GetHandle());
     mMusicIntensity = StepMusicIntensity(mMusicIntensity);
     gpAudioManager->SetMusicIntensity(mMusicIntensity / 100.0f);
@@ -283,7 +283,7 @@ void GameplayMode::Update(f32 deltaTime) {
     if (IsCheckpointBackPending() && mGameWorldReady && !mLoadingCheckpoint &&
         !(gpGameUI && gpGameUI->IsCheckpointLoadOpening()))
         GoBackCheckpoints(std::exchange(mPendingCheckpointBack, 0), mPendingCheckpointBackPause);
-    if (!mOutcome.mMissionEnded) // What happens after the decision must not contradict it.
+    if (!mOutcome.IsDecided()) // What happens after the decision must not contradict it.
         UpdatePowerCoreStats(*this);
     if (std::exchange(mBasePathGraphReady, false))
         mPaths.FinishPathGraphs(GetWorld(), GetHandle());
@@ -291,7 +291,7 @@ void GameplayMode::Update(f32 deltaTime) {
     UpdateSimulation(deltaTime);
     if (IsWorldReady()) {
         mReticles->Update(GetWorld(), deltaTime);
-        mInput.Update();
+        mInput.Update(deltaTime);
         if (IsOnline() && IsReadyForNetworkGame())
             mReticles->SyncRemotePlayer(*GetWorld(), deltaTime, GetHandle());
     }

@@ -61,8 +61,9 @@ public:
     void FinishCheckpointLoad() { mLoadingCheckpoint = mResumingFromSave = false; }
 
     // The saved game, from which a later run resumes (gameplaymoderecord.cpp). Whatever takes the player out of a mission
-    // passes through Reset, which saves it. Each wave saves it too, in case the program or the machine breaks down. The
-    // mission's end deletes the file. A network match has none.
+    // passes through Reset, which saves it. Each wave saves it too, in case the program or the machine breaks down. A lost
+    // mission goes on at the latest wave that began with cores at home. Only a victory deletes the file. A network match has
+    // none.
 
     // Decides the file's name. Call this whenever the mission is ready to be played.
     void NameResumeFile();
@@ -137,16 +138,16 @@ private:
     void RequestCheckpointBack(i32 count, bool pause);
     void HandleCheckpointMessage(const KZMessage* message);
     void HandleWorldMessage(const KZMessage* message, GameWorld* world);
-    void AskAboutDefeat() const;
-    void OnDefeatAnswered(i32 button) const;
     void OnMissionEnded(const KZMessageData_MissionEnded& result);
-    void StoreResult();
+    void StoreResult(bool hasWon);
 
     // Defined in gameplaymoderecord.cpp.
     void BeginCheckpointLoad(u32 index, bool pause);
     void LoadCheckpoint(i32 index, bool pause);
     bool SerializeCheckpoint(KZStream* stream, bool isWriting);
     bool SerializeMission(KZSerializeContext* context, KZStream* stream, bool isWriting, u32 version);
+    void CountHopelessWaves() const;
+    void DropHopelessWaves();
     void RefuseSavedGame();
     void DeleteResumeFile();
 

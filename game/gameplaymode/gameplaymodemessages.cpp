@@ -31,17 +31,6 @@ namespace {
 
 using enum MessageType;
 
-// The buttons of the question that follows the loss of the last core.
-enum DefeatAnswer : i32 { AcceptDefeat, ReplayEarlierWave, ReplayWave };
-
-// The number of waves, up to the latest, that have begun with no core at home. They can hardly be saved. As a statistic of
-// the mission, it goes back to checkpoints with it.
-constexpr const char* cWavesWithoutCores = "wavesWithoutCores";
-
-i32 CountWavesWithoutCores() {
-    return static_cast<i32>(GetStat(1, cWavesWithoutCores));
-}
-
 void SaveUserProfile() {
     if (KZUser* user = gpUserManager->GetUser(0))
         user->SerializeProfile(true, true);
@@ -124,8 +113,6 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
         if (IsOnline())
             KZPost<MultiplayerLeaveLobby>(GetHandle(), cSubscribers, KZString(""), false);
         ReturnToMenu();
-    } else if (const i32* button = KZRead<MessageBoxButtonPressed>(message); button && mOutcome.mIsLost) {
-        OnDefeatAnswered(*button);
     }
 }
 
@@ -138,6 +125,7 @@ void GameplayMode::RequestCheckpointBack(i32 count, bool pause) {
             gpGameUI->OpenCheckpointLoad(false); // A menu may have opened it while it closed.
         return;
     }
+    gpMessageManager->CancelMessages(MissionEnded, cNoHandle); // It must not come while the cover opens.
     // The player neither sees the emptied level nor hears what was still to be said in it.
     gTimeScale = 0.0f;
     gpAudioManager->ClearDialogueQueue();
@@ -148,16 +136,14 @@ void GameplayMode::RequestCheckpointBack(i32 count, bool pause) {
 
 void GameplayMode::HandleCheckpointMessage(const KZMessage* message) {
     if (message->mType == MobWave) {
-        if (mOutcome.mMissionEnded) // No checkpoint follows.
+        if (mOutcome.IsDecided()) // No checkpoint follows.
             return;
-        const bool hasCores = GetStat(1, KZStat::NumPowerCoresInHousing) > 0.0f;
-        gpStatsManager->SetNamedStatValue(1, cWavesWithoutCores,
-                                          hasCores ? 0.0f : GetStat(1, cWavesWithoutCores) + 1.0f);
+        CountHopelessWaves();
         KZPostDelayed<CheckpointSave>(cNextUpdate, GetHandle(), cSubscribers);
     } else if (message->mType == CheckpointSave) {
         // A mission that has only just begun must not replace an earlier game yet. One that is already lost would be lost
         // again at once.
-        if (!mOutcome.mMissionEnded && SaveCheckpoint() && mCheckpoints.GetCount() > 1 && mHasUnsavedPlay)
+        if (!mOutcome.IsDecided() && SaveCheckpoint() && mCheckpoints.GetCount() > 1 && mHasUnsavedPlay)
             SaveResume();
     } else if (const auto* load = KZRead<CheckpointLoad>(message)) {
         LoadCheckpoint(std::get<0>(*load), std::get<1>(*load));
@@ -238,26 +224,6 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
     }
 }
 
-// A single player can still go back in time. Once the defeat is announced, the mission and its saved game are gone.
-void GameplayMode::AskAboutDefeat() const {
-    if (IsTwoPlayerGame() || !gpGameUI || gpCommandLineArgs->IsSpecified(KZOption::KioskMode))
-        return;
-    KZArray<KZString> answers = {"$ACCEPT_DEFEAT", "$REPLAY_EARLIER_WAVE"};
-    if (CountWavesWithoutCores() == 0)
-        answers.push_back("$REPLAY_WAVE");
-    if (gpGameUI->OpenMessageBox("$CONFIRM_DEFEAT_TITLE", "$CONFIRM_DEFEAT_MESSAGE", answers, -1,
-                                 GetHandle()))
-        gpGameManager->RequestEnginePause(true, false, false);
-}
-
-void GameplayMode::OnDefeatAnswered(i32 button) const {
-    if (button == AcceptDefeat)
-        return MissionOutcome::AnnounceDefeat(GetHandle());
-    gpGameManager->RequestEnginePause(false, false, false);
-    const i32 count = button == ReplayWave ? 1 : std::max(CountWavesWithoutCores() + 1, 2);
-    KZPost<CheckpointBack>(GetHandle(), GetHandle(), count, false);
-}
-
 void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {
     if (mOutcome.mWinners) // A mission ends only once, whatever another machine says.
         return;
@@ -268,19 +234,22 @@ void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {
     mLeaderboards->OnMissionEnded(1, hasWon);
     if (hasWon)
         MissionOutcome::AwardMedal(*this, GetHandle());
-    StoreResult();
+    StoreResult(hasWon);
     if (gpGameUI)
         gpGameUI->ShowMissionSummary(true, static_cast<i32>(GetLocalPlayerId()));
     gpGameManager->RequestEnginePause(true, false, false);
     PlayMusic(hasWon ? MusicCue::Victory : MusicCue::Defeat);
 }
 
-// A crash leaves either the saved game or the result. The result is neither lost nor counted twice.
-void GameplayMode::StoreResult() {
-    const auto store = [this] {
+// A crash leaves either what was stored before the end, or all that follows from it.
+void GameplayMode::StoreResult(bool hasWon) {
+    const auto store = [=, this] {
         gGameStats->OnMissionEnded();
         SaveUserProfile();
-        DeleteResumeFile();
+        if (hasWon)
+            DeleteResumeFile();
+        else
+            SaveResume();
     };
     if (KZUserStorage* storage = gpOnlineManager->GetUserStorage())
         storage->ChangeTogether(store);

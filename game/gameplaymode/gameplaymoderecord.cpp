@@ -15,6 +15,7 @@
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/progress/scoresystem.h"
+#include "game/core/progress/statnames.h"
 #include "game/core/towers/towersystem.h"
 #include "game/gameplaymode/gameplaymode.h"
 #include "game/ui/gameui.h"
@@ -25,6 +26,9 @@ constexpr u32 cVersion = 7;
 constexpr u32 cMissionStats = 1; // the save option of the statistics that go back in time with the mission
 // The objects that were cleared die at the end of the frame, and what they own one frame later.
 constexpr f32 cCheckpointLoadDelay = -2.0f;
+// The number of waves, up to the latest, that have begun with no core at home. As a statistic of the mission, it goes back
+// to checkpoints with it.
+constexpr const char* cHopelessWaves = "hopelessWaves";
 
 void Log(KZLogLevel level, const KZString& text) {
     KZLogPrintf(KZLogCategory::GameplayMode, level, "%s", text.GetUtf8Ptr());
@@ -69,24 +73,23 @@ bool GameplayMode::Serialize(KZSerializeContext* context, KZStream* stream, bool
 
     const bool isCheckpoint = version >= 3 && (mSavingCheckpoint || mLoadingCheckpoint);
     KZArray<f32> unusedTimes;
-    bool unusedFlags[2] = {};
-    const bool ok =
-        (isCheckpoint ? SerializeWorldCheckpoint(context, stream, isWriting)
-                      : SerializeWorld(context, stream, isWriting)) &&
-        mTransformations.SerializeTest(context, stream, isWriting) &&
-        (version >= 6 ? mTransformations.SerializePendingEvents(context, stream, isWriting)
-                      : values(unusedTimes)) &&
-        SerializeMission(context, stream, isWriting, version) &&
-        values(mOutcome.mMissionEnded, unusedFlags[0], unusedFlags[1], mOutcome.mTimeSinceStart) &&
-        (version < 7 || values(mOutcome.mMissionEndDelay)) &&
-        gpStatsManager->SerializeStats(context, stream, isWriting, cMissionStats) &&
-        values(mMusicIntensity) && objects(gMobSystem, gTowerSystem, gPowerCoreSystem) &&
-        SerializeAuraContainers(context, stream, isWriting) &&
-        mHud.GetScoreTimeline().Serialize(context, stream, isWriting) &&
-        (version < 4 || values(mOutcome.mCreditedPlaytime)) &&
-        (version < 5 || gItemSystem->SerializeActiveItems(context, stream, isWriting));
+    bool isDecided = mOutcome.IsDecided(), unusedFlags[2] = {};
+    const bool ok = (isCheckpoint ? SerializeWorldCheckpoint(context, stream, isWriting)
+                                  : SerializeWorld(context, stream, isWriting)) &&
+                    mTransformations.SerializeTest(context, stream, isWriting) &&
+                    (version >= 6 ? mTransformations.SerializePendingEvents(context, stream, isWriting)
+                                  : values(unusedTimes)) &&
+                    SerializeMission(context, stream, isWriting, version) &&
+                    values(isDecided, unusedFlags[0], unusedFlags[1], mOutcome.mTimeSinceStart) &&
+                    (version < 7 || values(mOutcome.mMissionEndDelay)) &&
+                    gpStatsManager->SerializeStats(context, stream, isWriting, cMissionStats) &&
+                    values(mMusicIntensity) && objects(gMobSystem, gTowerSystem, gPowerCoreSystem) &&
+                    SerializeAuraContainers(context, stream, isWriting) &&
+                    mHud.GetScoreTimeline().Serialize(context, stream, isWriting) &&
+                    (version < 4 || values(mOutcome.mCreditedPlaytime)) &&
+                    (version < 5 || gItemSystem->SerializeActiveItems(context, stream, isWriting));
     if (!isWriting) {
-        mOutcome.mMissionEnded = false; // An end that was saved is found, and announced, again.
+        mOutcome.mDecidedWinners.reset(); // An end that was saved is found, and announced, again.
         mOutcome.mWinners.reset();
     }
     return ok;
@@ -190,6 +193,16 @@ void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
 
 // The resume file.
 
+void GameplayMode::CountHopelessWaves() const {
+    const bool hasCores = GetStat(1, KZStat::NumPowerCoresInHousing) > 0.0f;
+    gpStatsManager->SetNamedStatValue(1, cHopelessWaves, hasCores ? 0.0f : GetStat(1, cHopelessWaves) + 1.0f);
+}
+
+void GameplayMode::DropHopelessWaves() {
+    mCheckpoints.DropAfter(mCheckpoints.GetIndexBack(static_cast<i32>(GetStat(1, cHopelessWaves)) + 1));
+    gpStatsManager->SetNamedStatValue(1, cHopelessWaves, 0.0f);
+}
+
 void GameplayMode::NameResumeFile() {
     const MissionDescription* mission = GetMissionDescription();
     mResumeFileName = mission && !IsOnline() ? GetResumeFileName(mission) : KZString();
@@ -202,9 +215,12 @@ void GameplayMode::SaveResume() {
     // A look at a mission must not replace an earlier game.
     if (mResumeFileName.IsEmpty() || (mCheckpoints.GetCount() < 2 && !hasBuilt(1) && !hasBuilt(2)))
         return;
-    // The file ends with the moment to go on from. While a checkpoint is loading, this is the latest one.
+    // The file ends with the moment to go on from. In a lost mission, and while a checkpoint is loading, this is the latest
+    // checkpoint.
+    if (mOutcome.IsLost())
+        DropHopelessWaves();
     const u32 count = mCheckpoints.GetCount();
-    if (!SaveCheckpoint() && count > 0)
+    if ((mOutcome.IsLost() || !SaveCheckpoint()) && count > 0)
         mCheckpoints.Add(mCheckpoints.Get(count - 1));
     KZStream stream;
     stream.OpenGrowingBuffer();

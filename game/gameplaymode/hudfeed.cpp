@@ -36,11 +36,19 @@ void SetCoreStats(u32 playerId, f32 inHousing, f32 lost, f32 starting) {
     gpStatsManager->SetStatValue(id, KZStat::NumPowerCoresStarting, starting);
 }
 
+// A player who has lost the last core can still go back in time, until the defeat is announced. Once they do, the game
+// stands still.
+bool CanUndoDefeat() {
+    const f32 starting = gpStatsManager->GetStatValue(1, KZStat::NumPowerCoresStarting);
+    return !IsTwoPlayerGame() && gTimeScale > 0.0f && starting > 0.0f &&
+           gpStatsManager->GetStatValue(1, KZStat::NumPowerCoresLost) == starting;
+}
+
 void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, f32 step) {
     panel.SetWaveTime(mission.GetElapsedTime(), step);
     const bool isWayBlocked = gPathSystem->IsPathBlocked(0) || gPathSystem->IsPathBlocked(1);
     panel.SetPace(mission.CountMissingTowers(), isWayBlocked, IsOnline() && KZGetNetworkGame()->mIsPeerSilent,
-                  IsOnline() ? 1.0f : gTimeScale);
+                  CanUndoDefeat(), IsOnline() ? 1.0f : gTimeScale);
     const KZViewport rival = gpGraphicsManager->GetScreenSegmentCount() > 1
                                  ? gpGraphicsManager->GetScreenSegment(1)->GetViewport()
                                  : KZViewport{0.0f, 0.0f, 0.0f, 0.0f};

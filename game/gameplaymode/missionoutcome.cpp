@@ -18,7 +18,6 @@
 namespace {
 
 constexpr u32 cNobody = 0, cBothRivals = 3, cEverybody = ~0u; // masks of winners
-constexpr f32 cDelayLeftAfterLook = 3.0f;
 
 f32 GetStat(u32 playerId, KZStat stat) {
     return gpStatsManager->GetStatValue(MapPlayerIdToLocal(playerId), stat);
@@ -73,14 +72,6 @@ std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
     return std::nullopt;
 }
 
-void Announce(u32 winners, f32 delay, RuntimeHandle sender) {
-    auto* result = KZCreate<KZMessageData_MissionEnded>();
-    result->mWinningPlayers = winners;
-    result->mHostPlayerScore = GetStat(1, KZStat::Score);
-    result->mClientPlayerScore = IsTwoPlayerGame() ? GetStat(2, KZStat::Score) : 0.0f;
-    KZPostDelayed<MessageType::MissionEnded>(delay, sender, cSubscribers, result);
-}
-
 } // namespace
 
 const char* ChooseMedal(const MissionDescription& mission, f32 score) {
@@ -107,32 +98,24 @@ const char* ChooseMedal(const MissionDescription& mission, f32 score) {
     return "None";
 }
 
-bool MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender) {
+void MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender) {
     if (!IsAuthority())
-        return false;
-    if (mMissionEnded)
+        return;
+    if (IsDecided()) {
         mMissionEndDelay = std::max(mMissionEndDelay - step, 0.0f);
-    else
-        FindMissionEnd(session, sender);
-    // A saved game may go on from the middle of the delay.
-    return mIsLost && mMissionEndDelay <= cDelayLeftAfterLook && !std::exchange(mHasAsked, true);
-}
-
-void MissionOutcome::FindMissionEnd(const GameSession& session, RuntimeHandle sender) {
+        return;
+    }
     const bool isTimeUp =
         session.IsDuplicatedLevel() && mTimeSinceStart >= GetGameSettings().mVLFighterMaxDuration;
-    const std::optional<u32> winners = FindWinners(session, isTimeUp);
-    if (!winners)
+    mDecidedWinners = FindWinners(session, isTimeUp);
+    if (!IsDecided())
         return;
-    mMissionEnded = true;
-    mIsLost = *winners == cNobody;
-    mHasAsked = false;
-    Announce(*winners, isTimeUp ? 0.0f : mMissionEndDelay, sender);
-}
-
-void MissionOutcome::AnnounceDefeat(RuntimeHandle sender) {
-    gpMessageManager->CancelMessages(MessageType::MissionEnded, cNoHandle);
-    Announce(cNobody, 0.0f, sender);
+    auto* result = KZCreate<KZMessageData_MissionEnded>();
+    result->mWinningPlayers = *mDecidedWinners;
+    result->mHostPlayerScore = GetStat(1, KZStat::Score);
+    result->mClientPlayerScore = IsTwoPlayerGame() ? GetStat(2, KZStat::Score) : 0.0f;
+    KZPostDelayed<MessageType::MissionEnded>(isTimeUp ? 0.0f : mMissionEndDelay, sender, cSubscribers,
+                                             result);
 }
 
 bool MissionOutcome::ReadResult(const KZMessageData_MissionEnded& result) {

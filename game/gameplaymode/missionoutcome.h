@@ -15,11 +15,8 @@ struct MissionDescription;
 const char* ChooseMedal(const MissionDescription& mission, f32 score);
 
 struct MissionOutcome {
-    // Takes one fixed step, and posts MissionEnded once. Returns true once after a defeat, when the player has had time to
-    // see it and it has not been announced yet.
-    bool CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender);
-    // Announces a defeat without further delay.
-    static void AnnounceDefeat(RuntimeHandle sender);
+    // Takes one fixed step, and posts MissionEnded once.
+    void CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender);
     // Takes over the authority's scores and winners, and returns whether this machine's player has won.
     bool ReadResult(const KZMessageData_MissionEnded& result);
     static void AwardMedal(const GameSession& session, RuntimeHandle sender);
@@ -27,14 +24,12 @@ struct MissionOutcome {
     // it.
     void AwardPlaytime(f32 missionTime, f32 threshold, RuntimeHandle sender);
 
-    bool mMissionEnded = false;
-    bool mIsLost = false;        // by everybody
-    bool mHasAsked = false;      // whether the player accepts that
-    std::optional<u32> mWinners; // one bit for each, once the end has been announced
+    bool IsDecided() const { return mDecidedWinners.has_value(); }
+    bool IsLost() const { return mDecidedWinners == 0u; } // by everybody
+
+    // One bit for each player. The authority decides the end some seconds before it is announced.
+    std::optional<u32> mDecidedWinners, mWinners;
     f32 mMissionEndDelay = 5.0f; // seconds between the end and its announcement
     f32 mTimeSinceStart = -1.0f; // It counts from the message Start on.
     f32 mCreditedPlaytime = 0.0f;
-
-private:
-    void FindMissionEnd(const GameSession& session, RuntimeHandle sender);
 };

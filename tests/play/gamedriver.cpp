@@ -209,13 +209,6 @@ GameScript LeaveMission() {
     co_await UntilLoaded([] { return !gpGameSession && gpGameManager->GetCurrentMode()->IsLoaded(); });
 }
 
-void AcceptDefeat() {
-    if (!gpGameManager->IsEnginePaused())
-        return;
-    gpUIManager->RemoveAllScenesByName("MessageBox");
-    KZPost<MessageType::MessageBoxButtonPressed>(cNoHandle, GetGameplayMode().GetHandle(), 0);
-}
-
 void SaveDrawnFrame(const std::filesystem::path& path) {
     gpJobQueue->AddJobToThread(cRenderThreadType, &WriteBackBuffer, new std::string(path), nullptr);
 }

@@ -100,8 +100,6 @@ GameScript StartMission(MissionChoice choice);
 // Waits for the world, and then does what a key press on the loading screen does.
 GameScript PassLoadingScreen();
 GameScript LeaveMission();
-// Answers the question that the loss of the last core brings up, if it is there.
-void AcceptDefeat();
 GameplayMode& GetGameplayMode();
 // True while the mission runs, and false while it or a checkpoint loads.
 bool IsPlaying();

@@ -270,7 +270,6 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
         if (picture && picture->Step())
             picture.reset();
         co_await Frames(1);
-        AcceptDefeat();
         // A checkpoint that could not be read makes the mission load again.
         if (!GetSessionWorld())
             co_await PassLoadingScreen();

@@ -331,8 +331,7 @@ define('Dialog', {
         this.row.tween({}, 0, function () {
             this.row.tween({alpha: 1}, secondsBeforeAnswer, function () { this.takesAnswers = true; }.bind(this));
         }.bind(this));
-        // Enter must not lose anything. After a defeat, the last answer goes back the least.
-        var first = labels[0] === '$ACCEPT_DEFEAT' ? labels.length - 1 : Math.max(labels.indexOf('$NO'), 0);
+        var first = Math.max(labels.indexOf('$NO'), 0); // Enter must not lose anything.
         this.buttons = labels.map(function (label, index) {
             return this.row.add({type: 'Button', x: 472 + 16 - (labels.length - index) * (width + 16), width: width,
                 label: label, isPrimary: index === first, onClick: function () { this.choose(index); }.bind(this),

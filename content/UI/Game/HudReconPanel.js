@@ -80,10 +80,11 @@ function showLine(panel, text, y) {
     panel.y = y;
 }
 
-this.SetPace = function (missingTowers, isWayBlocked, isRivalSilent, gameSpeed) {
+this.SetPace = function (missingTowers, isWayBlocked, isRivalSilent, canUndoDefeat, gameSpeed) {
     var speed = gameSpeed > 1 ? '$HUD_FAST_FORWARD' : '';
     var hint = isRivalSilent ? '$HUD_RIVAL_SILENT' :
         rivalsShot ? rivalsShot :
+        canUndoDefeat ? formatText('$HUD_UNDO_DEFEAT', actionGlyph('checkpoint')) :
         refusal ? refusal :
         isWayBlocked ? '$HUD_WAY_BLOCKED' :
         missingTowers > 0 ? formatText('$HUD_WAITING_FOR_TOWERS', missingTowers, actionGlyph('build')) : '';

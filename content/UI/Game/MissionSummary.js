@@ -94,10 +94,12 @@ this.onOpen = function () {
     this.Verdict.text = verdict;
     this.Verdict.color = {$VICTORY: style.accent, $DEFEAT: style.warning}[verdict] || style.ink;
     this.Figures.Score.text = formatNumber(players.Local.score);
-    if (verdict !== '$DEFEAT')
+    if (verdict !== '$DEFEAT') {
         showMedal(players.Local.score);
-    else if (this.GetMedalScores().length > 0)
+    } else if (this.GetMedalScores().length > 0) {
         this.Figures.Award.text = '$MEDAL_NOT_FOR_DEFEAT';
+        this.Answer.text = '$SUMMARY_GO_ON';
+    }
     showEarned(this.TakeEarned());
     showFigures([players.Local, players.Remote].filter(function (player) { return player.name; }));
     this.defaultFocus = verdict === '$DEFEAT' || players.Remote.name ? this.Again : this.Exit;

@@ -33,9 +33,11 @@ public:
     void AdvanceWave() const { Invoke("AdvanceWave"); }
     void SetWaveStatus(i32 wave, i32 numWaves) const { Invoke("SetWaveStatus", wave, numWaves); }
     void SetWaveTime(f32 missionTime, f32 deltaTime) const { Invoke("SetWaveTime", missionTime, deltaTime); }
-    // Tells the player why the countdown stands still or runs faster than the clock, or why no tower fits here.
-    void SetPace(u32 missingTowers, bool isWayBlocked, bool isRivalSilent, f32 gameSpeed) const {
-        Invoke("SetPace", missingTowers, isWayBlocked, isRivalSilent, gameSpeed);
+    // Tells the player why the countdown stands still or runs faster than the clock, why no tower fits here, or how to undo
+    // a defeat.
+    void SetPace(u32 missingTowers, bool isWayBlocked, bool isRivalSilent, bool canUndoDefeat,
+                 f32 gameSpeed) const {
+        Invoke("SetPace", missingTowers, isWayBlocked, isRivalSilent, canUndoDefeat, gameSpeed);
     }
     // Shows the text for some seconds.
     void ShowRefusal(const KZString& reason) const { Invoke("ShowRefusal", reason); }

@@ -12,9 +12,8 @@ TEST(BestScores, TellThatAMissionWasLostAndOnWhichDifficulty) {
     PlayWithoutWarnings([]() -> GameScript {
         co_await StartMission(cLandfall);
         Build("gun", 0);
-        co_await UntilShown("MessageBox");
+        co_await Within(900, "the defeat", [] { return gpGameUI->GetMissionSummary() != nullptr; });
         EXPECT_GT(GetStat(KZStat::Score), 0.0f);
-        co_await Choose(Device::Keys, "$ACCEPT_DEFEAT");
         co_await UntilShown("MissionSummary");
         co_await Choose(Device::Keys, "$EXIT");
         co_await UntilShown("MainMenu");
