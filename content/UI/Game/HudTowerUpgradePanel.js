@@ -70,8 +70,7 @@ this.onOpen = function () {
     var upgrade = offers.filter(function (offer) { return offer.bars; })[0];
     offers.forEach(function (offer) {
         offer.bars = offer.bars || upgrade && upgrade.bars.map(function (bar, row) {
-            var figure = offer.figures ? offer.figures[row] : bar[2];
-            return [bar[0], bar[2] > 0 ? Math.min(bar[0] * figure / bar[2], 100) : 0, bar[2], figure];
+            return [bar[0], bar[0], bar[2], offer.figures ? offer.figures[row] : bar[2]];
         });
     });
     this.Pin.Box.open(title, offers, 1, 0);

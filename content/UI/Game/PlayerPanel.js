@@ -14,8 +14,8 @@ global.makePlayerPanel = function (scene) {
     };
 };
 
-// {type: 'StatBar', width, label}: a figure, and what an upgrade would make of it. The bar compares it with the
-// best tower's of that level, from 0 to 100.
+// {type: 'StatBar', width, label}: a figure, and what an upgrade would make of it. The bar compares the towers
+// as they are described, from 0 to 100, and the figure also counts items and boosts.
 define('StatBar', {
     label: '',
     create: function (description) {

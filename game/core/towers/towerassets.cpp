@@ -4,6 +4,7 @@
 
 #include "engine/assets/kzassetmanager.h"
 #include "engine/assets/kzdataassets.h"
+#include "engine/core/auras/kzaurasystem.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/descriptionassets.h"
@@ -75,6 +76,7 @@ void TowerSystem::Reset() {
 void TowerSystem::RegisterMessages() {
     Subscribe(MessageType::AssetAdded);
     Subscribe(MessageType::AssetReloaded);
+    Subscribe(MessageType::AuraSystemLoadingComplete);
 }
 
 void TowerSystem::HandleMessage(KZMessage* message) {
@@ -82,6 +84,8 @@ void TowerSystem::HandleMessage(KZMessage* message) {
         OnAssetAdded(std::get<0>(*added));
     else if (const auto* reloaded = KZRead<MessageType::AssetReloaded>(message))
         OnAssetReloaded(std::get<1>(*reloaded));
+    else if (message->mType == MessageType::AuraSystemLoadingComplete && IsLoaded())
+        ComputeTowerStatMaxima();
     if (!message->IsHandled())
         KZAssetLoader::HandleMessage(message);
 }
@@ -114,6 +118,8 @@ void TowerSystem::PostDescriptionsChanged(const KZString& fileName) {
 void TowerSystem::OnLoadComplete() {
     KZPost<MessageType::TowerDescriptionsChanged>(GetHandle(), cSubscribers);
     KZPost<MessageType::ProjectileDescriptionsChanged>(GetHandle(), cSubscribers);
+    if (gpAuraSystem && gpAuraSystem->IsLoaded())
+        ComputeTowerStatMaxima();
 }
 
 void TowerSystem::OnAssetLoaded(KZAsset* asset, bool success) {
@@ -206,4 +212,13 @@ void TowerSystem::GetTowerDescriptionsForLevel(u16 level, KZArray<TowerDescripti
 u32 TowerSystem::GetBoostTowerDescriptions(KZArray<BoostTowerDescription*>* out) const {
     out->insert(out->end(), mBoostTowerDescriptions.begin(), mBoostTowerDescriptions.end());
     return static_cast<u32>(mBoostTowerDescriptions.size());
+}
+
+void TowerSystem::ComputeTowerStatMaxima() {
+    for (const TowerDescription* description : mTowerDescriptions) {
+        const f32 cycleTime = description->GetAverageFiringCycleTime();
+        mMaxDamagePerCycle = std::max(mMaxDamagePerCycle, description->GetTotalDamagePerSecond() * cycleTime);
+        mMaxRange = std::max(mMaxRange, description->GetMaxRange());
+        mMaxFiringCycleTime = std::max(mMaxFiringCycleTime, cycleTime);
+    }
 }

@@ -7,7 +7,6 @@
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/boosttower.h"
-#include "game/core/towers/towersystem.h"
 
 #include <algorithm>
 
@@ -90,17 +89,4 @@ TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock
         figures.mDamage = damagePerSecond / figures.mShotsPerSecond;
     }
     return figures;
-}
-
-TowerFigures GetBestTowerFigures(u16 level, const BuildableBlock* pad) {
-    KZArray<TowerDescription*> towers;
-    gTowerSystem->GetTowerDescriptionsForLevel(level, &towers);
-    TowerFigures best;
-    for (const TowerDescription* tower : towers) {
-        const TowerFigures figures = GetTowerFigures(*tower, pad);
-        best.mDamage = std::max(best.mDamage, figures.mDamage);
-        best.mShotsPerSecond = std::max(best.mShotsPerSecond, figures.mShotsPerSecond);
-        best.mMaxRange = std::max(best.mMaxRange, figures.mMaxRange);
-    }
-    return best;
 }

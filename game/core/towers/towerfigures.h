@@ -20,6 +20,3 @@ struct TowerFigures {
 // The pad may be null. A power is the aura that its boost tower would give in place of the chosen one.
 TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock* pad,
                              const KZString& power = {});
-
-// The highest value of each figure that any type of tower reaches on this pad at this level.
-TowerFigures GetBestTowerFigures(u16 level, const BuildableBlock* pad);

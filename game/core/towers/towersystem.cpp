@@ -320,7 +320,9 @@ bool TowerSystem::Serialize(KZSerializeContext* context, KZStream* stream, bool 
         !SerializeAll(context, stream, isWriting, mSpecialWeapons))
         return false;
     const bool isComplete = SerializeAll(context, stream, isWriting, inUse, mListedMobs);
-    if (!isWriting)
+    if (!isWriting) {
         mProjectiles.insert(mProjectiles.end(), inUse.begin(), inUse.end());
+        ComputeTowerStatMaxima();
+    }
     return isComplete;
 }

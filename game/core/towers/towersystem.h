@@ -48,6 +48,13 @@ public:
     // is taken.
     bool AddDescription(KZSerializable* description, const KZString& assetName);
 
+    // The largest values among all towers, by which the HUD scales its bars. They include the damage of weapon auras,
+    // so compute them only once the aura system is loaded.
+    void ComputeTowerStatMaxima();
+    f32 GetMaxDamagePerCycle() const { return mMaxDamagePerCycle; }
+    f32 GetMaxRange() const { return mMaxRange; }
+    f32 GetMaxFiringCycleTime() const { return mMaxFiringCycleTime; }
+
     // Creation. A name may be that of a tower or of a boost tower. Out pointers may be null.
     // Ask before somebody pays: a mod's tower may lack its model. The log then names what is missing.
     bool CanCreateTower(const KZString& name, u16 level) const;
@@ -120,6 +127,7 @@ private:
     KZArray<BoostTowerDescription*> mBoostTowerDescriptions;
     KZArray<ProjectileDescription*> mProjectileDescriptions;
     KZArray<SpecialWeaponDescription*> mSpecialWeaponDescriptions;
+    f32 mMaxDamagePerCycle = 0.0f, mMaxRange = 0.0f, mMaxFiringCycleTime = 0.0f;
 
     KZArray<KZSafePtr<Tower>> mTowers;
     KZArray<KZSafePtr<BoostTower>> mBoostTowers;

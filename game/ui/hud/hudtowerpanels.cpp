@@ -28,19 +28,22 @@ constexpr KZBindingId cNavigation[] = {
     KZBindingId::GameplayCameraPanForward, KZBindingId::GameplayCameraPanBackward,
     KZBindingId::GameplayCameraPanLeft, KZBindingId::GameplayCameraPanRight, KZBindingId::GameplayTowerMenu};
 
-// How a tower compares with the best one of a level, from 0 to 100.
+// How a description compares with those of all towers and levels, from 0 to 100.
 struct TowerBars {
     f32 mDamage = 0.0f;
     f32 mRange = 0.0f;
     f32 mRate = 0.0f;
 };
 
-TowerBars GetBars(const TowerFigures& tower, const TowerFigures& best) {
+TowerBars GetBars(const TowerDescription& tower) {
     const auto getPercent = [](f32 value, f32 maximum) {
-        return maximum > 0.0f ? std::min(value / maximum, 1.0f) * 100.0f : 0.0f;
+        return maximum > 0.0f ? value / maximum * 100.0f : 0.0f;
     };
-    return {getPercent(tower.mDamage, best.mDamage), getPercent(tower.mMaxRange, best.mMaxRange),
-            getPercent(tower.mShotsPerSecond, best.mShotsPerSecond)};
+    const f32 cycle = tower.GetAverageFiringCycleTime();
+    const f32 longestCycle = gTowerSystem->GetMaxFiringCycleTime();
+    return {getPercent(tower.GetTotalDamagePerSecond() * cycle, gTowerSystem->GetMaxDamagePerCycle()),
+            getPercent(tower.GetMaxRange(), gTowerSystem->GetMaxRange()),
+            getPercent(longestCycle - cycle, longestCycle)};
 }
 
 // For a tower or a boost tower.
@@ -193,7 +196,7 @@ HudTowerPanel::Offer HudTowerPanel::FindOffer(const KZString& type, i32 upgrade)
 KZArray<f32> HudTowerPanel::GetTowerFigures(const KZString& towerType, i32 upgrade) const {
     const auto [tower, power] = FindOffer(towerType, upgrade);
     const TowerFigures figures = tower ? ::GetTowerFigures(*tower, GetPad(), power) : TowerFigures();
-    const TowerBars bars = GetBars(figures, GetBestTowerFigures(tower ? tower->mUpgrade : u16{0}, GetPad()));
+    const TowerBars bars = tower ? GetBars(*tower) : TowerBars();
     return {figures.mDamage, figures.mMaxRange, figures.mShotsPerSecond,
             bars.mDamage,    bars.mRange,       bars.mRate};
 }
@@ -270,12 +273,10 @@ KZFlashValue HudTowerBuildPanel::GetAvailableTowers() const {
                 entries.push_back(MakeBuildEntry(*boost, boost->mCost, {}, boost->mNameStringTableId, true));
         }
     }
-    const TowerFigures best = GetBestTowerFigures(0, GetPad());
     for (const KZString& name : names) {
         if (const TowerDescription* tower = gTowerSystem->GetTowerDescription(name, 0))
-            entries.push_back(MakeBuildEntry(*tower, tower->mCost,
-                                             GetBars(::GetTowerFigures(*tower, GetPad()), best),
-                                             tower->mNameStringTableId, true));
+            entries.push_back(
+                MakeBuildEntry(*tower, tower->mCost, GetBars(*tower), tower->mNameStringTableId, true));
     }
     return KZToFlash(entries);
 }
@@ -325,15 +326,11 @@ KZFlashValue HudTowerUpgradePanel::GetAvailableUpgrades() const {
                                            ? gTowerSystem->GetTowerDescription(
                                                  tower->mTowerTypeName, static_cast<u16>(tower->mUpgrade + 1))
                                            : nullptr;
-        if (next) {
-            const TowerFigures best = GetBestTowerFigures(next->mUpgrade, GetPad());
-            AppendTowerRecord(&records, *next, next->mCost,
-                              GetBars(::GetTowerFigures(*tower, GetPad()), best),
-                              GetBars(::GetTowerFigures(*next, GetPad()), best),
+        if (next)
+            AppendTowerRecord(&records, *next, next->mCost, GetBars(*tower), GetBars(*next),
                               MakePriceLabel("UPGRADE_FOR_FORMAT", next->mNameStringTableId, next->mCost));
-        } else {
+        else
             AppendTowerRecord(&records, *tower, -tower->mCost, {}, {}, "$UPGRADE_UNAVAILABLE");
-        }
     }
     if (const BoostTower* boostTower = GetBoostTowerBelow(GetPad()))
         AppendAuraRecords(&records, *boostTower);

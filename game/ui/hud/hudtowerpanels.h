@@ -48,8 +48,7 @@ private:
         KZString mPower;
     };
     Offer FindOffer(const KZString& type, i32 upgrade) const;
-    // The damage of one shot, the range and the shots in a second, all on this pad. Then the same three as shares of
-    // the best tower's at that level, from 0 to 100.
+    // The damage of one shot, the range and the shots in a second, all on this pad. Then the tower's three bars.
     KZArray<f32> GetTowerFigures(const KZString& towerType, i32 upgrade) const;
     // What selling would return: on top of a boost tower without a tower, for the boost tower.
     f32 GetSaleRefund(bool sellAll) const;

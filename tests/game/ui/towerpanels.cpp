@@ -150,17 +150,26 @@ TEST(TowerPanels, BeginOnAWeaponWhereTheLastOneBuiltIsNotOffered) {
     });
 }
 
-TEST(TowerPanels, BarsCompareWithTheBestOfTheLevel) {
-    Play([]() -> GameScript {
+// The bars of the second level, and then those of the third.
+TEST(TowerPanels, BarsCompareWithAllTowers) {
+    PlayWithoutWarnings([]() -> GameScript {
         co_await StartMission(cLandfall);
-        const TowerFigures best = GetBestTowerFigures(0, nullptr);
-        const auto get = [](const char* type) {
-            return GetTowerFigures(*gTowerSystem->GetTowerDescription(type, 0), nullptr);
-        };
-        EXPECT_LT(get("cannon").mShotsPerSecond, 0.15f * best.mShotsPerSecond);
-        EXPECT_GT(get("gun").mShotsPerSecond, 0.7f * best.mShotsPerSecond);
-        EXPECT_GT(get("cannon").mDamage, 0.3f * best.mDamage);
-        EXPECT_EQ(get("meteor").mMaxRange, best.mMaxRange);
+        const struct {
+            const char *mType, *mBars;
+        } cases[] = {{"missile", "47 65 40 94 69 34"}, {"meteor", "64 94 0 100 100 0"}};
+        for (u32 place = 0; place < std::size(cases); ++place) {
+            const auto& [type, bars] = cases[place];
+            BuildableBlock& pad = *FindPad(GetGoodPlace(place));
+            EXPECT_TRUE(gTowerSystem->PlaceTowerOnBlock(type, 1, 1, &pad));
+            co_await ShowUpgradePanel(true, pad);
+            EXPECT_EQ(
+                RunInMovie("return findScene('HudTowerUpgradePanel').GetAvailableUpgrades().slice(7, 13)"
+                           ".map(Math.round).join(' ');")
+                    .GetString(),
+                bars)
+                << type;
+            co_await ShowUpgradePanel(false, pad);
+        }
     });
 }
 

@@ -145,4 +145,28 @@ TEST_F(TowerCheckpoints, ATowersRecordBeginsWithItsKeyAndItsControllers) {
               std::string_view(expected, sizeof expected - 1));
 }
 
+// The fires that the weapons light count, so every occasion comes after the auras.
+TEST_F(TowerCheckpoints, TheHighestValuesOfAllTowersFollowTheirDescriptions) {
+    const std::function<void()> occasions[] = {
+        [] { gTowerSystem->OnLoadComplete(); },
+        [] { KZPost<MessageType::AuraSystemLoadingComplete>(cNoHandle, cSubscribers); },
+        [&] {
+            Save();
+            Load();
+        }};
+    TowerControllerDescription& meteor = WeaponOf("meteor", 2);
+    for (const auto& occur : occasions) {
+        meteor.mWeaponDamage += 1000;
+        meteor.mWeaponCoolDown += 1;
+        meteor.mMaximumRange += 100;
+        occur();
+        EXPECT_FLOAT_EQ(
+            gTowerSystem->GetMaxDamagePerCycle(),
+            meteor.mWeaponDamage +
+                meteor.mWeaponCoolDown * GetAuraDescription("Auras/burn.aura")->GetDamagePerSecond());
+        EXPECT_FLOAT_EQ(gTowerSystem->GetMaxFiringCycleTime(), meteor.mWeaponCoolDown);
+        EXPECT_FLOAT_EQ(gTowerSystem->GetMaxRange(), meteor.mMaximumRange);
+    }
+}
+
 } // namespace
