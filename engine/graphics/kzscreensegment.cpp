@@ -87,7 +87,6 @@ void KZScreenSegment::UpdateValues() {
     values.mCameraPosition = placement.mPosition;
     values.mCameraRight = placement.mRight;
     values.mCameraUp = placement.mUp;
-    values.mFieldOfView = camera->GetFieldOfView();
 
     values.mSunColor = {};
     if (const KZDirectionalLightObject* sun = gpLightManager->mSun) {
@@ -201,9 +200,13 @@ void KZScreenSegment::ShowTile(const KZScreenSegment& other, const KZTile& tile,
     mTile = tile;
     KZSegmentFrameValues& values = mValues.Render();
     values = other.GetValues();
-    const f32 vertical = 1.0f / std::tan(values.mFieldOfView / aspectRatio * cDegreesToRadians);
-    KZMatrix44 projection = values.mProjection;
-    projection.m[0][0] = vertical / aspectRatio;
-    projection.m[2][1] = vertical;
-    values.Set(values.mView, projection * tile.GetMatrix());
+    for (KZViewMatrices* view : {static_cast<KZViewMatrices*>(&values), &values.mFirstPerson}) {
+        KZMatrix44 projection = view->mProjection;
+        f32& horizontal = projection.m[0][0];
+        f32& vertical = projection.m[2][1];
+        const f32 fieldOfView = std::atan2(1.0f, vertical) * vertical / horizontal; // as in KZGameCamera
+        vertical = 1.0f / std::tan(fieldOfView / aspectRatio);
+        horizontal = vertical / aspectRatio;
+        view->Set(view->mView, projection * tile.GetMatrix());
+    }
 }

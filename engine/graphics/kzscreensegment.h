@@ -50,7 +50,6 @@ struct KZSegmentFrameValues : KZViewMatrices {
     KZVector3 mCameraPosition;
     KZVector3 mCameraRight;
     KZVector3 mCameraUp;
-    f32 mFieldOfView = 0;
 
     KZVector3 mSunColor; // linear; black without a sun
     KZVector3 mDirectionToSun = KZVector3::cUnitZ;

@@ -351,6 +351,30 @@ TEST(Pictures, AreWrittenToFilesInAnySize) {
     fs::remove_all(folder);
 }
 
+TEST(Pictures, NarrowBothProjectionsToTheTileOfALargeOne) {
+    const auto finish = [] {
+        constexpr f32 cAspectRatio = 2;
+        const KZScreenSegment& screen = *gpGraphicsManager->GetScreenSegment(0);
+        KZGameCamera* camera = screen.GetCamera();
+        camera->SetAspectRatio(cAspectRatio);
+        KZScreenSegment segment(0);
+        segment.ShowTile(screen, {0, 1, 1, 1}, cAspectRatio); // the upper right quarter
+        const KZSegmentFrameValues& values = segment.GetValues();
+        const std::pair<KZMatrix44, KZMatrix44> projections[] = {
+            {camera->GetProjection(), values.mProjection},
+            {camera->GetFirstPersonProjection(), values.mFirstPerson.mProjection},
+        };
+        for (const auto& [whole, tile] : projections) {
+            const KZMatrix44 wholeToTile = XMMatrixInverse(whole) * tile;
+            const KZVector3 topLeft = wholeToTile.TransformCoord({0, 1, 0.5f});
+            const KZVector3 bottomRight = wholeToTile.TransformCoord({1, 0, 0.5f});
+            EXPECT_LT((topLeft - KZVector3(-1, 1, 0.5f)).Length(), 0.01f);
+            EXPECT_LT((bottomRight - KZVector3(1, -1, 0.5f)).Length(), 0.01f);
+        }
+    };
+    DrawScene({.arguments = "-gfx_quality 0", .finish = finish});
+}
+
 struct FilmListener : KZMessageTarget {
     void HandleMessage(KZMessage* message) override {
         if (const KZString* name = KZRead<MessageType::VideoCompletion>(message))
