@@ -18,7 +18,12 @@ constexpr f32 cEndlessLife = 1000.0f;
 } // namespace
 
 KZParticleEffectInstance::KZParticleEffectInstance() = default;
-KZParticleEffectInstance::~KZParticleEffectInstance() = default;
+
+KZParticleEffectInstance::~KZParticleEffectInstance() {
+    if (gpLog && mEffect)
+        KZLogPrintf(KZLogCategory::Particle, KZLogLevel::Verbose, "Deleting effect: 0x%08x ( %s )",
+                    static_cast<u32>(reinterpret_cast<u64>(this)), mEffect->mName.GetUtf8Ptr());
+}
 
 // Without a log, every line goes to standard error, and effects are too numerous for that.
 void KZParticleEffectInstance::Log(const char* format, f64 number) const {
