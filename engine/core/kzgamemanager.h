@@ -114,6 +114,7 @@ private:
 
     // These are defined in kzframecycle.cpp.
     static void UpdateJob(void* manager, void*);
+    static void ParticleSystemJob(void*, void*);
     static void EndFrameJob(void* manager, void*);
     void StepFrame();
     void FixedUpdate(f32 deltaTime) override;

@@ -1,7 +1,6 @@
 #include "engine/threads/kzparallelfor.h"
 
 #include "engine/threads/kzframejob.h"
-#include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/kzcriticalsection.h"
 
 #include <algorithm>
@@ -65,11 +64,6 @@ struct Loop {
     }
 };
 
-void HelperJob(void* loop, void* /*unused*/) {
-    static_cast<Loop*>(loop)->RunSlices();
-    static_cast<Loop*>(loop)->Leave();
-}
-
 u32 GetNumHelpers(u32 numSlices) {
     const bool canQueue = gpJobQueue && gpJobQueue->IsRunning() && KZJobQueue::GetCurrentJob();
     return canQueue ? std::min(numSlices, gpJobQueue->GetNumThreads()) - 1 : 0;
@@ -77,7 +71,13 @@ u32 GetNumHelpers(u32 numSlices) {
 
 } // namespace
 
-void KZParallelForSlices(size_t count, u32 sliceSize, const std::function<void(u32, u32)>& function) {
+void KZParallelForJob(void* loop, void* /*unused*/) {
+    static_cast<Loop*>(loop)->RunSlices();
+    static_cast<Loop*>(loop)->Leave();
+}
+
+void KZParallelForSlices(size_t count, u32 sliceSize, const std::function<void(u32, u32)>& function,
+                         KZJobFunction job) {
     if (count == 0)
         return;
     const u32 numSlices = static_cast<u32>((count + sliceSize - 1) / sliceSize);
@@ -92,7 +92,7 @@ void KZParallelForSlices(size_t count, u32 sliceSize, const std::function<void(u
         loop->mShares[i].mEnd = static_cast<u32>(u64{numSlices} * (i + 1) / numThreads);
     }
     if (numHelpers > 0)
-        gpJobQueue->AddJobs(&HelperJob, KZArray<void*>(numHelpers, loop), nullptr);
+        gpJobQueue->AddJobs(job, KZArray<void*>(numHelpers, loop), nullptr);
     loop->RunSlices();
     loop->WaitForSlices();
     loop->Leave();

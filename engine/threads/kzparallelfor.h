@@ -10,7 +10,7 @@
 // Slices count as neither the Update nor the End Frame job, even on the caller's thread. Without a running job
 // queue the caller runs them all.
 
-#include "engine/utilities/kztypes.h"
+#include "engine/threads/kzjobqueue.h"
 
 #include <cstddef>
 #include <functional>
@@ -20,9 +20,13 @@ constexpr u32 cParallelSliceSize = 64;
 // a thread.
 constexpr u32 cLightWorkSliceSize = 512;
 
-// Calls the function for each slice, with its first index and one past its last.
-void KZParallelForSlices(size_t count, u32 sliceSize,
-                         const std::function<void(u32 first, u32 end)>& function);
+// The job in which another thread helps with a loop.
+void KZParallelForJob(void* loop, void*);
+
+// Calls the function for each slice, with its first index and one past its last. A loop that the job profiler
+// should name passes a job function of its own, which only calls KZParallelForJob.
+void KZParallelForSlices(size_t count, u32 sliceSize, const std::function<void(u32 first, u32 end)>& function,
+                         KZJobFunction job = &KZParallelForJob);
 
 // Choose a smaller slice for items that take much more than a few microseconds.
 template <class Function>

@@ -140,7 +140,12 @@ void KZGameManager::Update(f32 deltaTime) {
     gpGraphicsManager->PostUpdate();
     gpNetworkManager->Update(deltaTime);
     gpDebugChannel->Update();
-    gpParticleSystem->Update(deltaTime, !gpCheatManager->IsCheatOn(KZCheat::DontUpdateParticles),
+    gpJobQueue->AddJobToThread(cUpdateThreadType, &ParticleSystemJob, nullptr, nullptr);
+}
+
+void KZGameManager::ParticleSystemJob(void* /*unused*/, void* /*unused*/) {
+    gpParticleSystem->Update(std::max(gFrameDeltaTime, cShortestUpdate),
+                             !gpCheatManager->IsCheatOn(KZCheat::DontUpdateParticles),
                              !gpCheatManager->IsCheatOn(KZCheat::DontRenderParticles));
 }
 

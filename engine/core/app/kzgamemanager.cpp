@@ -162,6 +162,7 @@ void KZGameManager::CreateManagers() {
 
     gpJobProfiler = new KZJobProfiler;
     gpJobProfiler->RegisterJob(&UpdateJob, "Update");
+    gpJobProfiler->RegisterJob(&ParticleSystemJob, "ParticleSystem");
     gpJobProfiler->RegisterJob(&AsyncUpdateJob<KZManager>, "AsyncUpdate");
     gpJobProfiler->RegisterJob(&AsyncUpdateJob<KZApplicationMode>, "AsyncUpdate");
     gpJobQueue = new KZJobQueue;

@@ -10,6 +10,7 @@
 #include "engine/threads/kzframeclock.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/threads/kzparallelfor.h"
+#include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
@@ -49,6 +50,10 @@ void PrefetchEmitters(const KZParticleEffectInstance& instance) {
     KZPrefetch(emitters.data(), static_cast<u32>(emitters.size() * sizeof emitters[0]));
 }
 
+void ParticleEffectJob(void* loop, void* unused) {
+    KZParallelForJob(loop, unused);
+}
+
 bool HasMovedFar(const KZParticleView& from, const KZParticleView& to) {
     return from.mHasCamera != to.mHasCamera ||
            (to.mPosition - from.mPosition).Length() > cMostCameraMovement ||
@@ -58,6 +63,8 @@ bool HasMovedFar(const KZParticleView& from, const KZParticleView& to) {
 } // namespace
 
 KZParticleSystem::KZParticleSystem() : mRenderer(std::make_unique<KZParticleRenderer>()) {
+    if (gpJobProfiler)
+        gpJobProfiler->RegisterJob(&ParticleEffectJob, "ParticleEffect");
     KZParticleRandom random;
     mGusts.resize(cGustCells[0] * cGustCells[1] * cGustCells[2]);
     std::ranges::generate(mGusts, [&] { return random.NextRandom(); });
@@ -207,7 +214,7 @@ void KZParticleSystem::Update(f32 deltaTime, bool mayUpdate, bool mayDraw) {
     mLiveCount = mDrawnCount = 0;
     mReleasedCapacity = 0;
     mFinished.clear();
-    KZParallelForSlices(mActive.size(), cInstancesPerSlice, [&](u32 first, u32 end) {
+    const auto updateSlice = [&](u32 first, u32 end) {
         for (u32 i = first; i < end; ++i)
             __builtin_prefetch(mActive[i].get());
         for (u32 i = first; i < end; ++i) {
@@ -237,7 +244,8 @@ void KZParticleSystem::Update(f32 deltaTime, bool mayUpdate, bool mayDraw) {
             mDrawnCount += drawn;
             mReleasedCapacity += capacity;
         });
-    });
+    };
+    KZParallelForSlices(mActive.size(), cInstancesPerSlice, updateSlice, &ParticleEffectJob);
     mRestClock += step * updateCount;
 }
 

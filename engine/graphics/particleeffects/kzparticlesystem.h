@@ -6,7 +6,7 @@
 // For effects that follow something, see KZGameObject3D::PlayEffectOnBone and kzpositionedparticleinstance.h.
 //
 // The Update job and its parallel-fors may find, create and play effects. The instances are updated and
-// submitted in a parallel-for at the end of the Update job. They need no graphics device and never use the
+// submitted in a parallel-for after the Update job. They need no graphics device and never use the
 // game's random stream.
 
 #include "engine/assets/kzassetloader.h"
@@ -88,7 +88,7 @@ public:
     KZVector3 mWind;
     f32 mWindStep = 0.0f;
 
-    // Updates the instances and submits them, as the last step of the Update job. The two flags come from
+    // Updates the instances and submits them, in a job that follows the Update job. The two flags come from
     // cheats.
     void Update(f32 deltaTime, bool mayUpdate = true, bool mayDraw = true);
     // Deletes finished instances and activates new ones. Call it in the End Frame job.
