@@ -87,16 +87,13 @@ void KZItems::CheckPlaytimeCredit(u32 player) {
     SetCreditRange(mMinThreshold, mMaxThreshold);
 }
 
-// A second copy of an item is of no use, so only the others are drawn.
 void KZItems::AwardRandomItem() {
-    KZArray<Award> awards = mAwardTable;
-    std::erase_if(awards, [this](const Award& award) { return HasItem(award.mItemId); });
     f32 totalWeight = 0.0f;
-    for (const Award& award : awards)
+    for (const Award& award : mAwardTable)
         totalWeight += award.mWeight;
     const f32 target = DrawFraction() * totalWeight;
     f32 sum = 0.0f;
-    for (const Award& award : awards) {
+    for (const Award& award : mAwardTable) {
         if (award.mWeight > cMinAwardWeight && (sum += award.mWeight) >= target)
             return AwardInternalItem(award.mItemId);
     }
@@ -104,9 +101,11 @@ void KZItems::AwardRandomItem() {
 
 void KZItems::AwardInternalItem(u32 itemId) {
     KZLogPrintf(KZLogCategory::Online, KZLogLevel::Verbose, "Awarding internal item %d to player.", itemId);
+    if (!HasItem(itemId)) {
+        KeepNewItemsInProfile();
+        gpStatsManager->AppendNamedStatArrayValue(1, cNewItems, static_cast<f32>(itemId));
+    }
     mInternalItems.push_back(itemId);
-    KeepNewItemsInProfile();
-    gpStatsManager->AppendNamedStatArrayValue(1, cNewItems, static_cast<f32>(itemId));
     KZPost<MessageType::InternalPlayerItemsEdited>(GetHandle(), cSubscribers);
     KZPost<MessageType::OnlinePlayerItemsUpdated>(GetHandle(), cSubscribers);
 }

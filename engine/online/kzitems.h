@@ -25,7 +25,7 @@ public:
     virtual void SetAwardTable(const KZArray<Award>& awards) { mAwardTable = awards; }
     void SetCreditRange(f32 minimum, f32 maximum);
     void AwardInternalItem(u32 itemId);
-    // Returns the internal items that have been awarded since the last call. The profile remembers them until then.
+    // Returns the awarded items that are new to the player since the last call. The profile remembers them until then.
     KZArray<u32> TakeNewItems();
 
     // Serialises the internal items as a block of the profile. A block that cannot be read changes nothing.

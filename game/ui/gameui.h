@@ -76,8 +76,8 @@ public:
     bool OpenShellBackground(bool open);
     bool ShowPause(bool show);
     bool ShowMissionSummary(bool show, i32 playerId);
-    // Returns the items and achievements that the player has earned since the last call, which may have been in an earlier
-    // run of the program.
+    // Returns the new items and the achievements that the player has earned since the last call, which may have been in an
+    // earlier run of the program.
     KZArray<Earned> TakeEarned();
     // The target receives MessageBoxButtonPressed. The timer counts milliseconds; -1 shows no countdown. Returns null before
     // the first screen has loaded.

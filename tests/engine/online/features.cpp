@@ -71,11 +71,12 @@ TEST_F(OnlineFeatures, ItemsComeFromPlayTimeAndFromTheItemList) {
         EXPECT_THAT(getItems(), ElementsAre(9));
         EXPECT_EQ(gpStatsManager->GetStatValue(1, KZStat::OnlineItemPlaytimeCredit), 0.0f);
         KZPost<MessageType::AwardPlaytimeCredit>(cNoHandle, cSubscribers, 1u, 5000.0f);
-        EXPECT_THAT(getItems(), ElementsAre(9)) << "A second copy is of no use.";
+        EXPECT_THAT(getItems(), ElementsAre(9, 9));
+        EXPECT_THAT(gpOnlineManager->GetItems()->TakeNewItems(), ElementsAre(9)) << "The second is not new.";
     });
     WriteFile(list + ".new", R"({"items": [{"defindex": 7, "itemid": "1"}, {}]})");
     std::filesystem::rename(list + ".new", list);
-    Await([&] { return getItems() == KZArray<u32>{9, 7, 0xFFFFFFFF}; });
+    Await([&] { return getItems() == KZArray<u32>{9, 9, 7, 0xFFFFFFFF}; });
 }
 
 TEST_F(OnlineFeatures, LeaderboardRequestsAreAnsweredInOrderWithRanksFriendsAndDetails) {
