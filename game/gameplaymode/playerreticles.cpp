@@ -124,7 +124,7 @@ void PlayerReticles::SetVisible(bool visible) {
     mIsShown = visible;
     for (ReticleObject* reticle : mReticles) {
         if (reticle)
-            reticle->SetVisible(visible && !(mIsWeaponBusy && reticle == mTargetingReticle));
+            reticle->SetVisible(visible && reticle != mTargetingReticle);
     }
 }
 
@@ -233,6 +233,7 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
         mTargetingReticle = nullptr;
     else if (std::ranges::all_of(weapons, isReady))
         mTargetingReticle = reticle;
+    SetVisible(mIsShown);
 
     for (SpecialWeapon* weapon : weapons) {
         if (!weapon)
@@ -244,8 +245,6 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
         }
         weapon->OnAimInput(isHeld);
     }
-    mIsWeaponBusy = !std::ranges::all_of(weapons, isReady);
-    SetVisible(mIsShown);
 }
 
 // The remote player.

@@ -50,8 +50,7 @@ private:
     GameplayView& mView;
     ReticleObject* mReticles[2] = {};
     bool mIsShown = false;
-    const ReticleObject* mTargetingReticle = nullptr; // of the player who holds the special weapon's input
-    bool mIsWeaponBusy = false; // A weapon that charges or fires shows its own mark in place of the ring.
+    const ReticleObject* mTargetingReticle = nullptr; // hidden while its player aims a special weapon
 
     KZVector3 mRemoteCursorTarget;
     f32 mRemoteCursorTime = 0.0f; // seconds left to reach the target

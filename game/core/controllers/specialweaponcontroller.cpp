@@ -67,40 +67,36 @@ void SpecialWeaponController::Fire(const KZVector3& point, u32 playerId) {
     if (!mDescription || !mSpecialWeapon)
         return;
     mPlayerId = playerId;
-    mTargets = FindTargets(point, playerId);
+    Apply(point);
     Strike();
 }
 
-KZArray<KZSafePtr<KZGameObject3D>> SpecialWeaponController::FindTargets(const KZVector3& point,
-                                                                        u32 playerId) const {
-    KZArray<KZSafePtr<KZGameObject3D>> targets;
-    if (!mDescription || !mSpecialWeapon)
-        return targets;
+void SpecialWeaponController::Apply(const KZVector3& point) {
     const f32 range = mSpecialWeapon->GetAuraPropertyBag().GetModifiedValue(KZAuraProperty::RangeMax,
                                                                             mDescription->mMaximumRange);
     const bool isSingleTarget = range < 0.01f;
     const f32 radius = isSingleTarget ? cSingleTargetRadius : range;
     const auto wants = [&](TargetTypeFlags kind) { return KZHasAny(mDescription->mTargetTypeFlags, kind); };
 
+    mTargets.clear();
     if (gMobSystem && wants(TargetTypeFlags::Mobs))
-        gMobSystem->GetMobsInRadius(point, radius, targets);
+        gMobSystem->GetMobsInRadius(point, radius, mTargets);
     if (gPowerCoreSystem && wants(TargetTypeFlags::PowerCores))
-        gPowerCoreSystem->GetCoresInRadius(point, radius, targets);
+        gPowerCoreSystem->GetCoresInRadius(point, radius, mTargets);
     // A dying mob is neither worth a bonus nor worth marking.
-    std::erase_if(targets, [&](KZGameObject3D* target) {
-        return !IsAssociatedWith(target, playerId) || (AsMob(target) && AsMob(target)->IsDead());
+    std::erase_if(mTargets, [&](KZGameObject3D* target) {
+        return !IsAssociatedWith(target, mPlayerId) || (AsMob(target) && AsMob(target)->IsDead());
     });
     if (gTowerSystem && wants(TargetTypeFlags::Towers)) {
         KZArray<Tower*> towers;
         gTowerSystem->QueryTowersInRadius(point, radius, &towers);
-        targets.insert(targets.end(), towers.begin(), towers.end());
+        mTargets.insert(mTargets.end(), towers.begin(), towers.end());
     }
 
-    if (isSingleTarget && targets.size() > 1)
-        targets = {*std::ranges::min_element(targets, {}, [&](const KZGameObject3D* target) {
+    if (isSingleTarget && mTargets.size() > 1)
+        mTargets = {*std::ranges::min_element(mTargets, {}, [&](const KZGameObject3D* target) {
             return (GetPosition(target) - point).LengthSquared();
         })};
-    return targets;
 }
 
 void SpecialWeaponController::DamageTargets() {
@@ -148,10 +144,6 @@ bool TargetAlienController::Initialize(SpecialWeaponControllerDescription* descr
 
 const TargetAlienControllerDescription& TargetAlienController::GetMarkDescription() const {
     return *static_cast<TargetAlienControllerDescription*>(mDescription.Get());
-}
-
-bool TargetAlienController::CanUseStrike(const KZVector3& point, u32 playerId) const {
-    return !FindTargets(point, playerId).empty();
 }
 
 void TargetAlienController::Strike() {
@@ -239,13 +231,6 @@ bool TeleportCoreController::Initialize(SpecialWeaponControllerDescription* desc
                                         SpecialWeapon* weapon) {
     return InitializeAs(TeleportCoreControllerDescription::ClassType(), "Teleport Cores", description,
                         weapon);
-}
-
-bool TeleportCoreController::CanUseStrike(const KZVector3& point, u32 playerId) const {
-    return std::ranges::any_of(FindTargets(point, playerId), [](KZGameObject3D* target) {
-        const PowerCore* core = AsPowerCore(target);
-        return core && core->IsLoose();
-    });
 }
 
 void TeleportCoreController::Strike() {

@@ -21,16 +21,12 @@ public:
 
     using KZComponent::Initialize;
     virtual bool Initialize(SpecialWeaponControllerDescription* description, SpecialWeapon* weapon);
-    // Returns false if a strike at that point would be wasted. Weapons that damage an area may also strike bare ground.
-    virtual bool CanUseStrike(const KZVector3& /*point*/, u32 /*playerId*/) const { return true; }
     // Runs at each firing, and again whenever the weapon changes its target.
     void Fire(const KZVector3& point, u32 playerId);
     virtual void OnFiringEnd() { mTargets.clear(); }
 
 protected:
-    // A range of nearly 0 finds only the nearest target.
-    KZArray<KZSafePtr<KZGameObject3D>> FindTargets(const KZVector3& point, u32 playerId) const;
-    // Acts on the targets that have just been found.
+    // Acts on the targets that have just been gathered.
     virtual void Strike() { DamageTargets(); }
     void DamageTargets();
     // Does the work of a subclass's Initialize. The title names the weapon in the log.
@@ -41,6 +37,10 @@ protected:
     KZSafePtr<SpecialWeapon> mSpecialWeapon;
     u32 mPlayerId = 0;
     KZArray<KZSafePtr<KZGameObject3D>> mTargets;
+
+private:
+    // Gathers the targets. A range of nearly 0 takes only the nearest one.
+    void Apply(const KZVector3& point);
 
     KZ_PLAIN_RECORD(SpecialWeaponController, KZComponent, 1)
 };
@@ -54,7 +54,6 @@ public:
 
     using KZComponent::Initialize;
     bool Initialize(SpecialWeaponControllerDescription* description, SpecialWeapon* weapon) override;
-    bool CanUseStrike(const KZVector3& point, u32 playerId) const override;
     void OnFiringEnd() override;
     void FixedUpdate(f32 deltaTime) override;
     void Update(f32 deltaTime) override;
@@ -92,7 +91,6 @@ class TeleportCoreController : public SpecialWeaponController {
 public:
     using KZComponent::Initialize;
     bool Initialize(SpecialWeaponControllerDescription* description, SpecialWeapon* weapon) override;
-    bool CanUseStrike(const KZVector3& point, u32 playerId) const override;
 
 protected:
     void Strike() override;

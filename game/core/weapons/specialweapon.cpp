@@ -194,25 +194,6 @@ bool SpecialWeapon::CanFireAtTarget() {
     return true;
 }
 
-bool SpecialWeapon::CanUseStrike(const KZVector3& target, u32 playerId) {
-    return CastGroundRay(target) &&
-           std::ranges::any_of(mControllers, [&](const SpecialWeaponController* controller) {
-               return controller->CanUseStrike(mFirePoint, playerId);
-           });
-}
-
-void SpecialWeapon::RefuseAim(const char* reason) {
-    mRetryLock = 1.0f;
-    RefuseInput(reason);
-}
-
-const char* SpecialWeapon::GetTargetHint() const {
-    const bool isForCores = std::ranges::any_of(mDescription->mControllerDescriptions, [](const auto& each) {
-        return each && each->mTargetTypeFlags == TargetTypeFlags::PowerCores;
-    });
-    return isForCores ? "$HUD_AIM_AT_CORE" : "$HUD_AIM_AT_DRIFTER";
-}
-
 void SpecialWeapon::OnAimInput(bool pressed) {
     switch (mState) {
         case SpecialWeaponState::Ready:
@@ -221,7 +202,8 @@ void SpecialWeapon::OnAimInput(bool pressed) {
             } else if (mRetryLock <= 0.0f && CanFireAtTarget()) {
                 SetState(SpecialWeaponState::Charging);
             } else if (mRetryLock <= 0.0f) {
-                RefuseAim("$HUD_AIM_AT_GROUND");
+                mRetryLock = 1.0f;
+                RefuseInput("$HUD_AIM_AT_GROUND");
             }
             break;
         case SpecialWeaponState::Charging:
@@ -237,15 +219,12 @@ void SpecialWeapon::OnAimInput(bool pressed) {
     }
 }
 
-bool SpecialWeapon::RequestFire() {
-    if (!CanUseStrike(mTargetPosition, mPlayerId))
-        return false;
+void SpecialWeapon::RequestFire() {
     auto* request = KZCreate<KZMessageData_FireSpecialWeapon>();
     request->mSpecialName = cSpecialName;
     request->mTargetPos = mTargetPosition;
     request->mPlayerId = mPlayerId;
     KZPost<MessageType::RequestFireSpecialWeapon>(GetHandle(), cSubscribers, request);
-    return true;
 }
 
 void SpecialWeapon::OnFireMessage(const KZMessageData_FireSpecialWeapon& message) {
@@ -323,10 +302,7 @@ void SpecialWeapon::FixedUpdate(f32 deltaTime) {
         }
         if (mChargeRemaining >= 0.0 && (mChargeRemaining -= deltaTime) <= 0.0) {
             mChargeRemaining = -1.0;
-            if (!RequestFire()) {
-                SetState(SpecialWeaponState::Ready);
-                RefuseAim(GetTargetHint());
-            }
+            RequestFire();
         }
     } else if (mState == SpecialWeaponState::Firing) {
         UpdateFiring(deltaTime, previousStateTime);

@@ -34,8 +34,6 @@ public:
     void SetTargetPosition(const KZVector3& position) { mTargetPosition = position; }
     // Whether there is ground near the target position. If so, the weapon moves there.
     bool CanFireAtTarget();
-    // Returns false where a strike would be wasted, for instance where the weapon finds no mob to mark.
-    bool CanUseStrike(const KZVector3& target, u32 playerId);
 
     SpecialWeaponState GetState() const { return mState; }
     // Returns false while the weapon cools down, and while it fires unless it may change its target then.
@@ -59,11 +57,7 @@ private:
     void CreateDrawables();
     u32 CreateControllers();
     bool CastGroundRay(const KZVector3& target);
-    void RefuseAim(const char* reason);
-    // Tells what a strike needs at its place.
-    const char* GetTargetHint() const;
-    // Returns false without a request where a strike would be wasted.
-    bool RequestFire();
+    void RequestFire();
     void OnFireMessage(const KZMessageData_FireSpecialWeapon& message);
     void Trigger(const KZMessageData_TriggerSpecialWeapon& trigger);
     void Fire(KZVector3 point, u32 playerId);

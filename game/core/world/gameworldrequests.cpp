@@ -206,8 +206,8 @@ void GameWorld::HandleRequestFireSpecialWeapon(KZMessage* message) {
     if (!HasPayload(request, "Failed to cast fire special request message") ||
         !IsFromPlayer(*message, request->mPlayerId))
         return;
-    SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
-    if (weapon && (!weapon->CanFire() || !weapon->CanUseStrike(request->mTargetPos, request->mPlayerId)))
+    const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+    if (weapon && !weapon->CanFire())
         return;
     auto* broadcast = KZCreate<KZMessageData_FireSpecialWeapon>();
     broadcast->mPlayerId = request->mPlayerId;

@@ -407,23 +407,6 @@ TEST(Playing, TheSpecialWeaponRechargesOnlyWhileTheMissionGoesOn) {
     });
 }
 
-TEST(Playing, AMarkWithoutADrifterIsKeptAndLeavesTheRingInView) {
-    Play([]() -> GameScript {
-        MissionChoice choice = cLandfall;
-        choice.mCommander = "ilka";
-        co_await StartMission(choice);
-        SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
-        co_await Within(200, "the weapon", [=] { return weapon->IsLoaded(); });
-        GetDevices().SetKey(Keyboard_L, true);
-        co_await Within(5, "the charge", [=] { return weapon->GetState() == SpecialWeaponState::Charging; });
-        co_await Within(5, "the refusal", [=] { return weapon->GetState() != SpecialWeaponState::Charging; });
-        co_await Frames(3);
-        EXPECT_EQ(weapon->GetState(), SpecialWeaponState::Ready);
-        EXPECT_TRUE(GetReticle().IsVisible());
-        GetDevices().SetKey(Keyboard_L, false);
-    });
-}
-
 TEST(Playing, AFlythroughTakesTheCameraUntilItEndsOrIsSkipped) {
     Play([]() -> GameScript {
         co_await StartMission(cLandfall);

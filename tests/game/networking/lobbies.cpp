@@ -5,10 +5,8 @@
 #include "engine/online/kzlobbies.h"
 #include "engine/online/kzonlinemanager.h"
 #include "game/core/descriptions/specialweapondescription.h"
-#include "game/core/mobs/mobsystem.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
-#include "game/core/weapons/targets.h"
 #include "game/gameplaymode/gameplayview.h"
 #include "game/ui/multiplayer/missionwish.h"
 #include "tests/game/networking/copies.h"
@@ -131,35 +129,6 @@ protected:
             [](const std::string&) {});
         co_await Soon("the server", [&] { return database->QueryInt("SELECT COUNT(*) FROM servers") == 1; });
         co_await mMachines.Meet();
-    }
-
-    // The host must refuse a mark that would find nothing, whatever the client believes.
-    GameScript MarkAMobOfTheClient() {
-        const bool isClient = !IsAuthority();
-        gTowerSystem->DestroySpecialWeapons();
-        SpecialWeapon* mark = nullptr;
-        EXPECT_TRUE(gTowerSystem->CreateSpecialWeapon("mark", &mark));
-        co_await Soon("the mark", [&] { return mark->IsLoaded(); });
-        co_await mMachines.Meet();
-        PlanAction shot = {
-            .mKind = PlanAction::Kind::SpecialWeapon, .mPlayerId = 2, .mPlace = {510.0f, 210.0f}};
-        for (u32 i = 0; i < 40; ++i) { // The first shots come before the weapon can be charged.
-            if (isClient)
-                TryAction(shot);
-            co_await Frames(1);
-        }
-        co_await mMachines.Meet();
-        EXPECT_FALSE(mark->HasFired()) << "without a target";
-        co_await Soon("the client's mark", [&] {
-            for (const Mob* mob : gMobSystem->GetMobs()) {
-                if (!isClient || !mob || !(mob->mPlayerPermissions & 2))
-                    continue;
-                shot.mPlace = {GetPosition(mob).x, GetPosition(mob).y};
-                TryAction(shot);
-                break;
-            }
-            return mark->HasFired();
-        });
     }
 
     // The time for noticing begins when the other player is gone, which may take long on a busy machine.
@@ -302,7 +271,6 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
             KZGetCurrentLobby()->GetLobbyData(cLobbyOwnerStateKey, &ownerState);
             EXPECT_STREQ(ownerState.GetUtf8Ptr(), "playing");
             EXPECT_EQ(numFurtherShots, 0u) << "while the weapon cools down";
-            co_await MarkAMobOfTheClient();
             co_await LoseOne(true, SIGKILL);
         });
     }

@@ -1,5 +1,7 @@
 // A button that can do nothing says why.
 
+#include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
 #include "tests/game/gameplaymode/reticle.h"
 #include "tests/game/ui/screens.h"
 
@@ -7,6 +9,16 @@ namespace {
 
 bool IsShown(const char* text) {
     return GetShownTexts().find(text) != std::string::npos;
+}
+
+// Holds the key until the special weapon charges.
+GameScript Charge() {
+    GetDevices().SetKey(Keyboard_L, true);
+    co_await Within(2, "the charge", [] {
+        return gTowerSystem->GetActiveSpecialWeapon()->GetState() == SpecialWeaponState::Charging;
+    });
+    GetDevices().SetKey(Keyboard_L, false);
+    co_await Frames(2);
 }
 
 TEST(Refusals, TellWhyAButtonDoesNothing) {
@@ -35,8 +47,6 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
             f32 mResources;
             const char* mText;
         } cases[] = {
-            {boostTower, Keyboard_L, 400, "Aim at a drifter"},
-            {road, Keyboard_L, 400, "Aim at a drifter"},
             {road, Keyboard_N1, 400, "Put the ring on one of your pads"},
             {pad, Keyboard_N0, 400, "cannot be built in this mission"},
             {pad, Keyboard_N1, 99, "cannot afford"},
@@ -61,6 +71,7 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
 
         GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
         co_await Within(30, "the reticle", [&] { return SteerReticle(boostTower); });
+        co_await Charge(); // The weapon strikes the ground below.
         co_await Press(Keyboard_N0);
         co_await Within(2, "the text", [] { return IsShown("has a boost tower already"); });
     });
@@ -75,19 +86,23 @@ TEST(Refusals, TellTwoPlayersAtOneMachineThatTheyCannotGoBack) {
     });
 }
 
-TEST(Refusals, SpareAWeaponThatIsAimedBelowABoostTower) {
+TEST(Refusals, TellThatATerraceIsTooHighForTheSpecialWeapon) {
     PlayWithoutWarnings([]() -> GameScript {
         constexpr KZVector2 cTerrace(-360, 270);
         const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission", .mCommander = "ilka"};
         co_await StartMission(saltGate);
         EXPECT_TRUE(TryAction({.mPlace = cTerrace, .mName = "boost"}));
         co_await Within(20, "the boost tower", [=] { return FindPad(cTerrace)->CanBuild(); });
-        // The ring lies on the ground, but touches the boost tower.
-        const KZVector3 ground = FindPad(cTerrace)->GetBuildPosition() - KZVector3(48, 12, 0);
-        co_await Within(30, "the reticle", [&] { return SteerReticle(ground); });
-        EXPECT_EQ(GetReticle().mPointedObject.Get(), FindPad(cTerrace));
+        const KZVector3 top = FindPad(cTerrace)->GetBuildPosition();
+        co_await Within(30, "the reticle", [&] { return SteerReticle(top); });
         GetDevices().SetKey(Keyboard_L, true);
-        co_await Within(2, "the text", [] { return IsShown("Aim at a drifter"); });
+        co_await Within(2, "the text", [] { return IsShown("Aim at the ground"); });
+        GetDevices().SetKey(Keyboard_L, false);
+
+        // The ring lies on the ground, but touches the boost tower.
+        co_await Within(30, "the reticle", [&] { return SteerReticle(top - KZVector3(48, 12, 0)); });
+        EXPECT_EQ(GetReticle().mPointedObject.Get(), FindPad(cTerrace));
+        co_await Charge();
     });
 }
 

@@ -144,38 +144,9 @@ TEST_F(SpecialWeapons, TheMarkDrawsTheTowersFireAndCanBeMoved) {
     EXPECT_TRUE(RunUntil([&] { return TargetOf(gun) == weak; }, 2));
 }
 
-TEST_F(SpecialWeapons, AreKeptForLaterWhereTheyWouldBeWasted) {
-    const KZVector3 place = GetTileCenter(1, 1);
-    const struct {
-        const char* mWeapon;
-        bool mNeedsTarget;
-        std::function<void()> mBringTarget;
-    } cases[] = {
-        {"sunlance", false, [] {}},
-        {"salvage", false, [] {}},
-        {"recall", true, [&] { DropCore(0, place); }},
-        {"mark", true, [&] { SpawnMobAt("drifter", place + KZVector3(25, 0, 0), 1000); }},
-    };
-    for (const auto& [name, needsTarget, bringTarget] : cases) {
-        SCOPED_TRACE(name);
-        SpecialWeapon* weapon = Create(name);
-        const MessageSpy broadcasts(MessageType::FireSpecialWeapon);
-        const u32 numRefusals = mSounds.mNumRefusals;
-        EXPECT_EQ(Strike(weapon, place, 2), !needsTarget);
-        EXPECT_EQ(mSounds.mNumRefusals > numRefusals, needsTarget);
-        if (needsTarget) {
-            EXPECT_EQ(weapon->GetState(), Ready);
-            // The other machine of a match may see a target where this one has none.
-            auto* request = KZCreate<KZMessageData_FireSpecialWeapon>();
-            request->mPlayerId = 1;
-            request->mSpecialName = "SpecialWeapon";
-            request->mTargetPos = place;
-            KZPost<MessageType::RequestFireSpecialWeapon>(cNoHandle, cSubscribers, request);
-            EXPECT_EQ(broadcasts.GetCount(), 0u);
-            bringTarget();
-            RunFrames(2);
-            EXPECT_TRUE(Strike(weapon, place));
-        }
+TEST_F(SpecialWeapons, AlsoStrikeWhereTheyFindNoTarget) {
+    for (const char* name : {"mark", "recall"}) {
+        EXPECT_TRUE(Strike(Create(name), GetTileCenter(1, 1))) << name;
         gTowerSystem->DestroySpecialWeapons();
         RunFrames(2);
     }

@@ -16,7 +16,7 @@
 inline constexpr const char* cTowerTypes[] = {"gun",        "inferno", "laser",   "cannon", "temporal",
                                               "concussion", "meteor",  "missile", "tesla"};
 
-// Keeps track of the two looping cues, which play until somebody stops them, and of the sound of a refusal.
+// Keeps track of the two looping cues, which play until somebody stops them.
 struct LoopCounter : KZAudioManagerNone {
     u64 PlayPositionalCue(const KZString& cue, const KZVector3&, const KZVector3&, f32, f32,
                           RuntimeHandle) override {
@@ -26,13 +26,8 @@ struct LoopCounter : KZAudioManagerNone {
         return mNumPlayed;
     }
     void StopSound(u64 sound, u32) override { mLoops.erase(sound); }
-    u64 PlayCue(const KZString& cue, RuntimeHandle) override {
-        mNumRefusals += cue == "UI_action_fails";
-        return 0;
-    }
 
     u64 mNumPlayed = 0;
-    u32 mNumRefusals = 0;
     std::set<u64> mLoops;
 };
 
