@@ -167,11 +167,6 @@ bool KZSteamUserStorage::RemoteFileExists(const KZString& name) const {
     return client && client->GetProfile().GetFileSize(name).value_or(0) > 0;
 }
 
-u64 KZSteamUserStorage::GetStoreNumber(const KZString& name) const {
-    online::Client* client = KZGetOnlineClient();
-    return client && RemoteFileExists(name) ? client->GetProfile().GetWriteNumber(name) : 0;
-}
-
 void KZSteamUserStorage::KeepUnreadableFile(const KZString& name, const KZString& subject) {
     online::Client* client = KZGetOnlineClient();
     if (!client || !RemoteFileExists(name))

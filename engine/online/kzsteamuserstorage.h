@@ -26,7 +26,6 @@ public:
     void DeleteFileRemote(const KZFileName& name) override;
     void ChangeTogether(const std::function<void()>& makeChanges) override;
     bool RemoteFileExists(const KZString& name) const override;
-    u64 GetStoreNumber(const KZString& name) const override;
     void KeepUnreadableFile(const KZString& name, const KZString& subject) override;
 
     void RetrieveRemoteFiles(KZRemoteStorageContext* context, bool unused, MessageType success,

@@ -38,8 +38,6 @@ public:
     virtual void ChangeTogether(const std::function<void()>& makeChanges) { makeChanges(); }
     // An empty file counts as none.
     virtual bool RemoteFileExists(const KZString& /*name*/) const { return false; }
-    // Of two files, the one that was stored later has the larger number. Returns 0 if there is no such file.
-    virtual u64 GetStoreNumber(const KZString& /*name*/) const { return 0; }
     // Call this when the contents of a file make no sense. From then on, replacing or deleting it keeps the old
     // file under another name. The player is told so, in a sentence that begins with the subject, such as "Your
     // saved game".

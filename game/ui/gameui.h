@@ -129,7 +129,6 @@ public:
 
     // The player's choices. The menus write them, and the profile keeps them.
     GameSelections mSelections;
-    std::optional<GameSelections> mOwnSelections; // while the menus show those of a saved game
     KZString GetSelectedCampaignId() const { return mSelections.mCampaignId; }
     KZString GetSelectedChapterId() const { return mSelections.mChapterId; }
     KZString GetSelectedMissionId() const { return mSelections.mMissionId; }

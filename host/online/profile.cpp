@@ -21,9 +21,6 @@ Profile::Profile(Database* database, u32 slot, Writer write)
     : mDatabase(database), mSlot(slot), mWrite(std::move(write)) {
     for (auto rows = mDatabase->Query("SELECT name, value FROM stats WHERE profile = ?", mSlot); rows.Next();)
         mStats[rows.GetString(0)] = static_cast<f32>(rows.GetReal(1));
-    for (auto rows = mDatabase->Query("SELECT name FROM files WHERE profile = ? ORDER BY rowid", mSlot);
-         rows.Next();)
-        mWriteNumbers[rows.GetString(0)] = ++mLastWriteNumber;
     for (auto rows = mDatabase->Query("SELECT name FROM achievements WHERE profile = ?", mSlot); rows.Next();)
         mAchievements.insert(rows.GetString(0));
     for (auto rows =
@@ -62,7 +59,6 @@ void Profile::ChangeFile(const std::string& key, File file) {
     if (!keptName.empty() && !GetFileSize(keptName))
         mChangedFiles[keptName] = std::make_shared<const std::string>(ReadFile(key).value_or(""));
     mChangedFiles[key] = file;
-    mWriteNumbers[key] = ++mLastWriteNumber;
     mWrite([=, slot = mSlot](Database* database) {
         // Every later change does this again, and finds the name taken, unless the first could not be written.
         if (!keptName.empty() &&
@@ -88,11 +84,6 @@ std::optional<size_t> Profile::GetFileSize(std::string_view name) const {
         return changed->second ? std::optional(changed->second->size()) : std::nullopt;
     auto row = mDatabase->Query("SELECT length(bytes) FROM files WHERE profile = ? AND name = ?", mSlot, key);
     return row.Next() ? std::optional<size_t>(row.GetId(0)) : std::nullopt;
-}
-
-u64 Profile::GetWriteNumber(std::string_view name) const {
-    const auto number = mWriteNumbers.find(MakeKey(name));
-    return number != mWriteNumbers.end() ? number->second : 0;
 }
 
 std::string Profile::KeepFile(std::string_view name) {

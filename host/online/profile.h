@@ -31,8 +31,6 @@ public:
     void WriteFile(std::string_view name, std::string_view bytes);
     std::optional<std::string> ReadFile(std::string_view name) const;
     std::optional<size_t> GetFileSize(std::string_view name) const;
-    // Of two files that exist, the one that was written later has the larger number.
-    u64 GetWriteNumber(std::string_view name) const;
     void DeleteFile(std::string_view name);
     // From now on, replacing or deleting this file keeps what it holds today under the returned name.
     std::string KeepFile(std::string_view name);
@@ -64,8 +62,6 @@ private:
 
     std::map<std::string, File> mChangedFiles;     // since the start; null for a deleted one
     std::map<std::string, std::string> mKeptNames; // by the file's present name
-    std::map<std::string, u64> mWriteNumbers;      // also of deleted files
-    u64 mLastWriteNumber = 0;
     std::map<std::string, f32> mStats;
     std::set<std::string, std::less<>> mAchievements;
     std::vector<User> mFriends;

@@ -14,7 +14,7 @@ function describe(index) {
     var mission = missions[index] || {name: '$NO_MISSIONS', desc: '', image: ''};
     list.selected = index;
     scene.Details.Name.text = mission.name;
-    scene.Details.Text.text = mission.isLeft ? '$MISSION_LEFT_TEXT' : mission.desc;
+    scene.Details.Text.text = mission.saved ? formatText('$MISSION_LEFT_TEXT', mission.saved) : mission.desc;
     scene.Details.Picture.source = textureSource(mission.image);
 }
 
@@ -25,6 +25,20 @@ function indexOfMission(id) {
     }).indexOf(true), 0);
 }
 
+// Names the modes and difficulties in which a version of the mission is saved.
+function describeSaved(mission) {
+    var names = [];
+    versionsOf(mission.id).forEach(function (version, index) {
+        game.GetLoadoutsInMission(version.id).forEach(function (mode) {
+            game.GetAllDifficulties().forEach(function (difficulty) {
+                if (scene.HasSavedGame(version.id, mode.id, difficulty.id))
+                    names.push((index > 0 ? [version.name] : []).concat(mode.name, difficulty.name).map(translate).join(' · '));
+            });
+        });
+    });
+    return names.join(', ');
+}
+
 // The mission that was chosen last or, once that is won, the next one that is not. Those with a saved game come first.
 function findNext() {
     var last = indexOfMission(game.GetSelectedMissionId());
@@ -32,7 +46,7 @@ function findNext() {
     if (missions[last] && missions[last].id === global.chosenMission)
         return last;
     var enabled = missions.slice(last).concat(missions.slice(0, last)).filter(function (mission) { return !mission.disabled; });
-    var next = enabled.filter(function (mission) { return mission.isLeft; })[0] ||
+    var next = enabled.filter(function (mission) { return mission.saved; })[0] ||
         enabled.filter(function (mission) { return !scene.IsMissionWon(mission.id); })[0];
     return next ? missions.indexOf(next) : last;
 }
@@ -41,10 +55,10 @@ function showChapter(index) {
     var chapter = chapters[index] || {desc: ''};
     missions = chapter.id ? game.GetMissionsInChapter(chapter.id) : [];
     scene.Missions.ChapterText.text = chapter.desc;
-    missions.forEach(function (mission) { mission.isLeft = scene.HasSavedGame(mission.id); });
+    missions.forEach(function (mission) { mission.saved = describeSaved(mission); });
     list.items = missions.map(function (mission, number) {
         return {label: '<font color="' + style.quiet + '">' + (number + 1) + '</font>    ' + translate(mission.name),
-            detail: mission.disabled ? '$MISSION_LOCKED' : mission.isLeft ? '$MISSION_LEFT' : ''};
+            detail: mission.disabled ? '$MISSION_LOCKED' : mission.saved ? '$MISSION_LEFT' : ''};
     });
     describe(findNext());
     if (chapter.id)

@@ -1,6 +1,8 @@
 #include "game/ui/menus/menuscreen.h"
 
 #include "engine/core/kzobjectmanager.h"
+#include "engine/online/kzonlinemanager.h"
+#include "engine/online/kzuserstorage.h"
 #include "game/ui/components/minileaderboard.h"
 #include "game/ui/gameui.h"
 
@@ -27,6 +29,13 @@ bool MenuScreen::Leave() {
         return false;
     InvokeClose();
     return true;
+}
+
+bool MenuScreen::HasSavedGame(const KZString& missionId, const KZString& loadoutId,
+                              const KZString& difficultyId) const {
+    const KZUserStorage* storage = gpOnlineManager->GetUserStorage();
+    return storage &&
+           storage->RemoteFileExists(GameUI::MakeResumeFileName(missionId, loadoutId, difficultyId));
 }
 
 void MenuScreen::Close() {

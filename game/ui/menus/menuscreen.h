@@ -19,6 +19,8 @@ protected:
     virtual void GoBack() = 0;
     // Begins to close the screen. Returns false if it is closing already, so that a press counts only once.
     bool Leave();
+    bool HasSavedGame(const KZString& missionId, const KZString& loadoutId,
+                      const KZString& difficultyId) const;
 
     // The path names the panel's clip. It begins with the board of the player's current choices.
     void AddMiniLeaderboard(const char* path);

@@ -37,7 +37,6 @@ private:
     void GoBack() override;
     KZFlashValue GetChapterSWF(const KZFlashParams& params) const;
     bool IsMissionWon(const KZString& missionId) const;
-    bool HasSavedGame(const KZString& missionId) const;
     void OnPressedChapterChange(const KZString& newChapterId);
     void OnPressedPlay(const KZString& missionId);
 

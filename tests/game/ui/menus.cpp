@@ -417,18 +417,23 @@ TEST(Screens, OfferTheMissionThatComesNext) {
     });
 }
 
-// A saved game can be resumed only in its own mode and difficulty.
-TEST(Screens, LeadToAMissionThatWasLeft) {
+// A saved game can be resumed only in its own mode and difficulty, and does not replace the player's.
+TEST(Screens, SayHowAMissionIsSavedAndLeaveTheChoiceToThePlayer) {
     PlayWithoutWarnings([]() -> GameScript {
         const struct {
             std::vector<const char*> mSaved;
-            const char* mOffered; // the mission
+            const char* mText;
             const char* mSelected;
-        } cases[] = {{{"TwoRoads_story_normal"}, "$MISSION_TWOROADS", "TwoRoads story normal"},
-                     {{"TwoRoads_steadfast_hard", "TwoRoads_story_normal", "TwoRoads_story_easy"},
-                      "$MISSION_TWOROADS",
-                      "TwoRoads story easy"},
-                     {{"NightWatchPair_story_easy"}, "$MISSION_NIGHT_WATCH", "NightWatchPair story easy"}};
+            bool mIsOffered;
+        } cases[] = {{{"TwoRoads_story_normal"}, "Story · Normal.", "TwoRoads steadfast hard", false},
+                     {{"TwoRoads_steadfast_hard", "TwoRoads_story_normal"},
+                      "Story · Normal, Steadfast · Hard.",
+                      "TwoRoads steadfast hard",
+                      true},
+                     {{"NightWatchPair_steadfast_hard"},
+                      "Night Watch for Two · Steadfast · Hard.",
+                      "NightWatch steadfast hard",
+                      false}};
         co_await OpenMainMenu();
         for (const auto& test : cases) {
             for (const char* name : test.mSaved)
@@ -440,26 +445,23 @@ TEST(Screens, LeadToAMissionThatWasLeft) {
             co_await Choose(Device::Keys, "$MENU_PLAY");
             co_await UntilShown("MissionSelect");
             co_await CheckScreen("MissionLeft");
-            EXPECT_THAT(GetShownTexts(), HasSubstr("You left this mission in the middle."));
-            co_await Press(Keyboard_RETURN); // The offered mission has the focus.
+            EXPECT_THAT(GetShownTexts(), HasSubstr(test.mText));
+            co_await Press(Keyboard_RETURN); // The saved mission has the focus.
             co_await UntilShown("MissionMode");
+            co_await Choose(Device::Keys, "$CONTINUE");
+            if (test.mIsOffered) {
+                co_await UntilShown("MessageBox");
+                co_await Choose(Device::Keys, "$CANCEL");
+                co_await UntilGone("MessageBox");
+                co_await Choose(Device::Keys, "$CONTINUE");
+                co_await UntilShown("MessageBox");
+                co_await Choose(Device::Keys, "$RESTART");
+            }
+            co_await UntilShown("MissionLoadout");
             EXPECT_EQ(chosen.mMissionId + " " + chosen.mModeLoadoutId + " " + chosen.mDifficultyId,
                       test.mSelected);
-            co_await Choose(Device::Keys, "$CONTINUE");
-            co_await UntilShown("MessageBox");
-            co_await Choose(Device::Keys, "$CANCEL");
-            co_await UntilGone("MessageBox");
-            co_await Choose(Device::Keys, "$CONTINUE");
-            co_await UntilShown("MessageBox");
-            co_await Choose(Device::Keys, "$RESTART");
-            co_await UntilShown("MissionLoadout");
-            co_await GoBack(Device::Keys);
-            co_await UntilShown("MissionMode");
-            co_await GoBack(Device::Keys);
-            co_await UntilShown("MissionSelect");
-            EXPECT_EQ(chosen.mModeLoadoutId + " " + chosen.mDifficultyId, "steadfast hard");
-            co_await GoBack(Device::Keys);
-            co_await UntilShown("MainMenu");
+            gpGameUI->OpenMissionLoadout(false);
+            co_await OpenMainMenu();
             for (const char* name : test.mSaved)
                 gpOnlineManager->GetUserStorage()->DeleteFileRemote(KZFormat("Save/%s.sav", name));
         }
