@@ -434,8 +434,8 @@ void LobbyFlow::ChooseMission() {
 // Both machines must play by the same rules, whatever their players prefer when they play alone.
 void LobbyFlow::SelectMission(const KZString& missionId) {
     GameSelections& selections = gpGameUI->mSelections;
-    if (!mOwnSelections)
-        mOwnSelections = selections;
+    if (!gpGameUI->mOwnSelections)
+        gpGameUI->mOwnSelections = selections;
     KZArray<const LoadoutDescription*> loadouts;
     gpGameUI->FindLoadoutsInMission(missionId, &loadouts);
     selections.mMissionId = missionId;
@@ -452,8 +452,8 @@ void LobbyFlow::SelectMission(const KZString& missionId) {
 }
 
 void LobbyFlow::RestoreSelections() {
-    if (mOwnSelections)
-        gpGameUI->mSelections = *std::exchange(mOwnSelections, std::nullopt);
+    if (gpGameUI->mOwnSelections)
+        gpGameUI->mSelections = *std::exchange(gpGameUI->mOwnSelections, std::nullopt);
 }
 
 void LobbyFlow::LoadMission(const KZString& assetName) {

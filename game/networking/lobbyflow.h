@@ -76,6 +76,5 @@ private:
     bool mIsWorldReady = false;
     bool mIsWaitingShown = false;
     bool mWantsAnotherMatch = false;
-    const char* mShownAnswer = nullptr;           // in the summary
-    std::optional<GameSelections> mOwnSelections; // what the player had chosen for playing alone
+    const char* mShownAnswer = nullptr; // in the summary
 };

@@ -127,8 +127,10 @@ public:
     static KZString GetSpeakerDisplayName(const KZString& text);
     static KZString GetSpeakerImage(const KZString& text);
 
-    // The player's choices. The menus write them, and the profile keeps them.
+    // The choices for the next mission. The menus write them.
     GameSelections mSelections;
+    // The player's own, while those of a match replace them. The profile keeps only the player's own.
+    std::optional<GameSelections> mOwnSelections;
     KZString GetSelectedCampaignId() const { return mSelections.mCampaignId; }
     KZString GetSelectedChapterId() const { return mSelections.mChapterId; }
     KZString GetSelectedMissionId() const { return mSelections.mMissionId; }

@@ -250,10 +250,11 @@ bool GameUI::SerializeSelections(KZSerializeContext* context, KZStream* stream, 
         context->mSkippedBlock = true;
         return true;
     }
-    GameSelections chosen = mSelections;
+    GameSelections& own = mOwnSelections ? *mOwnSelections : mSelections;
+    GameSelections chosen = own;
     if (!serialize(&chosen.mCampaignId, &chosen.mChapterId, &chosen.mMissionId, &chosen.mCommanderId,
                    &chosen.mUserLoadoutItemIds, &chosen.mModeLoadoutId, &chosen.mDifficultyId))
         return false;
-    mSelections = std::move(chosen);
+    own = std::move(chosen);
     return true;
 }
