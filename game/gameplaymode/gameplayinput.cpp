@@ -40,8 +40,6 @@ using enum KZBindingId;
 constexpr const char* cHotKeyTowers[] = {"boost",    "gun",        "inferno", "laser",   "cannon",
                                          "temporal", "concussion", "meteor",  "missile", "tesla"};
 constexpr f32 cMobInfoRadius = 60.0f;
-constexpr u32 cMostRequests = 10;
-constexpr f64 cRequestPeriod = 1.0;
 constexpr f64 cExplanationPeriod = 8.0;
 constexpr f32 cFastSpeed = 3.0f, cFastestSpeed = 5.0f;
 
@@ -57,27 +55,10 @@ bool OffersBuildMenu(BuildableBlock& pad, u32 playerId) {
            (!carrier || carrier->IsDeployed());
 }
 
-// The pad itself, or the one below the boost tower that carries it.
-BuildableBlock* FindGroundPad(KZGameObject3D* target) {
-    auto* pad = dynamic_cast<BuildableBlock*>(target);
-    const BoostTower* carrier = pad ? pad->GetAttachedBoostTower() : nullptr;
-    return carrier ? carrier->GetPadBlock() : pad;
-}
-
-// Whether a tower stands there to stay, or is about to.
-bool IsTaken(const BuildableBlock& pad) {
-    const Tower* tower = pad.GetOccupantTower();
-    return pad.GetPendingOccupantTower() || (tower && !tower->IsRetracting());
-}
-
 // Whether a tower, or the boost tower that carries the pad, is coming or going.
 bool IsBusy(BuildableBlock& pad) {
     const BoostTower* carrier = pad.GetAttachedBoostTower();
     return pad.GetBuildState() == BuildState::Busy || (carrier && !carrier->IsDeployed());
-}
-
-bool IsBoostTower(const KZString& towerName) {
-    return gTowerSystem->GetBoostTowerDescription(towerName) != nullptr;
 }
 
 bool IsAffordable(const KZString& towerName) {
@@ -102,14 +83,6 @@ KZGameObject3D* GameplayInput::GetTarget() const {
 
 bool GameplayInput::IsAsked(KZBindingId binding) const {
     return gpInputBindingTable->IsButtonInBinding(mInputCode, binding);
-}
-
-const char* GameplayInput::GetAskedTower() const {
-    for (u32 i = 0; i < std::size(cHotKeyTowers); ++i) {
-        if (IsAsked(static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i)))
-            return cHotKeyTowers[i];
-    }
-    return nullptr;
 }
 
 bool GameplayInput::OnButtonEvent(u32 user, u32 inputCode, bool pressed) {
@@ -176,66 +149,20 @@ void GameplayInput::HandleKeysOutsideKiosk() {
         mMode.GetReticles()->SetVisible(gpUIManager->mIsRenderingEnabled);
     }
 
-    if (const char* tower = GetAskedTower())
-        Order(tower);
+    for (u32 i = 0; i < std::size(cHotKeyTowers); ++i) {
+        if (IsAsked(static_cast<KZBindingId>(static_cast<u32>(BuildTower0) + i)))
+            BuildByKey(cHotKeyTowers[i]);
+    }
 }
 
-// The last word counts, but a weapon does not replace the boost tower that was ordered for it.
-void GameplayInput::Order(const KZString& towerName) {
+void GameplayInput::BuildByKey(const KZString& towerName) const {
     const MissionSystem* mission = mMode.GetMissionSystem();
-    BuildableBlock* pad = FindGroundPad(mTarget);
-    if (!pad || !(pad->mPlayerPermissions & GetInputPlayerId(1)))
-        return RefuseInput("$HUD_NO_PAD");
     if (!mission || !mission->IsTowerAvailable(towerName))
         return RefuseInput("$HUD_NOT_OFFERED");
-    auto order = std::ranges::find_if(mOrders, [=](const PadOrder& each) { return each.mPad == pad; });
-    if (order == mOrders.end())
-        order = mOrders.insert(order, {pad, {}});
-    KZArray<KZString>& towers = order->mTowers;
-    const bool isForBoostTower = !towers.empty() && IsBoostTower(towers[0]) && !IsBoostTower(towerName);
-    towers.resize(isForBoostTower ? 1 : 0);
-    towers.push_back(towerName);
-    order->mNumRequests = 0;
-    BuildOrders();
-}
-
-void GameplayInput::BuildOrders() {
-    std::erase_if(mOrders, [this](PadOrder& order) { return !BuildNext(&order); });
-}
-
-// Returns whether anything remains to be built there.
-bool GameplayInput::BuildNext(PadOrder* order) {
-    BuildableBlock* pad = order->mPad;
-    const BoostTower* boostTower = pad ? pad->GetOccupantBoostTower() : nullptr;
-    const bool isBoosted = boostTower && !boostTower->IsRetracting();
-    if (isBoosted)
-        pad = boostTower->GetBoostBlock();
-    const auto end = [=](const char* reason) {
-        if (order->mNumRequests == 0) // Otherwise the tower that was asked for stands.
-            RefuseInput(reason);
-        return false;
-    };
-    if (!pad || IsTaken(*pad))
-        return end("$HUD_PAD_TAKEN");
-    if (!pad->CanBuild() || (isBoosted && !boostTower->IsDeployed()) || gGameTime < order->mNextRequest)
-        return true;
-    if (isBoosted)
-        std::erase_if(order->mTowers, &IsBoostTower);
-    if (order->mTowers.empty())
-        return end("$HUD_PAD_BOOSTED");
-
-    // The player may point elsewhere by now, but it is this pad that must leave the mobs a way.
-    gPathSystem->SetPreviewBlock(pad->GetHandle(), GetInputPlayerId(1) - 1);
-    const bool isAffordable = IsAffordable(order->mTowers[0]);
-    if (!mMode.MakeTowerRequest(1, pad->GetHandle()).Spawn(order->mTowers[0], 0) || !isAffordable) {
-        RefuseInput(isAffordable ? "$HUD_WAY_BLOCKED" : "$HUD_TOO_EXPENSIVE");
-        return false; // A weapon must not take the place of a boost tower that was refused.
-    }
-    ++order->mNumRequests;
-    if (IsAuthority())
-        return !pad->CanBuild();
-    order->mNextRequest = gGameTime + cRequestPeriod;
-    return order->mNumRequests < cMostRequests;
+    if (!IsAffordable(towerName))
+        return RefuseInput("$HUD_TOO_EXPENSIVE");
+    if (const char* obstacle = mMode.MakeTowerRequest(1, cNoHandle).Spawn(towerName, 0))
+        RefuseInput(obstacle);
 }
 
 void GameplayInput::Update(f32 deltaTime) {
@@ -245,7 +172,6 @@ void GameplayInput::Update(f32 deltaTime) {
 
     if (!mMode.IsCheckpointBackPending() && !mMode.IsLoadingCheckpoint())
         mTimeSinceCheckpointBack += deltaTime;
-    BuildOrders();
 }
 
 void GameplayInput::HandleDisplayKeys() {

@@ -191,7 +191,6 @@ void GameplayMode::ResetRun() {
 
 void GameplayMode::ClearGameplayObjects() {
     ClearSimulation();
-    mInput.ForgetOrders();
     gpObjectManager->AddToDeleteList(std::exchange(mMissionSystem, nullptr));
     gpObjectManager->AddToDeleteList(std::exchange(mScoreSystem, nullptr));
     // What is still queued belongs to the game that has just been thrown away.

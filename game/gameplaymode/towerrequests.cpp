@@ -4,6 +4,7 @@
 #include "engine/messages/kztowerpayloads.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/paths/pathsystem.h"
+#include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
 
 namespace {
@@ -24,17 +25,26 @@ KZMessageData_TowerSpawn* CreateTowerPayload(const TowerRequest& request, const 
     return payload;
 }
 
+// Whether a tower stands there to stay, or is about to.
+bool IsTaken(const BuildableBlock& pad) {
+    const Tower* tower = pad.GetOccupantTower();
+    return pad.GetPendingOccupantTower() || (tower && !tower->IsRetracting());
+}
+
 } // namespace
 
-bool TowerRequest::Spawn(const KZString& towerName, u16 level) const {
-    if (mPad && mPad->GetAttachedBoostTower() && gTowerSystem->GetBoostTowerDescription(towerName))
-        return false; // Boost towers do not stack.
-    if (!mPad || !mPad->CanBuild() || !(mPad->mPlayerPermissions & mPlayerId) || !gPathSystem ||
-        gPathSystem->IsPathBlocked(mPlayerId - 1))
-        return false;
+const char* TowerRequest::Spawn(const KZString& towerName, u16 level) const {
+    if (!mPad || !(mPad->mPlayerPermissions & mPlayerId))
+        return "$HUD_NO_PAD";
+    if (!mPad->CanBuild())
+        return IsTaken(*mPad) ? "$HUD_PAD_TAKEN" : "$HUD_PAD_BUSY";
+    if (mPad->GetAttachedBoostTower() && gTowerSystem->GetBoostTowerDescription(towerName))
+        return "$HUD_PAD_BOOSTED";
+    if (!gPathSystem || gPathSystem->IsPathBlocked(mPlayerId - 1))
+        return "$HUD_WAY_BLOCKED";
     KZPost<MessageType::RequestTowerSpawn>(mSender, cSubscribers,
                                            CreateTowerPayload(*this, towerName, level));
-    return true;
+    return nullptr;
 }
 
 void TowerRequest::Upgrade(const KZString& towerName, u16 level) const {

@@ -13,9 +13,9 @@ struct TowerRequest {
     u32 mPlayerId;
     BuildableBlock* mPad;
 
-    // Only for a free pad of the player's, and not while the previewed pad would block the mobs' route. Returns whether the
-    // authority has been asked, which also looks at the player's resources.
-    bool Spawn(const KZString& towerName, u16 level) const;
+    // Only for a free pad of the player's, and not while the previewed pad would block the mobs' route. Returns the text that
+    // says what stands against it, or null once the authority has been asked, which also looks at the player's resources.
+    const char* Spawn(const KZString& towerName, u16 level) const;
     void Upgrade(const KZString& towerName, u16 level) const;
     void Sell(bool sellAll) const;
     // The pad is the one on top of the boost tower.

@@ -8,9 +8,9 @@
 #include "game/core/missions/missionsystem.h"
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/progress/scoresystem.h"
-#include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
-#include "tests/game/gameplaymode/reticle.h"
+#include "game/gameplaymode/playerreticles.h"
+#include "game/graphics/reticleobject.h"
 #include "tests/game/networking/copies.h"
 
 namespace {
@@ -125,42 +125,6 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
         mMachines.SetReport("outside");
     });
     for (const u32 index : {0, 1, 2})
-        EXPECT_TRUE(mMachines.Wait(index)) << index;
-}
-
-// The host answers some frames later. Until then, the client's pad still looks free.
-TEST_F(DirectGame, RemembersWhatAClientOrdersByKey) {
-    const u16 port = Machines::FindFreePort();
-    for (const u32 index : {0, 1}) {
-        const auto script = [&]() -> GameScript {
-            co_await BuildAndCompare();
-            gpStatsManager->SetStatValue(MapPlayerIdToLocal(2), KZStat::Resources, 5000.0f);
-            const KZVector2 place(510.0f, 210.0f);
-            const auto getTower = [=] { return FindPad(place)->GetOccupantTower(); };
-            // The pad holds a tower that is being sold, and is free the second time.
-            for (const bool isFree : {false, true}) {
-                if (index == 1) {
-                    const KZVector3 position = FindPad(place)->GetBuildPosition();
-                    co_await Soon("the reticle", [=] { return SteerReticle(position); });
-                    co_await Soon("the tower", [=] { return isFree || getTower()->IsDeployed(); });
-                    co_await Frames(10);
-                    GetGameplayMode().RequestTowerSell(1, FindPad(place)->GetHandle(), true);
-                    co_await Soon("the sale", [=] {
-                        const Tower* tower = getTower();
-                        return isFree ? FindPad(place)->CanBuild() : tower && tower->IsRetracting();
-                    });
-                    for (const KZInputCode key : {Keyboard_N0, Keyboard_N1})
-                        co_await Press(key);
-                }
-                co_await Soon("the boost tower with its gun", [=] {
-                    return FindPad(place)->GetAttachedBoostTower() && getTower() && getTower()->IsDeployed();
-                });
-                co_await mMachines.Meet();
-            }
-        };
-        Start(index, script, GetDirectOptions({}, index, port));
-    }
-    for (const u32 index : {0, 1})
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 

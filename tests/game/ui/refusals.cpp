@@ -74,6 +74,15 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
         co_await Charge(); // The weapon strikes the ground below.
         co_await Press(Keyboard_N0);
         co_await Within(2, "the text", [] { return IsShown("has a boost tower already"); });
+
+        // A refused tower is not built later either.
+        GetGameplayMode().RequestTowerSell(1, FindPad(GetGoodPlace(0))->GetHandle(), true);
+        co_await Within(30, "the reticle", [&] { return SteerReticle(pad); });
+        co_await Press(Keyboard_N1);
+        co_await Within(2, "the text", [] { return IsShown("not ready yet"); });
+        co_await Within(20, "the free pad", [] { return FindPad(GetGoodPlace(0))->CanBuild(); });
+        co_await Frames(10);
+        EXPECT_TRUE(FindPad(GetGoodPlace(0))->CanBuild());
     });
 }
 
