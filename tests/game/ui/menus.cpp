@@ -75,7 +75,7 @@ Until SteerOntoPad(Device device) {
     });
 }
 
-GameScript OpenLoadout(Device device) {
+GameScript ChooseMode(Device device) {
     co_await Choose(device, "$MENU_PLAY");
     co_await UntilShown("MissionSelect");
     co_await CheckScreen("MissionSelect");
@@ -83,6 +83,10 @@ GameScript OpenLoadout(Device device) {
     co_await UntilShown("MissionMode");
     co_await CheckScreen("MissionMode");
     co_await Choose(device, "$CONTINUE");
+}
+
+GameScript OpenLoadout(Device device) {
+    co_await ChooseMode(device);
     co_await UntilShown("MissionLoadout");
 }
 
@@ -159,8 +163,11 @@ GameScript PlayTheWholeWay(Device device) {
     co_await Choose(device, "$EXIT");
     co_await UntilShown("MainMenu");
 
-    // The next mission is neither paused nor without its HUD.
-    co_await ChooseLandfall(device);
+    // The mission that was lost goes on. It is neither paused nor without its HUD.
+    co_await ChooseMode(device);
+    co_await UntilShown("MessageBox");
+    co_await CheckScreen("ResumeAfterDefeat");
+    co_await Choose(device, "$RESUME");
     co_await EnterMission(device);
     EXPECT_FALSE(GetGameplayMode().IsPaused());
     co_await Pause(device);
