@@ -31,7 +31,8 @@ KZFileName GetPlayerFolder() {
     return folder;
 }
 
-// Earlier versions of the game did not note the files. They are taken to be there unless there are no packs at all.
+// If the list of files is lost, they are taken to be there unless there are no packs at all. Fetching them again could
+// replace newer ones that their author has packed.
 bool HasAnyPacks() {
     KZArray<KZFileName> packs;
     KZFile::GetFileNames(&packs, SteamDownloadableContent::cContentFolder, cPackExtension, true, true);

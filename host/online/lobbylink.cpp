@@ -347,7 +347,7 @@ void LobbyLink::Repeat() {
     std::erase_if(mPresent, [&](const auto& entry) { return now - entry.second.lastSign > cMemory; });
     LobbyMessage present = mPresentOnServer;
     present.kind = Kind::Present;
-    present.lobbies.resize(2); // A server of an older version does not tell who declines.
+    present.lobbies.resize(2); // Without a server, there are none yet.
     for (const auto& [id, entry] : mPresent) {
         if (!present.lobbies[0].FindMember(id))
             present.lobbies[0].members.push_back(entry.user);

@@ -173,7 +173,7 @@ const ENetPeer* Server::FindSender() const {
 void Server::HandleEvent(const ENetEvent& event) {
     Place& place = GetPlace(event.peer);
     if (event.type != ENET_EVENT_TYPE_RECEIVE)
-        CloseStoreConnection(event.peer);
+        FreePlace(event.peer);
     place.lastMessage = Clock::now();
     if (event.type == ENET_EVENT_TYPE_CONNECT) {
         place.start = place.lastMessage;
@@ -216,12 +216,12 @@ void Server::SendReplies() {
 }
 
 void Server::Drop(ENetPeer* peer) {
-    CloseStoreConnection(peer);
+    FreePlace(peer);
     mHub->Drop(peer);
     enet_peer_disconnect_now(peer, 0);
 }
 
-void Server::CloseStoreConnection(ENetPeer* peer) {
+void Server::FreePlace(ENetPeer* peer) {
     Place& place = GetPlace(peer);
     if (mStorePeers.erase(place.connection))
         mStore->Close(place.connection, peer->address.host);

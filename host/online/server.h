@@ -52,7 +52,7 @@ private:
     void HandleStoreEvent(const ENetEvent& event, Place* place);
     void SendReplies();
     void Drop(ENetPeer* peer);
-    void CloseStoreConnection(ENetPeer* peer);
+    void FreePlace(ENetPeer* peer);
     void Sweep();
     void LimitPartialPackets();
     size_t CountConnections(u32 address) const;

@@ -160,9 +160,11 @@ void KZDebugPrimitiveDrawable::AddCharacter(const KZVector3& up, const KZVector3
     } cSegments[] = {{{0, 0}, {1, 0}}, {{1, 0}, {1, 1}}, {{1, 1}, {1, 2}}, {{1, 2}, {0, 2}},
                      {{0, 2}, {0, 1}}, {{0, 1}, {0, 0}}, {{0, 1}, {1, 1}}, {{0, 2}, {1, 0}}};
     static constexpr u8 cDigits[] = {63, 6, 91, 79, 102, 109, 125, 7, 127, 111};
-    constexpr u8 cSlash = 128;
+    constexpr u8 cSlash = 128, cOpeningBracket = 57, cClosingBracket = 15;
     constexpr f32 cDot = 0.3f;
     const u8 mask = character == '/'                       ? cSlash
+                    : character == '('                     ? cOpeningBracket
+                    : character == ')'                     ? cClosingBracket
                     : character >= '0' && character <= '9' ? cDigits[character - '0']
                                                            : 0;
     const bool isOpen = IsOpen(Shape::Lines);

@@ -57,7 +57,7 @@ public:
     // the second for the outermost. A taper above 1 keeps the inner boxes close together.
     void AddLayeredBar(const KZVector3& from, const KZVector3& to, const KZColor& colorFrom,
                        const KZColor& colorTo, f32 sizeFrom, f32 sizeTo, f32 taper, i32 count);
-    // Draws a digit, full stop or slash in seven-segment style, and leaves other characters blank. The
+    // Draws a digit, full stop, slash or round bracket in seven-segment style, and leaves other characters blank. The
     // character is 2 * `right` wide and 4 * `up` high, and `origin` is its top left corner. It is added to
     // the open batch of lines if there is one.
     void AddCharacter(const KZVector3& up, const KZVector3& right, const KZVector3& origin, char character,

@@ -81,7 +81,6 @@ TEST_F(Places, AreStoredWithTheirParent) {
     EXPECT_EQ(copy->GetParent()->GetChildren().size(), 1u);
 }
 
-// Older versions of the game have written these forms.
 TEST_F(Places, AreReadFromOlderForms) {
     const auto write = [&](u32 version, f32 firstX = 1000) {
         KZSerializeContext context;

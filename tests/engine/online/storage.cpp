@@ -194,8 +194,8 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
         {"a new game folder", [&] { std::filesystem::remove_all("UCC"), std::filesystem::remove(seen); },
          true},
         {"a new game folder with a copy", [&] { std::filesystem::remove(seen); }, false},
-        {"an update from a version that did not list the files",
-         [&] { std::filesystem::remove(GetPlayerFolder() / "VU2/ucc.files"); }, false},
+        {"a lost list of files", [&] { std::filesystem::remove(GetPlayerFolder() / "VU2/ucc.files"); },
+         false},
         {"a new game folder after that", [&] { std::filesystem::remove_all("UCC"); }, true},
         {"a damaged list", [&] { WriteFile(cachePath, "damaged"); }, true},
     };
