@@ -1,5 +1,7 @@
 #include "engine/graphics/kzgraphicsassets.h"
 
+#include "engine/assets/kzassetmanager.h"
+#include "engine/assets/kzassetreference.h"
 #include "engine/graphics/device/kzgraphicsdevice.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/threads/kzjobqueue.h"
@@ -30,6 +32,13 @@ bool KZEffectAsset::CreateGraphicsResource() {
     const bool ok = mEffect->Read(GetFileName(), mStream);
     SetStream(nullptr);
     return ok;
+}
+
+bool KZTextureAsset::Exists(const KZString& fileName, KZTextureType type) {
+    KZAssetReference<KZTextureAsset> texture;
+    if (gpAssetManager->FindAssetId(fileName) != cNoRadId)
+        texture.Request(fileName);
+    return texture && texture->GetTextureType() == type;
 }
 
 bool KZTextureAsset::OnLoadFailed() {

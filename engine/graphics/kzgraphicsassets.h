@@ -33,6 +33,9 @@ private:
 
 class KZTextureAsset : public KZGraphicsAsset {
 public:
+    // Returns true if the name is that of a texture of this type.
+    static bool Exists(const KZString& fileName, KZTextureType type);
+
     // Returns null until the asset is loaded. During a reload, it returns the old texture.
     KZTexture* GetTexture() const { return IsLoaded() || IsReloading() ? mTexture.Get() : nullptr; }
     virtual KZTextureType GetTextureType() const { return KZTextureType::Flat; }

@@ -41,17 +41,15 @@ std::optional<f32> ReadNumber(const KZString& text) {
     return number;
 }
 
-// The tool may send a full path of its own machine. An empty path removes the texture.
-void RequestTexture(KZAssetReference<KZTextureAsset>* texture, KZTextureType type, const KZString& path) {
+// The tool may send a full path of its own machine. An empty path removes the texture. Returns the reply.
+KZString RequestTexture(KZAssetReference<KZTextureAsset>* texture, KZTextureType type, const KZString& path) {
     u32 start = 0;
     path.Find("Textures", &start);
     const KZString name = path.Mid(start);
-    texture->Request(gpAssetManager->FindAssetId(name) != cNoRadId ? name : KZString());
-    if (*texture && (*texture)->GetTextureType() != type)
-        texture->Release();
-    if (!*texture && !name.IsEmpty())
-        KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error, "%s is not a texture of the right kind.",
-                    name.GetUtf8Ptr());
+    if (!name.IsEmpty() && !KZTextureAsset::Exists(name, type))
+        return KZFormat("ERROR: %s is not a texture of the right kind.", name.GetUtf8Ptr());
+    texture->Request(name);
+    return {};
 }
 
 KZTexture* GetTexture(const KZTextureAsset* asset) {
@@ -223,7 +221,8 @@ KZString AssetViewMode::HandleDebugCommand(const KZString& command, const KZStri
     } else if (command == "scaleeffect") {
         mEffect.SetScale(ReadNumber(parameters).value_or(0.0f));
     } else if (command == "loadmodel") {
-        mModel.Load(parameters);
+        if (!mModel.Load(parameters))
+            return KZFormat("ERROR: There is no model description %s.", parameters.GetUtf8Ptr());
     } else if (command == "hidemodel") {
         mModel.Load({});
     } else if (command == "setdisplayaxes") {
@@ -241,11 +240,11 @@ KZString AssetViewMode::HandleDebugCommand(const KZString& command, const KZStri
         if (mCameraComponent)
             mCameraComponent->mMouseEnabled = isTrue;
     } else if (command == "setskybox") {
-        RequestTexture(&mSkyBoxTextureAsset, KZTextureType::Flat, parameters);
+        return RequestTexture(&mSkyBoxTextureAsset, KZTextureType::Flat, parameters);
     } else if (command == "setreflectionmap") {
-        RequestTexture(&mReflectionMapAsset, KZTextureType::Cube, parameters);
+        return RequestTexture(&mReflectionMapAsset, KZTextureType::Cube, parameters);
     } else if (command == "setlut") {
-        RequestTexture(&mLUTAsset, KZTextureType::Volume, parameters);
+        return RequestTexture(&mLUTAsset, KZTextureType::Volume, parameters);
     } else {
         KZ_FAIL("Command ( %s ) not implemented!", command.GetUtf8Ptr());
         return KZFormat("ERROR: assetviewmode got a command ( %s ) that is not supported!",

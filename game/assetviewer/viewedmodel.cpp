@@ -10,24 +10,29 @@
 #include "game/graphics/firstpersondrawable.h"
 #include "game/ui/gameui.h"
 
-void ViewedModel::Load(const KZString& fileName) {
-    gpObjectManager->AddToDeleteList(std::exchange(mModelObject, nullptr));
-    mModelAsset.Release();
-    mCurrentAnimation = -1;
+bool ViewedModel::Load(const KZString& fileName) {
     mWantedName = fileName;
+    return RequestModel();
 }
 
-void ViewedModel::RequestModel() {
+bool ViewedModel::RequestModel() {
+    if (!mWantedName.IsEmpty() && gpGameUI && gpGameUI->IsAwaitedFromMod(mWantedName))
+        return false;
     const KZString fileName = std::exchange(mWantedName, {});
-    if (gpAssetManager->FindAssetId(fileName) != cNoRadId)
-        mModelAsset.Request(fileName);
-    if (!mModelAsset)
+    const bool exists = fileName.EndsWith(".mid", true) && gpAssetManager->FindAssetId(fileName) != cNoRadId;
+    if (!exists && !fileName.IsEmpty()) {
         KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error, "There is no model description %s.",
                     fileName.GetUtf8Ptr());
+        return false;
+    }
+    gpObjectManager->AddToDeleteList(std::exchange(mModelObject, nullptr));
+    mModelAsset.Request(fileName);
+    mCurrentAnimation = -1;
+    return true;
 }
 
 void ViewedModel::Update() {
-    if (!mWantedName.IsEmpty() && !(gpGameUI && gpGameUI->IsAwaitedFromMod(mWantedName)))
+    if (!mWantedName.IsEmpty())
         RequestModel();
     if (!mModelAsset)
         return;

@@ -12,9 +12,9 @@ class KZSerializedDataAsset;
 
 class ViewedModel {
 public:
-    // Removes the present model. The next update starts loading a model description, or waits for the mod that may have
-    // it. An empty name loads nothing.
-    void Load(const KZString& fileName);
+    // Replaces the present model. An empty name loads nothing. Returns false if there is no model description of that name.
+    // The present model then stays, unless a mod that is still being read has the new one.
+    bool Load(const KZString& fileName);
     // Shows the model once it has loaded, with its first animation.
     void Update();
 
@@ -27,7 +27,7 @@ public:
     void PlayNextAnimation();
 
 private:
-    void RequestModel();
+    bool RequestModel();
     void CreateObject();
 
     KZString mWantedName; // of a model that is still to be requested

@@ -6,6 +6,7 @@
 #include "engine/assets/kzassetmanager.h"
 #include "engine/fileio/kzfile.h"
 #include "engine/graphics/kzgamecamera.h"
+#include "engine/graphics/kzgraphicsassets.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
@@ -201,6 +202,21 @@ void SetProperties(const Call& call) {
                   "The properties are out of range, or their object is gone. An undo makes all blocks anew.");
 }
 
+// The environment. An empty name removes what is there.
+
+bool CheckTexture(const Call& call, KZTextureType type) {
+    const KZString name = call.Word(0);
+    return KZ_ASSERT(name.IsEmpty() || KZTextureAsset::Exists(name, type),
+                     "%s is not a texture of the right kind.", name.GetUtf8Ptr());
+}
+
+void SetBiome(const Call& call) {
+    const KZString name = call.OnlyWord();
+    if (KZ_ASSERT(name.IsEmpty() || gpAssetManager->FindAssetId(name) != cNoRadId, "There is no biome %s.",
+                  name.GetUtf8Ptr()))
+        call.mWorld.SetBiomeDescriptionName(name);
+}
+
 // The brush and the selection.
 
 void SetBlockBrush(const Call& call) {
@@ -263,19 +279,25 @@ const Command cSubCommands[] = {
     {"newlevel", [](const Call& c) { c.mEditor.RequestNewLevel(); }},
 
     // The environment.
-    {"setskybox TEXTURE?", [](const Call& c) { c.mWorld.SetSkyboxTexture(c.Word(0)); }},
+    {"setskybox TEXTURE?", [](const Call& c) {
+        if (CheckTexture(c, KZTextureType::Flat))
+            c.mWorld.SetSkyboxTexture(c.Word(0)); }},
     {"setskybox skyboxorientation X. Y. Z.", [](const Call& c) { c.mWorld.SetSkyboxOrientation(c.Vector(1)); }},
     {"setskybox skyboxrotationincrements X. Y. Z.", [](const Call& c) {
         c.mWorld.SetSkyboxRotationIncrements(c.Vector(1)); }},
-    {"setreflectionmap TEXTURE?", [](const Call& c) { c.mWorld.SetReflectionMapTexture(c.Word(0)); }},
-    {"setlut TEXTURE?", [](const Call& c) { c.mWorld.SetLUTTexture(c.Word(0)); }},
+    {"setreflectionmap TEXTURE?", [](const Call& c) {
+        if (CheckTexture(c, KZTextureType::Cube))
+            c.mWorld.SetReflectionMapTexture(c.Word(0)); }},
+    {"setlut TEXTURE?", [](const Call& c) {
+        if (CheckTexture(c, KZTextureType::Volume))
+            c.mWorld.SetLUTTexture(c.Word(0)); }},
     {"setwaterheight HEIGHT.", [](const Call& c) { c.mWorld.mWaterHeight = c.Float(0); }},
     {"setwatersurfacecolor R. G. B. A.", [](const Call& c) {
         c.mWorld.SetWaterSurfaceColor({c.Float(0), c.Float(1), c.Float(2), c.Float(3)}); }},
     {"setterrainrotation DEGREES.", [](const Call& c) { c.mWorld.mTerrainRotation = c.Float(0); }},
     {"setterrainoffset X. Y. Z.", [](const Call& c) { c.mWorld.mTerrainOffset = c.Vector(0); }},
     {"setterrainfilename ASSET*", [](const Call& c) { c.mWorld.SetTerrainDescriptionName(c.OnlyWord()); }},
-    {"setbiomefilename ASSET*", [](const Call& c) { c.mWorld.SetBiomeDescriptionName(c.OnlyWord()); }},
+    {"setbiomefilename ASSET*", &SetBiome},
     {"setmapduplicatepoint X. Y.", [](const Call& c) { c.mWorld.mMapDuplicatePoint = {c.Float(0), c.Float(1), 0.0f}; }},
     {"setusecustomduplicatepoint ON#", [](const Call& c) {
         if (IsSwitch(c))

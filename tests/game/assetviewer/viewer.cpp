@@ -62,14 +62,14 @@ TEST(AssetViewer, ShowsModelsAndCyclesTheirAnimations) {
         EXPECT_EQ(GetViewer().GetModel().GetCurrentAnimation(), -1) << "A boulder has no animations.";
         EXPECT_FALSE(IsInMemory("Samples/keeper.mid"));
 
-        for (const char* command : {"hidemodel", "loadmodel no/such.mid",
-                                    "loadmodel Gameplay/settings.global", "loadmodel Textures/sky_day.png"}) {
-            Send("loadmodel Samples/keeper.mid");
-            co_await Until(&IsModelShown);
-            Send(command);
+        for (const std::string name : {"no/such.mid", "Gameplay/settings.global", "Textures/sky_day.png"}) {
+            EXPECT_EQ(Send("loadmodel " + name), "ERROR: There is no model description " + name + ".");
             co_await Frames(5);
-            EXPECT_FALSE(IsModelShown()) << command;
+            EXPECT_TRUE(IsModelShown()) << name;
         }
+        Send("hidemodel");
+        co_await Frames(5);
+        EXPECT_FALSE(IsModelShown());
     };
     RunViewer(script, {"-asset", "Samples/keeper.mid"});
 }
@@ -168,9 +168,14 @@ TEST(AssetViewer, LightsTheSceneWithTexturesAndLeavesNothingBehind) {
                 return IsModelShown() && gpGraphicsManager->GetSkyTexture() &&
                        gpLightManager->mReflectionMap && gpLightManager->mColorLUT;
             });
-            Send("setreflectionmap Textures/warm.lut");
+            for (const char* command :
+                 {"setskybox Textures/sky_dax.png", "setreflectionmap Textures/warm.lut"})
+                EXPECT_THAT(Send(command), testing::EndsWith("is not a texture of the right kind."));
             co_await Frames(2);
-            EXPECT_FALSE(gpLightManager->mReflectionMap) << "That is no cube map.";
+            EXPECT_TRUE(gpGraphicsManager->GetSkyTexture() && gpLightManager->mReflectionMap);
+            Send("setreflectionmap");
+            co_await Frames(2);
+            EXPECT_FALSE(gpLightManager->mReflectionMap);
 
             co_await SwitchTo(KZApplicationModeId::Menu);
             EXPECT_FALSE(gpGraphicsManager->GetSkyTexture() || gpLightManager->mColorLUT ||

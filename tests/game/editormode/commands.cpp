@@ -137,7 +137,7 @@ std::vector<Row> GetRows() {
         {"E setterrainoffset 7 deep 1e99", "", THEN(Describe(World().mTerrainOffset) == "7 0 0")}, // malformed numbers
         {"E setterrainfilename hills", "", THEN(World().mTerrainDescriptionName == "hills")},
         {"E setterrainfilename two words", "", THEN(World().mTerrainDescriptionName.IsEmpty())},
-        {"E setbiomefilename Terrain/none.biome", "", THEN(World().GetBiomeDescriptionName() == "Terrain/none.biome")},
+        {"E setbiomefilename Terrain/landfall.biome", "", THEN(World().GetBiomeDescriptionName() == "Terrain/landfall.biome")},
         {"E setmapduplicatepoint 600 30", "", THEN(Describe(World().mMapDuplicatePoint) == "600 30 0")},
         {"E setusecustomduplicatepoint 1", "", THEN(World().mUseCustomDuplicatePoint)},
         {"E setusecustomduplicatepoint 2", "", THEN(World().mUseCustomDuplicatePoint)},
@@ -270,6 +270,10 @@ TEST(EditorCommands, MalformedOnesAssertAndChangeNothing) {
             {"editorcommand savelevel", "Editor received bad sub-command: savelevel"},
             {"editorcommand newlevel 1", "bad sub-command"},
             {"editorcommand setskybox sideways 1 2 3", "bad sub-command"},
+            {"editorcommand setskybox Textures/sky_dax.png", "not a texture of the right kind"},
+            {"editorcommand setreflectionmap Textures/sky_day.png", "not a texture of the right kind"},
+            {"editorcommand setlut Blocks/pad.block", "not a texture of the right kind"},
+            {"editorcommand setbiomefilename Terrain/landfal.biome", "no biome Terrain/landfal.biome"},
             {"editorcommand deleteselectedblocks 1 first", "bad sub-command"},
             {"editorcommand addblocktransformationkeyframe up", "already"},
             {"editorcommand modifyblocktransformationtime 0 root 1", "cannot be renamed"},
@@ -291,8 +295,9 @@ TEST(EditorCommands, MalformedOnesAssertAndChangeNothing) {
 
         const auto getState = [] {
             return std::tuple(DescribeLevel(), GetSelected(), Editor().GetHistory().GetCount(),
-                              Editor().GetEditState(), World().mWaterHeight,
-                              Describe(World().mTerrainOffset));
+                              Editor().GetEditState(), World().mWaterHeight, Describe(World().mTerrainOffset),
+                              World().GetSkyboxTexture(), World().GetReflectionMapTexture(),
+                              World().GetLUTTexture(), World().GetBiomeDescriptionName());
         };
         const auto before = getState();
         TakeReplies();
