@@ -55,7 +55,7 @@ void EditorMode::SetEditState(EditorEditState state) {
     if (mEditState == EditorEditState::Brush)
         mBrush.Clear();
     if (state == EditorEditState::Brush)
-        mSelectedBlocks.clear();
+        ClearSelection();
     if (state == EditorEditState::Brush || state == EditorEditState::Select)
         mHoveredAxis = cNoAxis;
     mKeptBlocks.clear();
@@ -176,6 +176,11 @@ BlockList EditorMode::GetDistinctSelection() const {
     return blocks;
 }
 
+void EditorMode::ClearSelection() {
+    mSelectedBlocks.clear();
+    mReportedObject = nullptr;
+}
+
 void EditorMode::AddToSelection(u32 index) {
     if (index < GetGameWorld()->mBlocks.size())
         mSelectedBlocks.push_back(GetGameWorld()->mBlocks[index]);
@@ -221,7 +226,7 @@ void EditorMode::ReplaceSelectedBlocks(u32 blockId) {
     const BlockList blocks = GetDistinctSelection();
     if (blocks.empty() || !gBlockContent->GetBlockDescription(blockId))
         return;
-    mSelectedBlocks.clear();
+    ClearSelection();
     for (Block* old : blocks) {
         Block* block = CopyBlock(*old, blockId);
         if (!block) // No block of this type can be created.
@@ -243,7 +248,7 @@ void EditorMode::DeleteSelectedBlocks(bool confirmed) {
     if (!confirmed && std::ranges::any_of(blocks, isTransforming) &&
         !AskToDeleteTransformingBlocks(blocks.size() == 1))
         std::erase_if(blocks, isTransforming);
-    mSelectedBlocks.clear();
+    ClearSelection();
     mHoveredAxis = cNoAxis;
     if (!blocks.empty())
         RemoveBlocksFromWorld(blocks, true);

@@ -60,13 +60,13 @@ void EditorMode::RemoveBlockGroup(u32 index) {
         return;
     ApplyGroupFlags(*GetGroup(index), true, true);
     GetGameWorld()->mBlockGroups.erase(GetGameWorld()->mBlockGroups.begin() + index);
-    mSelectedBlocks.clear();
+    ClearSelection();
     JoinNewestCheckpoint();
 }
 
 void EditorMode::SelectBlockGroup(u32 index, bool additive) {
     if (!additive)
-        mSelectedBlocks.clear();
+        ClearSelection();
     if (!GetGroup(index))
         return;
     for (const u32 member : GetGroup(index)->mBlockIndices)

@@ -174,7 +174,7 @@ void EditorMode::HandleEditKeys() {
         SetEditState(mEditState == State::Brush ? State::Select : State::Brush);
     if (WasPressed(Key::Escape)) {
         SetEditState(State::Select);
-        mSelectedBlocks.clear();
+        ClearSelection();
     }
     if (WasPressed(Key::ClearBlocks) && (mEditState == State::Select || mEditState == State::Brush))
         DeleteSelectedBlocks(false);
@@ -195,7 +195,7 @@ void EditorMode::SelectHovered(bool replace) {
     if (!block)
         return;
     if (replace)
-        mSelectedBlocks.clear();
+        ClearSelection();
     mSelectedBlocks.push_back(block);
 }
 

@@ -155,7 +155,7 @@ void EditorMode::Shutdown() {
 void EditorMode::ResetEditorState() {
     SetEditState(EditorEditState::Select);
     mBrush.Clear();
-    mSelectedBlocks.clear();
+    ClearSelection();
     mVoxelCollision.Clear();
     mRoadGrid.reset();
     mKeyframes.clear();
@@ -353,7 +353,7 @@ bool EditorMode::SerializeWorld(KZSerializeContext* context, KZStream* stream, b
 
 bool EditorMode::SerializeCheckpoint(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     if (!isWriting)
-        mSelectedBlocks.clear();
+        ClearSelection();
     const bool ok = KZSerializeContext::SerializeVersion(context, stream, isWriting) &&
                     SerializeWorld(context, stream, isWriting) &&
                     KZSerialize(context, stream, isWriting, &mSelectedBlocks) &&
@@ -383,7 +383,7 @@ void EditorMode::RepeatStamps(std::span<const CommandHistoryManager::Stamp> stam
     for (Block* block : blocks)
         SetBlockVisible(block, mShowRoads || !block->IsRoadBlock());
     world.AddToGrid(blocks);
-    mSelectedBlocks.clear();
+    ClearSelection();
     for (const u32 index : selection)
         AddToSelection(index);
 }

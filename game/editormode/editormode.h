@@ -103,7 +103,8 @@ public:
 
     // The first block carries the gizmo. A block may be listed twice.
     const BlockList& GetSelection() const { return mSelectedBlocks; }
-    void ClearSelection() { mSelectedBlocks.clear(); }
+    // The tool gets a new record of the block that is selected next, even if it is the same one, which may have moved.
+    void ClearSelection();
     // An index outside the world's list is ignored.
     void AddToSelection(u32 index);
     void InvertSelection();

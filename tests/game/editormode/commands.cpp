@@ -183,7 +183,7 @@ std::vector<Row> GetRows() {
         {"E addselectedblock 3", Selected("RoadBlock")},
         {"E setblockgroupselection 1", dirty, THEN(At(1).mSelectable && !At(3).mSelectable)},
         {"E removeblockgroup 0", dirty, THEN(At(0).IsVisible() && IsSelected({}) && World().mBlockGroups.size() == 1)},
-        {"E selectblockgroup 0 0", "", THEN(IsSelected({3}))},
+        {"E selectblockgroup 0 0", Selected("RoadBlock"), THEN(IsSelected({3}))},
 
         // Keyframes.
         {"E setblocktransformationmode 1", dirty},

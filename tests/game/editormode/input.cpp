@@ -6,6 +6,7 @@
 #include "engine/messages/kzgamepayloads.h"
 #include "game/camera/editormodecameracomponent.h"
 #include "game/camera/flightsimcameracomponent.h"
+#include "game/core/blocks/blockeditorproperties.h"
 #include "tests/game/editormode/editor.h"
 
 namespace {
@@ -135,6 +136,22 @@ TEST(EditorInput, ClicksAndRectanglesSelect) {
         EXPECT_EQ(Editor().GetCameraMode(), EditorCameraMode::Orbit);
         co_await Press(Keyboard_ESC);
         EXPECT_EQ(Editor().GetEditState(), EditorEditState::Select);
+    });
+}
+
+TEST(EditorInput, AMovedBlockIsReportedAgainWhenItIsClicked) {
+    Edit([]() -> GameScript {
+        Place(cPad, 0, 0);
+        co_await ClickAt(0, 0);
+        for (i32 x = 1; x <= 2; ++x) {
+            co_await Press(Keyboard_NUMPAD6);
+            if (x == 2)
+                co_await Press(Keyboard_ESC);
+            TakeReplies();
+            co_await ClickAt(x, 0);
+            EXPECT_EQ(TakeReplies(), "newselectedgameobjectproperties{BuildableBlockEditorProperties}");
+            ChangeLastRecord<BlockEditorProperties>([x](auto& r) { EXPECT_EQ(r.mGridCoordinates.x, x); });
+        }
     });
 }
 
