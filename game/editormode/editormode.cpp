@@ -9,6 +9,7 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/deviceio/kzdevicemanager.h"
+#include "engine/fileio/kzfile.h"
 #include "engine/fileio/kzserialize.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/kzcommandlineargs.h"
@@ -316,6 +317,12 @@ void EditorMode::RequestSave(const KZString& path) {
 }
 
 void EditorMode::RequestPlayTest(const KZString& path) {
+    // An empty level replaces only its own file. After a misspelt name, the right level has not been loaded.
+    if (GetGameWorld()->mBlocks.empty() && GetWorldFileName() != KZFileName(path) && KZFile::Exists(path)) {
+        ReportEditorError(KZFormat("The level is empty and would replace %s. loadlevel opens that file.",
+                                   path.GetUtf8Ptr()));
+        return;
+    }
     RequestSave(path);
     mSwitchToGameplayAfterSave = true;
 }

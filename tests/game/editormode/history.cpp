@@ -206,8 +206,14 @@ TEST(EditorFiles, AFailedSaveOrLoadSaysSoAndLosesNothing) {
             Editor().Undo();
         EXPECT_EQ(World().mBlocks.size(), 1u);
 
-        // The numbers of spawn points go on from those in the file.
+        // The file that failed to load is not the one that the next play test names.
         co_await Do("newlevel");
+        TakeReplies();
+        co_await Do("switchtogameplaymode " + path);
+        EXPECT_THAT(TakeReplies(), HasSubstr("ERROR: The level is empty"));
+        EXPECT_EQ(ReadFile(path), saved);
+
+        // The numbers of spawn points go on from those in the file.
         co_await Do("loadlevel " + path);
         EXPECT_EQ(Place(cGate, 4, 0)->GetName(), "spawn02");
     });
