@@ -194,9 +194,11 @@ void MissionLoader::EnterState() {
 
         // The remaining states pass straight on.
         case MissionLoadingComplete:
+            ActivateMissionItems(mMode.GetMissionDescription());
+            break;
+        case MapAssetsLoadingComplete:
             if (const MissionSystem* mission = mMode.GetMissionSystem())
                 ReportContentMistakes(mission->GetEvents());
-            ActivateMissionItems(mMode.GetMissionDescription());
             break;
         case WorldLoadingComplete:
             SetUpWorld();
@@ -205,7 +207,6 @@ void MissionLoader::EnterState() {
             KZPost<MessageType::RecalculatePathGraph>(self, self);
             break;
         case SystemsLoadingComplete:
-        case MapAssetsLoadingComplete:
         case NetworkLoadingComplete:
             break;
     }

@@ -18,7 +18,7 @@
 // Any other file is an asset of plain bytes, except for notes (*.md, *.txt), includes (*.hlsl), backups (*~), and
 // hidden files and folders such as .git.
 
-#include "tools/kzassets/names.h"
+#include "game/core/descriptions/names.h"
 
 #include <filesystem>
 #include <string>

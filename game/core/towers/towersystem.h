@@ -41,6 +41,9 @@ public:
     void GetTowerDescriptionsForLevel(u16 level, KZArray<TowerDescription*>* out) const;
     u32 GetBoostTowerDescriptions(KZArray<BoostTowerDescription*>* out) const;
     const KZArray<TowerDescription*>& GetTowerDescriptions() const { return mTowerDescriptions; }
+    const KZArray<ProjectileDescription*>& GetProjectileDescriptions() const {
+        return mProjectileDescriptions;
+    }
     const KZArray<SpecialWeaponDescription*>& GetSpecialWeaponDescriptions() const {
         return mSpecialWeaponDescriptions;
     }

@@ -1,7 +1,8 @@
 #pragma once
 
 // The names by which sources refer to each other, besides those of assets: events, bones, projectiles and so on.
-// Records, models, levels and sound banks define them, and records use them.
+// Records, models, levels and sound banks define them, and records use them. The build reports wrong ones, and a mission
+// logs them when it loads.
 
 #include "host/types.h"
 

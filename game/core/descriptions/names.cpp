@@ -1,4 +1,4 @@
-#include "tools/kzassets/names.h"
+#include "game/core/descriptions/names.h"
 
 #include <algorithm>
 #include <iterator>
