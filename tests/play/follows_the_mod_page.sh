@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # follows_the_mod_page.sh PROGRAM: does what content/mods.md says, word for word. It writes the page's files and runs its
 # commands, with a player in place of ./play.sh who builds the mod's tower and wins its mission.
+# The mission must go another way when the tower's aura no longer slows what it hits.
 # Then a second mod brings the same names and one of the game's, and the log must say so.
 source "$(dirname "$0")/common.bash"
 content=$(cd "$(dirname "$0")/../../content" && pwd)
@@ -35,6 +36,11 @@ awk '/^```/ { isInside = $0 == "```sh"; next } isInside' "$page" >"$work/command
 cd "$work/project"
 HOME=$work bash -euo pipefail "$work/commands" 2>&1 | tee "$work/page.log"
 ! grep -E '\.(json|level):[0-9]+|, with [0-9]+ warnings?$' "$work/page.log" || fail "the page's files have mistakes"
+
+sed -i 's/"mValueRatio": [0-9.]*/"mValueRatio": 1/' "$work/tidepool/Auras/snared.aura.json"
+rm -r "$work/player"
+HOME=$work bash -euo pipefail "$work/commands" >"$work/unslowed.log" 2>&1
+[ "$(grep '"digest"' "$work/page.log")" != "$(grep '"digest"' "$work/unslowed.log")" ] || fail "no crab is slowed"
 
 mv "$work/tidepool/Beta/Tidepool.mission.json" "$work/tidepool/Beta/Copy.mission.json"
 cp content/Towers/gun_0.tower.json "$work/tidepool/Towers"

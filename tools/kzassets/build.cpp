@@ -8,6 +8,7 @@
 #include "tools/kzassets/packs.h"
 #include "tools/kzassets/parallel.h"
 #include "tools/kzassets/reload.h"
+#include "tools/kzassets/weaponchecks.h"
 
 #include <algorithm>
 #include <atomic>
@@ -92,8 +93,10 @@ void PrintWarnings(const fs::path& contentFolder, const BuiltAssets& assets, con
     warnings.insert(warnings.end(), database.mWarnings.begin(), database.mWarnings.end());
     const bool isComplete =
         std::ranges::none_of(assets, [](const auto& entry) { return entry.second.mInputs.empty(); });
-    if (isComplete)
+    if (isComplete) {
         std::ranges::copy(CheckNames(contentFolder, assets, database), std::back_inserter(warnings));
+        std::ranges::copy(CheckWeapons(contentFolder, assets), std::back_inserter(warnings));
+    }
     for (const std::string& text : warnings)
         std::fprintf(stderr, "%s\n", text.c_str());
 }

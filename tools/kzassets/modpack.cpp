@@ -6,6 +6,7 @@
 #include "tools/kzassets/namechecks.h"
 #include "tools/kzassets/packs.h"
 #include "tools/kzassets/parallel.h"
+#include "tools/kzassets/weaponchecks.h"
 
 #include <algorithm>
 #include <array>
@@ -263,6 +264,7 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         return 1;
     }
     overlay.Report(CheckNames(overlay.GetRoot(), assets, database));
+    overlay.Report(CheckWeapons(overlay.GetRoot(), assets));
     overlay.Report(CheckMoviesOfGame(overlay.GetRoot(), modFolder, assets));
     const size_t count = files.size();
     if (!WritePacks(packFolder, AddEntries(database, std::move(files)), true))

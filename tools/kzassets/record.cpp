@@ -501,6 +501,13 @@ KZSerializable* ParseRecord(const JsonSource& source, std::vector<std::string>* 
     return static_cast<KZSerializable*>(object);
 }
 
+SourceRecord::SourceRecord(const std::filesystem::path& path) {
+    std::vector<std::string> errors;
+    std::vector<AssetReference> references;
+    if (mSource.Read(path, &errors))
+        mRecord = ParseRecord(mSource, &errors, &references, &mParts);
+}
+
 std::string FindMissingName(KZSerializable* record) {
     for (const KZRecordType* type = record->GetRecordType(); type; type = type->mGetBase()) {
         for (const KZMember& member : *type) {

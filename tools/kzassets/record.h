@@ -23,6 +23,31 @@ struct ParsedRecord {
     const KZSerializable* mRecord;
     const Json::Value* mText;
     std::string mPath; // "mScriptEvents[2]", or empty for the outermost one
+
+    // A member that is missing counts as standing in the record's first line.
+    const Json::Value& GetPlace(const std::string& member) const {
+        return mText->isMember(member) ? (*mText)[member] : *mText;
+    }
+    std::string GetPath(const std::string& member) const {
+        return mPath.empty() ? member : mPath + "." + member;
+    }
+};
+
+// A source that is read again after the build, for checks that compare several records.
+struct SourceRecord {
+    explicit SourceRecord(const std::filesystem::path& path);
+    SourceRecord(const SourceRecord&) = delete;
+    ~SourceRecord() { DestroySerializableObject(mRecord); }
+
+    // Returns "FILE:LINE: mControllerDescriptions[0].mWeaponDamage: text".
+    std::string MakeWarning(const ParsedRecord& part, const std::string& member,
+                            const std::string& text) const {
+        return mSource.MakeError(part.GetPlace(member), part.GetPath(member) + ": " + text);
+    }
+
+    JsonSource mSource;
+    KZSerializable* mRecord = nullptr; // null if the source has mistakes
+    std::vector<ParsedRecord> mParts;  // the record itself, and those inside it
 };
 
 // Parses a source into a record, which the caller frees with DestroySerializableObject. After a mistake it returns

@@ -194,22 +194,14 @@ private:
         }
     }
 
-    // A member that is missing counts as standing in the record's first line.
-    const Json::Value& GetPlace(const std::string& member) const {
-        const Json::Value& text = *mRecord.mText;
-        return text.isMember(member) ? text[member] : text;
-    }
-    std::string GetPath(const std::string& member) const {
-        return mRecord.mPath.empty() ? member : mRecord.mPath + "." + member;
-    }
-
     void Warn(const std::string& member, const std::string& text) {
-        mAsset->mWarnings.push_back(mSource.MakeError(GetPlace(member), GetPath(member) + ": " + text));
+        mAsset->mWarnings.push_back(
+            mSource.MakeError(mRecord.GetPlace(member), mRecord.GetPath(member) + ": " + text));
     }
 
     void AddName(const std::string& member, NameKind kind, NameRole role, const KZString& name) {
-        const std::string line = std::to_string(mSource.GetLine(GetPlace(member)));
-        mAsset->mReferences.push_back({name.GetUtf8Ptr(), line + ": " + GetPath(member), kind, role});
+        const std::string line = std::to_string(mSource.GetLine(mRecord.GetPlace(member)));
+        mAsset->mReferences.push_back({name.GetUtf8Ptr(), line + ": " + mRecord.GetPath(member), kind, role});
     }
 
     const JsonSource& mSource;

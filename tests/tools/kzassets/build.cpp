@@ -192,7 +192,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
             "mAnimationSettingsFileNames": ["Towers/gun.anims"]})"},
         {"Towers/gun.kzx.json", R"({"class": "KZParticleEffectData", "mName": "smoke"})"},
         {"Towers/gun.projectile.json",
-         R"({"class": "ProjectileDescription", "mProjectileTypeName": "ball"})"},
+         R"({"class": "ProjectileDescription", "mProjectileTypeName": "ball", "mDoesDamageToTarget": true})"},
+        {"Towers/slow.aura.json", R"({"class": "KZAuraDescription", "mFlags": "Mobs | SpecialWeapons"})"},
         {"Towers/gun.events.json",
          R"({"class": "EventsDescription", "mEvents": [{"mName": "bangs", "mScriptEvents": [
             {"class": "SpawnParticlesMissionEvent", "mParticleName": "smoke", "mBoneName": "muzzle"},
@@ -200,10 +201,25 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         {"Towers/gun.tower.json", R"({"class": "TowerDescription", "mTowerTypeName": "gun",
             "mModelAssetName": "Towers/gun.mid", "mNameStringTableId": "$GUN",
             "mFirePointNodeNameArray": ["muzzle"],
-            "mAnimate_FireWeapon": "Fire",
+            "mAnimate_FireWeapon": "Fire", "mYawAimNodeName": "root", "mYawRatePerSecond": 90,
             "mEventMap": [{"mKey": "event_fire", "mValue": "bangs"}, {"mKey": "event_loop_idle", "mValue": ""}],
-            "mControllerDescriptions": [{"class": "SingleTargetControllerDescription",
-                "mFireProjectileTypeName": "ball", "mMaximumRange": 100, "mWeaponFirePeriod": 1}]})"},
+            "mControllerDescriptions": [{"class": "WeaponProjectileControllerDescription",
+                "mFireProjectileTypeName": "ball", "mMaximumRange": 100, "mWeaponFirePeriod": 1,
+                "mWeaponDamage": 5, "mWeaponAuras": [{"mAura": "Towers/slow.aura", "mStacks": 1}]}]})"},
+        // These need neither damage nor a turret that turns.
+        {"Towers/dart.projectile.json", R"({"class": "ProjectileDescription", "mProjectileTypeName": "dart",
+            "mLockOnTarget": true, "mMaxFireSpeed": 100, "mDoesDamageToTarget": true,
+            "mDefaultAuras": [{"mAura": "Towers/slow.aura", "mStacks": 1}]})"},
+        {"Towers/dart.tower.json", R"({"class": "TowerDescription", "mTowerTypeName": "dart",
+            "mModelAssetName": "Towers/gun.mid", "mYawAimNodeName": "root",
+            "mControllerDescriptions": [{"class": "WeaponProjectileControllerDescription",
+                "mFireProjectileTypeName": "dart", "mMaximumRange": 100, "mWeaponFirePeriod": 1}]})"},
+        {"Towers/spark.aura.json", R"({"class": "KZAuraDescription", "mFlags": "Mobs"})"},
+        {"Towers/coil.tower.json", R"({"class": "TowerDescription", "mTowerTypeName": "coil",
+            "mModelAssetName": "Towers/gun.mid", "mYawAimNodeName": "root",
+            "mControllerDescriptions": [{"class": "TeslaLightningControllerDescription",
+                "mMaximumRange": 100, "mWeaponFirePeriod": 1,
+                "mWeaponAuras": [{"mAura": "Towers/spark.aura", "mStacks": 1}]}]})"},
         {"Towers/gun.mob.json",
          R"({"class": "MobDescription", "mMobName": "walker", "mSpeed": 40, "mHealth": 9,
             "mModelAssetName": "Towers/gun.mid", "mCoreCapacity": 0})"},
@@ -223,7 +239,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("18 assets, 18 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("23 assets, 23 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
 
@@ -265,7 +281,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          ":3: mModels[0].mMaterialListName[0]: there is no asset \"pallete.materials\""},
         {"palette.materials.json", "Palette", "Material.001",
          ":3: mModels[0].mMaterialListName[0]: \"palette.materials\" has no material \"palette\""},
-        {"Beta/first.mission.json", "gun", "crab",
+        {"Beta/first.mission.json", "\"gun\"", "\"crab\"",
          "mTowerTypes[0].mTowerTypeName: there is no tower \"crab\""},
         {"Beta/first.mission.json", "[{\"mTowerTypeName\": \"gun\"}]",
          "[], \"mTowerTypeArrayMeaning\": \"Allowed\"", ":4: mTowerTypes: must have a tower"},
@@ -293,10 +309,21 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          "there is no commander \"key\", who would say \"DLG_first_key01\""},
         {"Towers/gun.tower.json", "$GUN", "$GNU",
          ":2: mNameStringTableId: there is no text with the key \"GNU\""},
-        {"Towers/gun.tower.json", "\"class\": \"SingleTargetControllerDescription\",", "",
+        {"Towers/gun.tower.json", "\"class\": \"WeaponProjectileControllerDescription\",", "",
          ":6: mControllerDescriptions[0].class: must name a kind of weapon"},
         {"Towers/gun.tower.json", "\"mWeaponFirePeriod\": 1", "\"mWeaponVolleySize\": 1",
          ":6: mControllerDescriptions[0].mWeaponCoolDown: must be above 0"},
+        {"Towers/gun.tower.json", "\"mYawRatePerSecond\": 90,", "",
+         ":1: mYawRatePerSecond: must be above 0, or the tower cannot aim"},
+        {"Towers/gun.tower.json",
+         "\"mWeaponDamage\": 5, \"mWeaponAuras\": [{\"mAura\": \"Towers/slow.aura\", \"mStacks\": 1}]",
+         "\"mWeaponDamage\": 0", ":8: mControllerDescriptions[0].mWeaponDamage: must be above 0"},
+        {"Towers/gun.projectile.json", "true", "false",
+         "gun.tower.json:7: mControllerDescriptions[0].mFireProjectileTypeName: \"ball\" must have mDoes"},
+        {"Towers/slow.aura.json", " | SpecialWeapons", "",
+         "gun.tower.json:8: mControllerDescriptions[0].mWeaponAuras: \"Towers/slow.aura\" must have the "
+         "flag"},
+        {"Towers/slow.aura.json", " | SpecialWeapons", "", "dart.projectile.json:3: mDefaultAuras: "},
         {"Towers/gun.model", "30 30 30", "0.3 0.3 0.3", "gun.model: the model is only 0.3 units large"},
         {"Towers/gun.model", "30 30 30", "3000 30 30", "gun.model: the model is 3000 units large"},
     };
