@@ -4,6 +4,7 @@
 #include "engine/fileio/kzfile.h"
 #include "tools/kzassets/cache.h"
 #include "tools/kzassets/compilers.h"
+#include "tools/kzassets/eventchecks.h"
 #include "tools/kzassets/namechecks.h"
 #include "tools/kzassets/packs.h"
 #include "tools/kzassets/parallel.h"
@@ -95,6 +96,7 @@ void PrintWarnings(const fs::path& contentFolder, const BuiltAssets& assets, con
         std::ranges::none_of(assets, [](const auto& entry) { return entry.second.mInputs.empty(); });
     if (isComplete) {
         std::ranges::copy(CheckNames(contentFolder, assets, database), std::back_inserter(warnings));
+        std::ranges::copy(CheckMissionEvents(contentFolder, assets), std::back_inserter(warnings));
         std::ranges::copy(CheckWeapons(contentFolder, assets), std::back_inserter(warnings));
     }
     for (const std::string& text : warnings)

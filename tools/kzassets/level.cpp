@@ -8,6 +8,7 @@
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/powercorehousingblock.h"
 #include "game/core/blocks/spawnblock.h"
+#include "game/core/descriptions/missionscript.h"
 #include "game/core/paths/pathsystem.h"
 #include "game/core/roads/roadblock.h"
 #include "game/core/world/gameworld.h"
@@ -98,6 +99,11 @@ void AddNames(const GameWorld& world, CompiledAsset* asset) {
         add(NameKind::Transformation, transformation.mName);
     for (const SpawnBlock* spawn : world.mSpawnBlocks)
         add(NameKind::SpawnPoint, spawn->GetName());
+    for (const Block* block : world.GetBlocksOfGroup("*")) {
+        const EventsDescription* events = block->GetEvents();
+        for (const Event* event : events ? events->mEvents : KZArray<KZOwned<Event>>())
+            add(NameKind::Event, event->mName);
+    }
 }
 
 // The checks change the world, so they come after it has been stored.

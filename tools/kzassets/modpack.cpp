@@ -2,6 +2,7 @@
 
 #include "engine/fileio/kzfile.h"
 #include "tools/kzassets/build.h"
+#include "tools/kzassets/eventchecks.h"
 #include "tools/kzassets/moviecheck.h"
 #include "tools/kzassets/namechecks.h"
 #include "tools/kzassets/packs.h"
@@ -264,6 +265,7 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         return 1;
     }
     overlay.Report(CheckNames(overlay.GetRoot(), assets, database));
+    overlay.Report(CheckMissionEvents(overlay.GetRoot(), assets));
     overlay.Report(CheckWeapons(overlay.GetRoot(), assets));
     overlay.Report(CheckMoviesOfGame(overlay.GetRoot(), modFolder, assets));
     const size_t count = files.size();

@@ -173,7 +173,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     const std::string mission = R"({"class": "MissionDescription", "mMapFileName": "first.script",
         "mScriptFileName": "first.script", "mScoreSettingsAsset": "first.script",
         "mModeLoadoutAssets": ["first.script"], "mStartingPowerCoreCount": 12, "mStartingResourceCount": 90,
-        )";
+        "mEventsFileNames": ["Towers/gun.events"], )";
     const std::map<std::string, std::string> sources = {
         {"palette.txt", "red"},
         {"vorlune2_patch.sounds",
@@ -324,6 +324,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          "gun.tower.json:8: mControllerDescriptions[0].mWeaponAuras: \"Towers/slow.aura\" must have the "
          "flag"},
         {"Towers/slow.aura.json", " | SpecialWeapons", "", "dart.projectile.json:3: mDefaultAuras: "},
+        {"Beta/first.mission.json", "[\"Towers/gun.events\"]", "[]",
+         ":4: mEventsFileNames: must have \"Towers/gun.events\", or the event \"bangs\" of"},
         {"Towers/gun.model", "30 30 30", "0.3 0.3 0.3", "gun.model: the model is only 0.3 units large"},
         {"Towers/gun.model", "30 30 30", "3000 30 30", "gun.model: the model is 3000 units large"},
     };
