@@ -65,8 +65,10 @@ bool PrefersPack(const std::function<bool()>& isLooseFileNewer) {
 void KZAssetManager::MountPackFiles(const KZFileName& folder, bool recurse) {
     KZArray<KZFileName> maps;
     KZFile::GetFileNames(&maps, folder, "kzz", recurse, true);
-    for (const KZFileName& map : maps) {
+    for (KZFileName& map : maps) {
         const bool isMod = KZPackFileAsset::IsOfMod(map);
+        if (isMod && map.EndsWith("0001.kzz") && !KZFile::Exists(GetPackName(map, 0)))
+            map = GetPackName(map, 0); // IsModWhole reports that it is missing.
         if (!map.EndsWith(cMapEnding) || (isMod && !IsModWhole(map)))
             continue;
         const u32 firstNewId = mNumRadEntries;

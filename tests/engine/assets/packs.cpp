@@ -31,6 +31,19 @@ std::string Load(AssetWorld* world, const char* name) {
     return text;
 }
 
+// Returns the errors in the log.
+std::vector<std::string> MountMods(AssetWorld* world) {
+    std::vector<std::string> errors;
+    world->InUpdate([&] {
+        gpLog->AddListener(
+            "test", [&](KZLogCategory, KZLogLevel, const char* text) { errors.emplace_back(text); },
+            KZLogLevel::Error);
+        gpAssetManager->MountPackFiles("mods\\", true);
+        gpLog->RemoveListener("test");
+    });
+    return errors;
+}
+
 TEST(Packs, OptionsChooseBetweenPackAndLooseFile) {
     const struct {
         const char* options;
@@ -59,14 +72,16 @@ TEST(Packs, AModIsAnnouncedUnlessItIsDamaged) {
     AssetWorld world;
     world.Add("known", "loose", KZBinaryDataAsset::cTypeHash);
     world.WriteDatabase();
-    for (const char* folder : {"mods", "mods/good", "mods/cut", "mods/lost", "mods/unmapped"})
+    for (const char* folder : {"mods", "mods/good", "mods/cut", "mods/lost", "mods/torn", "mods/unmapped"})
         std::filesystem::create_directory(folder);
     WritePack("mods/good/data", {{"new", "from a mod", 10, cNewTime}, {"known", "replaced", 8, cNewTime}});
-    for (const char* name : {"cut", "lost", "unmapped"})
+    const auto damaged = {"cut", "lost", "torn", "unmapped"};
+    for (const char* name : damaged)
         WritePack(std::string("mods/") + name + "/data", {{name, "text", 4, cNewTime}});
     std::filesystem::resize_file("mods/cut/data0001.kzz", 23);
     std::filesystem::remove("mods/lost/data0001.kzz");
-    std::filesystem::resize_file("mods/unmapped/data0000.kzz", 30);
+    std::filesystem::resize_file("mods/torn/data0000.kzz", 30);
+    std::filesystem::remove("mods/unmapped/data0000.kzz");
     world.Start("-preferpackfiles");
 
     struct Listener : KZMessageTarget {
@@ -84,10 +99,12 @@ TEST(Packs, AModIsAnnouncedUnlessItIsDamaged) {
         known = AssetWorld::Request("known");
     });
     ASSERT_TRUE(world.WaitUntil([&] { return known->IsLoaded(); }));
-    world.InUpdate([] { gpAssetManager->MountPackFiles("mods\\", true); });
+    const std::vector<std::string> errors = MountMods(&world);
     EXPECT_EQ(Load(&world, "new"), "from a mod");
-    for (const char* name : {"cut", "lost", "unmapped"})
+    for (const char* name : damaged) {
         world.InUpdate([&] { EXPECT_EQ(gpAssetManager->FindAssetId(name), cNoRadId) << name; });
+        EXPECT_THAT(errors, testing::Contains(testing::HasSubstr(name)));
+    }
     const auto isReplaced = [&] {
         const auto* data = static_cast<KZBinaryDataAsset*>(known);
         return known->IsLoaded() && data->GetStreamSize() == 8;
@@ -111,14 +128,7 @@ TEST(Packs, TwoModsWithOneFileAreBothNamed) {
     std::filesystem::create_directories("mods/other");
     WritePack("mods/other/data", {{"of_the_game", "new", 3, cNewTime}});
     world.Start();
-    std::vector<std::string> errors;
-    world.InUpdate([&] {
-        gpLog->AddListener(
-            "test", [&](KZLogCategory, KZLogLevel, const char* text) { errors.emplace_back(text); },
-            KZLogLevel::Error);
-        gpAssetManager->MountPackFiles("mods\\", true);
-        gpLog->RemoveListener("test");
-    });
+    const std::vector<std::string> errors = MountMods(&world);
     ASSERT_EQ(errors.size(), 1u);
     for (const char* name : {"one", "two", "both have the file crab"})
         EXPECT_THAT(errors[0], testing::HasSubstr(name));
