@@ -1,7 +1,8 @@
 // modelmaker SOURCE GLB: makes a model or animation file.
 // modelmaker picture PNG PIXELS_PER_UNIT SOURCE...: draws models side by side. An animation is drawn as a
 // strip of its model at five times.
-// modelmaker icon PNG PIXELS MODEL: draws a model as large as fits, on a transparent background.
+// modelmaker icon PNG PIXELS MODEL [TEXTURE]: draws a model as large as fits, on a transparent background. The texture
+// is for a model that does not use the palette.
 
 #include "tools/modelmaker/description.h"
 #include "tools/modelmaker/maker.h"
@@ -69,11 +70,27 @@ void WritePicture(const char* target, const modelmaker::Picture& picture) {
     }
 }
 
-void DrawIcon(const char* target, i32 size, const fs::path& model) {
+fs::path GetPalette(const fs::path& model) {
+    return modelmaker::FindPalette(model) / "palette.png";
+}
+
+void DrawIcon(const char* target, i32 size, const fs::path& model, fs::path texture) {
     if (size < 1 || size > 2048) {
         throw std::runtime_error("An icon has 1 to 2048 pixels a side.\n");
     }
-    WritePicture(target, modelmaker::DrawModel(*Load(model), nullptr, 0, modelmaker::FindPalette(model),
+    const FilePtr file = Load(model);
+    for (const GrannyMesh* mesh : file->info.models[0]->meshes) {
+        for (const GrannyMaterial* material : mesh->materials) {
+            if (texture.empty() && material && strcasecmp(material->name, "palette") != 0) {
+                throw std::runtime_error(model.string() + ": has the material \"" + material->name +
+                                         "\"; name its texture after the model\n");
+            }
+        }
+    }
+    if (texture.empty()) {
+        texture = GetPalette(model);
+    }
+    WritePicture(target, modelmaker::DrawModel(*file, nullptr, 0, texture,
                                                {static_cast<u32>(size), 0, IsBackwards(model)}));
 }
 
@@ -93,7 +110,7 @@ void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) 
                 const FilePtr file = Load(model), movement = Load(source);
                 const GrannyAnimation* animation = isAnimation ? movement->info.animations[0] : nullptr;
                 const f32 time = isAnimation ? animation->duration * static_cast<f32>(i) / (cTimes - 1) : 0;
-                return modelmaker::DrawModel(*file, animation, time, modelmaker::FindPalette(source),
+                return modelmaker::DrawModel(*file, animation, time, GetPalette(source),
                                              {size, pixelsPerUnit, IsBackwards(model)});
             }));
         }
@@ -113,8 +130,8 @@ int main(int argc, char** argv) {
     try {
         if (command == "picture" && argc > 4) {
             DrawSheet(argv[2], std::strtof(argv[3], nullptr), std::span(argv + 4, argv + argc));
-        } else if (command == "icon" && argc == 5) {
-            DrawIcon(argv[2], std::atoi(argv[3]), argv[4]);
+        } else if (command == "icon" && (argc == 5 || argc == 6)) {
+            DrawIcon(argv[2], std::atoi(argv[3]), argv[4], argc == 6 ? argv[5] : "");
         } else if (command != "picture" && command != "icon" && argc == 3) {
             const std::string bytes = Make(argv[1]);
             if (!(std::ofstream(argv[2], std::ios::binary) << bytes).flush()) {
@@ -123,7 +140,7 @@ int main(int argc, char** argv) {
         } else {
             std::fputs(
                 "modelmaker SOURCE GLB\nmodelmaker picture PNG PIXELS_PER_UNIT SOURCE...\n"
-                "modelmaker icon PNG PIXELS MODEL\n",
+                "modelmaker icon PNG PIXELS MODEL [TEXTURE]\n",
                 stderr);
             return 2;
         }

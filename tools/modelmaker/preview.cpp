@@ -24,12 +24,12 @@ constexpr u32 cSamples = 3; // samples along each side of a pixel
 constexpr u32 cSkyViews = 64;
 
 struct Corner {
-    Float4 position, normal;
+    Float4 position, normal, uv = {};
 };
 
 struct Triangle {
     Corner corners[3];
-    Float4 colour; // The fourth component is the glow.
+    bool isGround = false;
 };
 
 // An orthographic view along one direction, with x and y across the view and z towards the viewer.
@@ -97,15 +97,19 @@ private:
     std::vector<f32> mDepths;
 };
 
-class Palette {
+class Paint {
 public:
-    explicit Palette(const std::filesystem::path& folder)
-        : mColours(Load(folder / "palette.png")), mSurface(Load(folder / "palette_surface.png")) {}
+    explicit Paint(const std::filesystem::path& texture) : mColours(Load(texture)) {
+        const auto surface = texture.parent_path() / (texture.stem().string() + "_surface.png");
+        if (std::filesystem::exists(surface)) {
+            mSurface = Load(surface);
+        }
+    }
 
     // Returns a linear colour, with the glow as its fourth component.
     Float4 Read(f32 u, f32 v) const {
         const u8* colour = mColours.At(u, v);
-        Float4 result = {0, 0, 0, static_cast<f32>(mSurface.At(u, v)[3]) / 255};
+        Float4 result = {0, 0, 0, mSurface.width > 0 ? static_cast<f32>(mSurface.At(u, v)[3]) / 255 : 0};
         for (u32 i = 0; i < 3; ++i) {
             result[i] = std::pow(static_cast<f32>(colour[i]) / 255, 2.2f);
         }
@@ -118,8 +122,8 @@ private:
         std::vector<u8> pixels;
 
         const u8* At(f32 u, f32 v) const {
-            const i32 x = std::clamp(static_cast<i32>(u * static_cast<f32>(width)), 0, width - 1);
-            const i32 y = std::clamp(static_cast<i32>(v * static_cast<f32>(height)), 0, height - 1);
+            const i32 x = static_cast<i32>((u - std::floor(u)) * static_cast<f32>(width)) % width;
+            const i32 y = static_cast<i32>((v - std::floor(v)) * static_cast<f32>(height)) % height;
             return &pixels[size_t(y * width + x) * 4];
         }
     };
@@ -139,8 +143,7 @@ private:
 };
 
 // The meshes as the animation poses them.
-std::vector<Triangle> PoseModel(const GrannyModel& model, const GrannyAnimation* animation, f32 time,
-                                const Palette& palette) {
+std::vector<Triangle> PoseModel(const GrannyModel& model, const GrannyAnimation* animation, f32 time) {
     const auto boneCount = static_cast<u32>(model.skeleton->bones.size());
     GrannyModelInstance* instance = GrannyInstantiateModel(&model);
     if (GrannyControl* control = GrannyPlayControlledAnimation(0, animation, instance)) {
@@ -164,7 +167,7 @@ std::vector<Triangle> PoseModel(const GrannyModel& model, const GrannyAnimation*
             u32 index = 0;
             std::memcpy(&index, &mesh->indices[size_t(i) * mesh->bytesPerIndex], mesh->bytesPerIndex);
             const Vertex& vertex = vertices[index];
-            Corner corner = {};
+            Corner corner = {{}, {}, Float4{vertex.uv[0], vertex.uv[1], 0, 0}};
             for (u32 j = 0; j < 4; ++j) {
                 const f32 weight =
                     GrannyMeshIsRigid(mesh) ? (j == 0 ? 1 : 0) : static_cast<f32>(vertex.weights[j]) / 255;
@@ -173,7 +176,7 @@ std::vector<Triangle> PoseModel(const GrannyModel& model, const GrannyAnimation*
                 corner.normal += weight * TransformDirection(Load3(vertex.normal), matrix);
             }
             if (i % 3 == 0) {
-                triangles.emplace_back().colour = palette.Read(vertex.uv[0], vertex.uv[1]);
+                triangles.emplace_back();
             }
             triangles.back().corners[i % 3] = corner;
         }
@@ -203,9 +206,8 @@ void AddGround(std::vector<Triangle>& triangles, f32 height) {
                                    {Float4{x2, y1, height, 0}, cZ},
                                    {Float4{x2, y2, height, 0}, cZ},
                                    {Float4{x1, y2, height, 0}, cZ}};
-        const Float4 colour = {0.62f, 0.52f, 0.36f, 0};
-        triangles.push_back({{corners[0], corners[1], corners[2]}, colour});
-        triangles.push_back({{corners[0], corners[2], corners[3]}, colour});
+        triangles.push_back({{corners[0], corners[1], corners[2]}, true});
+        triangles.push_back({{corners[0], corners[2], corners[3]}, true});
     };
     add(-cReach, -cReach, cReach, back);
     add(-cReach, front, cReach, cReach);
@@ -241,13 +243,13 @@ void Picture::Paste(const Picture& other, u32 x, u32 y) {
 }
 
 Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32 time,
-                  const std::filesystem::path& paletteFolder, const Framing& framing) {
-    const Palette palette(paletteFolder);
-    std::vector<Triangle> triangles = PoseModel(*model.info.models[0], animation, time, palette);
+                  const std::filesystem::path& texture, const Framing& framing) {
+    const Paint paint(texture);
+    std::vector<Triangle> triangles = PoseModel(*model.info.models[0], animation, time);
 
     // All frames of an animation share one view, which the rest pose determines.
     Float4 least = {0, 0, 0, 0}, most = {0, 0, 0, 0};
-    for (const Triangle& triangle : PoseModel(*model.info.models[0], nullptr, 0, palette)) {
+    for (const Triangle& triangle : PoseModel(*model.info.models[0], nullptr, 0)) {
         for (const Corner& corner : triangle.corners) {
             for (u32 i = 0; i < 3; ++i) {
                 least[i] = std::min(least[i], corner.position[i]);
@@ -296,10 +298,11 @@ Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32
     }
 
     const auto shade = [&](const Sample& sample) {
-        Float4 position = {}, normal = {};
+        Float4 position = {}, normal = {}, uv = {};
         for (u32 i = 0; i < 3; ++i) {
             position += sample.weights[i] * sample.triangle->corners[i].position;
             normal += sample.weights[i] * sample.triangle->corners[i].normal;
+            uv += sample.weights[i] * sample.triangle->corners[i].uv;
         }
         normal = Normalise(normal, cZ);
         const Float4 start = position + normal * 0.5f;
@@ -312,7 +315,8 @@ Picture DrawModel(const GrannyFile& model, const GrannyAnimation* animation, f32
         const Float4 light = direct * Float4{1.15f, 1.05f, 0.9f, 0} +
                              open * 2 / cSkyViews * Float4{0.36f, 0.42f, 0.5f, 0} +
                              (0.5f - 0.5f * normal[2]) * Float4{0.16f, 0.13f, 0.09f, 0};
-        const Float4 colour = sample.triangle->colour;
+        const Float4 colour =
+            sample.triangle->isGround ? Float4{0.62f, 0.52f, 0.36f, 0} : paint.Read(uv[0], uv[1]);
         return colour * (light + 1.6f * colour[3] * Float4{1, 1, 1, 0});
     };
     Picture picture(size, size);

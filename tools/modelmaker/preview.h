@@ -27,9 +27,9 @@ struct Framing {
     bool isBackwards = false;
 };
 
-// The palette's pictures, palette.png and palette_surface.png, lie in the folder. Without an animation the
-// model is at rest.
+// The texture gives the colours. A picture of the surfaces may lie beside it, such as palette_surface.png beside
+// palette.png. Without an animation the model is at rest.
 Picture DrawModel(const host::models::GrannyFile& model, const host::models::GrannyAnimation* animation,
-                  f32 time, const std::filesystem::path& paletteFolder, const Framing& framing);
+                  f32 time, const std::filesystem::path& texture, const Framing& framing);
 
 } // namespace modelmaker

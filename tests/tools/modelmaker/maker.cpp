@@ -3,6 +3,7 @@
 #include "tests/host/models/document.h"
 #include "tools/modelmaker/description.h"
 #include "tools/modelmaker/maker.h"
+#include "tools/modelmaker/preview.h"
 
 #include <gmock/gmock.h>
 
@@ -254,4 +255,17 @@ TEST_F(ModelMaker, WarnsAboutWhatTheGameWillNotUse) {
         getWarnings(document),
         ElementsAre(HasSubstr("Custom Properties"), HasSubstr("morph targets"), HasSubstr("vertex colours"),
                     HasSubstr("material \"paint\""), HasSubstr("pictures inside")));
+}
+
+TEST_F(ModelMaker, DrawsAModelInTheColoursOfItsTexture) {
+    Write("skin.ppm", "P6 2 1 255\n\xff" + std::string(3, 0) + "\xff" + std::string(1, 0));
+    const modelmaker::Picture picture =
+        modelmaker::DrawModel(*Read(SmallDocument()), nullptr, 0, mFolder / "skin.ppm", {.size = 32});
+    u32 numRed = 0, numGreen = 0;
+    for (size_t i = 0; i < picture.pixels.size(); i += 4) {
+        numRed += picture.pixels[i] > picture.pixels[i + 1];
+        numGreen += picture.pixels[i] < picture.pixels[i + 1];
+    }
+    EXPECT_GT(numRed, 0u);
+    EXPECT_GT(numGreen, 0u);
 }
