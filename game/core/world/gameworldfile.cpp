@@ -48,8 +48,8 @@ const char* FindFaultInBlocks(const KZArray<KZSafePtr<Block>>& blocks) {
 
 bool ReadBlocks(KZSerializeContext* context, KZStream* stream, KZArray<KZSafePtr<Block>>* blocks) {
     const std::size_t firstObject = context->mObjects.size();
-    const char* fault =
-        KZSerialize(context, stream, false, blocks) ? FindFaultInBlocks(*blocks) : "its blocks are damaged";
+    const char* fault = KZSerialize(context, stream, false, blocks) ? FindFaultInBlocks(*blocks)
+                                                                    : "its blocks cannot be read";
     if (!fault)
         return true;
     KZLogPrintf(KZLogCategory::World, KZLogLevel::Error, "The level in %s is refused: %s.",
