@@ -1,5 +1,6 @@
 #include "tools/kzassets/recordchecks.h"
 
+#include "engine/terrainwrapper/biomedescription.h"
 #include "game/core/descriptions/blockdescription.h"
 #include "game/core/descriptions/itemdescription.h"
 #include "game/core/descriptions/missiondescription.h"
@@ -231,11 +232,35 @@ void WarnIfNeverFound(const std::filesystem::path& path, const JsonSource& sourc
             source.GetRoot(), member + ": is missing, so the game does not find this " + title));
 }
 
+// The recipe of the heightfield must be for a terrain of the biome's size. A picture suits any.
+void WarnIfStretched(const std::filesystem::path& path, const JsonSource& source,
+                     const BiomeDescription& biome, CompiledAsset* asset) {
+    const std::string name = std::string(biome.mHeightfieldName.GetView()) + ".json";
+    std::filesystem::path folder = path.parent_path();
+    while (folder.has_relative_path() && !std::filesystem::exists(folder / name))
+        folder = folder.parent_path();
+    JsonSource recipe;
+    std::vector<std::string> errors; // The build of the heightfield reports them.
+    if (!std::filesystem::exists(folder / name) || !recipe.Read(folder / name, &errors))
+        return;
+    asset->mInputs.push_back(folder / name);
+    for (const auto& [member, value, word] : {std::tuple("mHeightScale", biome.mHeightScale, "heightScale"),
+                                              std::tuple("mWorldSize", biome.mWorldSize, "worldSize")}) {
+        const Json::Value& wanted = recipe.GetRoot()[word];
+        if (wanted.isNumeric() && wanted.asFloat() != value)
+            asset->mWarnings.push_back(source.MakeError(
+                source.GetRoot()[member],
+                std::string(member) + ": must be " + wanted.asString() + ", as in the heightfield's recipe"));
+    }
+}
+
 } // namespace
 
 void CheckRecord(const std::filesystem::path& path, const JsonSource& source, KZSerializable* record,
                  const std::vector<ParsedRecord>& records, CompiledAsset* asset) {
     WarnIfNeverFound(path, source, record, asset);
+    if (const auto* biome = dynamic_cast<const BiomeDescription*>(record))
+        WarnIfStretched(path, source, *biome, asset);
     for (const ParsedRecord& part : records)
         Checker(source, part, asset).Run();
 }

@@ -65,6 +65,11 @@ TEST_F(TerrainSources, ComeFromRecipesWhoseMasksFollowTheHeights) {
     EXPECT_EQ(mask.mBytes.substr(16), std::string("\0\xFF\0\0", 4));
     EXPECT_THAT(mask.mInputs, ElementsAre(mFolder / "a.heightfield.json"));
 
+    EXPECT_THAT(CompileText("a.biome.json", R"({"class": "BiomeDescription", "mWorldSize": 1280,
+        "mHeightfieldName": "a.heightfield", "mHeightScale": 90})")
+                    .mWarnings,
+                ElementsAre(HasSubstr(":2: mHeightScale: must be 100")));
+
     const std::pair<const char*, const char*> mistakes[] = {
         {R"({ "set": 60 })", ":1: heightScale: is too small"},
         {R"({ "set": 1, "add": 1 })", ":2: a step has either"},
