@@ -12,8 +12,11 @@
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/powercorehousingblock.h"
+#include "game/core/blocks/spawnblock.h"
 #include "game/core/descriptions/campaigndescription.h"
 #include "game/core/descriptions/missiondescription.h"
+#include "game/core/descriptions/missionscript.h"
+#include "game/core/descriptions/spawnevents.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/mobs/mobsystem.h"
 #include "game/core/powercores/powercoresystem.h"
@@ -286,6 +289,7 @@ void MissionLoader::SetUpWorld() {
         // The number of frames up to here depends on the disk. From here on the game repeats exactly.
         gpGameManager->ReseedRandom();
         SetUpHousings();
+        SetUpSpawnBlocks();
         if (mMode.IsDuplicatedLevel())
             world->DuplicateLevel();
     }
@@ -307,6 +311,34 @@ void MissionLoader::SetUpHousings() const {
     for (PowerCoreHousingBlock* housing : GetHousings(*mMode.GetWorld())) {
         housing->mInitialCores = static_cast<u16>(mission->mStartingPowerCoreCount);
         housing->SetName(++number <= 2 ? KZFormat("PowerCoreHousing%02u", number) : KZString());
+    }
+}
+
+void MissionLoader::SetUpSpawnBlocks() const {
+    GameWorld& world = *mMode.GetWorld();
+    if (SpawnBlock* spawn = world.FindSpawnBlock(KZString())) {
+        spawn->SetName(SpawnBlock::cFlyingMobsName);
+        spawn->mIsEntry = spawn->mIsExit = true;
+    }
+
+    // Otherwise the mobs would not come, or would never leave and so keep the mission from ending.
+    const auto allow = [&](const KZString& name, bool SpawnBlock::*use, const char* title) {
+        SpawnBlock* spawn = world.FindSpawnBlock(name);
+        if (spawn && !std::exchange(spawn->*use, true))
+            KZLogPrintf(KZLogCategory::MissionSystem, KZLogLevel::Warning,
+                        "The mission uses the spawn point \"%s\" as an %s, but the level does not.",
+                        name.GetUtf8Ptr(), title);
+    };
+    const MissionSystem* mission = mMode.GetMissionSystem();
+    if (!mission || !mission->GetScript())
+        return;
+    for (const MissionScriptEvent* event : mission->GetScript()->mScriptEvents) {
+        if (const auto* mobs = dynamic_cast<const SpawnGroundMobsEvent*>(event)) {
+            const KZString& exit =
+                mobs->mExitSpawnName.IsEmpty() ? mobs->mEntrySpawnName : mobs->mExitSpawnName;
+            allow(mobs->mEntrySpawnName, &SpawnBlock::mIsEntry, "entry");
+            allow(exit, &SpawnBlock::mIsExit, "exit");
+        }
     }
 }
 

@@ -64,6 +64,7 @@ private:
     void LoadLevelIfNeeded();
     void SetUpWorld();
     void SetUpHousings() const;
+    void SetUpSpawnBlocks() const;
     void SetUpNetwork() const;
     void BecomeReady();
     void WaitForVisitor() const;

@@ -97,8 +97,12 @@ void AddNames(const GameWorld& world, CompiledAsset* asset) {
     };
     for (const BlockTransformEditorData& transformation : world.mBlockTransformEditorData)
         add(NameKind::Transformation, transformation.mName);
-    for (const SpawnBlock* spawn : world.mSpawnBlocks)
-        add(NameKind::SpawnPoint, spawn->GetName());
+    for (const SpawnBlock* spawn : world.mSpawnBlocks) {
+        if (spawn->mIsEntry)
+            add(NameKind::Entry, spawn->GetName());
+        if (spawn->mIsExit)
+            add(NameKind::Exit, spawn->GetName());
+    }
     for (const Block* block : world.GetBlocksOfGroup("*")) {
         const EventsDescription* events = block->GetEvents();
         for (const Event* event : events ? events->mEvents : KZArray<KZOwned<Event>>())

@@ -38,8 +38,6 @@ const char* GetTitle(NameKind kind) {
             return "projectile";
         case NameKind::Sound:
             return "sound";
-        case NameKind::SpawnPoint:
-            return "spawn point";
         case NameKind::Text:
             return "text with the key";
         case NameKind::Tower:
@@ -131,6 +129,8 @@ public:
                            (isOfModel ? "the model has no " : "there is no ") +
                                DescribeName(title, reference.mText));
             }
+            if (source.ends_with(".mission.json"))
+                CheckSpawnPoints(source, asset);
         }
         return std::move(mReports);
     }
@@ -224,6 +224,29 @@ private:
                     Report(source, list,
                            "\"" + list.mText + "\" has no material \"" + material + "\", which \"" +
                                reference.mText + "\" uses");
+            }
+        }
+    }
+
+    // Only a mission tells in which level its script is played.
+    void CheckSpawnPoints(const std::string& missionSource, const BuiltAsset& mission) {
+        Names known;
+        std::set<const BuiltAsset*> files;
+        for (const AssetReference& reference : mission.mReferences) {
+            if (const BuiltAsset* file = FindAsset(reference.mText); file && files.insert(file).second)
+                AddNames(*file, &known);
+        }
+        for (const auto& [source, asset] : mAssets) {
+            if (!files.contains(&asset))
+                continue;
+            for (const AssetReference& name : asset.mReferences) {
+                const char* title = name.mKind == NameKind::Entry  ? "entry"
+                                    : name.mKind == NameKind::Exit ? "exit"
+                                                                   : nullptr;
+                if (title && !name.mText.empty() && !name.mPlace.empty() &&
+                    !known.contains({name.mKind, name.mText}))
+                    Report(source, name,
+                           "the level of " + missionSource + " has no " + title + " \"" + name.mText + "\"");
             }
         }
     }

@@ -185,6 +185,10 @@ private:
         if (const auto* sound = dynamic_cast<const PlaySoundMissionEvent*>(&event);
             sound && sound->mHasSubtitle)
             AddName("mCueName", NameKind::Text, NameRole::Uses, sound->mCueName);
+        // Mobs without an exit of their own leave where they came from.
+        if (const auto* mobs = dynamic_cast<const SpawnGroundMobsEvent*>(&event);
+            mobs && mobs->mExitSpawnName.IsEmpty())
+            AddName("mExitSpawnName", NameKind::Exit, NameRole::Uses, mobs->mEntrySpawnName);
     }
 
     void Check(const Event& event) {

@@ -7,6 +7,9 @@
 
 class SpawnBlock : public Block {
 public:
+    // Missions give this name to the spawn point without one, where flying mobs enter and leave.
+    static constexpr const char* cFlyingMobsName = "flying mobs";
+
     bool mIsEntry = true;
     bool mIsExit = true;
 

@@ -18,15 +18,16 @@ enum class NameKind : u8 {
     Campaign,
     Chapter,        // or a mission, because missions can stand under another one in the menus
     EffectTemplate, // names one asset for each render mode
+    Entry,          // a spawn point of the mission's level where mobs enter
     Event,
-    Id, // a number that only one record of its kind may have
+    Exit, // the same where they leave
+    Id,   // a number that only one record of its kind may have
     Material,
     MaterialList, // names an asset whose materials must suit the models that are named beside it
     Mob,
     ParticleEffect,
     Projectile,
     Sound,
-    SpawnPoint,
     Text,      // the key of a string table
     TextOfOne, // the same, where no other table may have it
     Tower,

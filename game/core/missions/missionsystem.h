@@ -41,6 +41,7 @@ public:
     // These are null until they are loaded, and if the mission has none.
     MissionDescription* GetMissionDescription() const;
     MasterKeyDescription* GetMasterKeyDescription() const;
+    const MissionScriptDescription* GetScript() const { return mScriptDescription; }
     const EventsSystem& GetEvents() const { return *mEventsSystem; }
 
     bool IsPlaying() const { return mIsPlaying; }

@@ -9,6 +9,7 @@
 #include "engine/threads/kzframeclock.h"
 #include "engine/threads/kzparallelfor.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "game/core/blocks/spawnblock.h"
 #include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/spawnevents.h"
 #include "game/core/mobs/drawbeamcontainer.h"
@@ -204,7 +205,8 @@ void MobSystem::AddGroundSpawnGroup(const SpawnGroundMobsEvent& event) {
 }
 
 void MobSystem::AddFlyingSpawnGroup(const SpawnFlyingMobsEvent& event) {
-    mSpawnGroups.emplace_back(event);
+    SpawnGroup& group = mSpawnGroups.emplace_back(event);
+    group.mEntrySpawnName = group.mExitSpawnName = SpawnBlock::cFlyingMobsName;
 }
 
 bool MobSystem::HasPendingSpawns() const {

@@ -26,7 +26,7 @@ KZMessageData_MobSpawn SpawnGroup::MakeRequest(bool isMirrored) const {
     request.mMobName = mMobName;
     request.mHealthScale = mHealthScale;
     request.mEntrySpawnName = mEntrySpawnName;
-    // An empty exit means the entry. A name that was never given, as with flying mobs, is not equal to "".
+    // An empty exit means the entry. A name that was never given is not equal to "".
     request.mExitSpawnName = mExitSpawnName == "" ? mEntrySpawnName : mExitSpawnName;
     if (isMirrored) {
         request.mEntrySpawnName.Format("p2_%s", mEntrySpawnName.GetUtf8Ptr());

@@ -18,7 +18,7 @@ struct SpawnGroup : KZSerializable {
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 
     KZString mMobName;
-    KZString mEntrySpawnName, mExitSpawnName; // flying mobs have neither
+    KZString mEntrySpawnName, mExitSpawnName;
     i32 mRemainingCount = 0;
     f32 mSpawnInterval = 0.0f;
     f32 mSpawnTimer = 0.0f; // a mob is due when it is at most 0

@@ -42,7 +42,9 @@ void LevelPaths::CreatePathGraph(const KZArray<KZSafePtr<Block>>& blocks) {
                 KZLogPrintf(KZLogCategory::General, KZLogLevel::Warning,
                             "CreatePathGraph found an unnamed SpawnPoint.");
             else if (spawn->mIsExit)
-                mPathEndpoints.push_back({spawn->GetPosition(), spawn->GetName(), Exit});
+                mPathEndpoints.push_back(
+                    {spawn->GetPosition(), spawn->GetName(),
+                     spawn->GetName().EndsWith(SpawnBlock::cFlyingMobsName) ? FlyingExit : Exit});
         }
     }
     gPathSystem->BuildPathGraph(cBasePathGraphName, blocks, cVoxelSize);
@@ -50,8 +52,15 @@ void LevelPaths::CreatePathGraph(const KZArray<KZSafePtr<Block>>& blocks) {
 
 void LevelPaths::CreateEndpointGraph(const PathEndpoint& endpoint) {
     gPathSystem->CreateGraphCopy(endpoint.mName, gPathSystem->GetPathGraph(cBasePathGraphName));
-    if (PathGraph* graph = gPathSystem->GetPathGraph(endpoint.mName))
-        graph->SetDestinationNode(graph->GetClosestNode(endpoint.mPosition, false));
+    PathGraph* graph = gPathSystem->GetPathGraph(endpoint.mName);
+    if (!graph)
+        return;
+    PathNode* destination = graph->GetClosestNode(endpoint.mPosition, false);
+    if (endpoint.mKind == PathEndpoint::Kind::FlyingExit) { // Each node leads straight there.
+        for (const auto& node : graph->GetNodes())
+            graph->AddEdge(node.get(), destination, true);
+    }
+    graph->SetDestinationNode(destination);
 }
 
 void LevelPaths::CreateEndpointGraphs() {

@@ -22,7 +22,7 @@ class MobPathDrawable;
 
 // The destination of one graph.
 struct PathEndpoint {
-    enum class Kind : u32 { Exit = 1, Housing, HousingQuery };
+    enum class Kind : u32 { Exit = 1, Housing, HousingQuery, FlyingExit };
 
     KZVector3 mPosition;
     KZString mName; // the name of the graph
