@@ -82,6 +82,7 @@ const Description* PickAny(const KZArray<const Description*>& list) {
 } // namespace
 
 void GameUI::OnLoadComplete() {
+    const std::size_t numListed = mChapters.size() + mMissions.size();
     ClearCatalogue();
     LoadDescriptionList(mAssets, ".campaign", true, &CampaignDescription::mId, &mCampaigns);
     LoadDescriptionList(mAssets, ".chapter", true, &ChapterDescription::mId, &mChapters);
@@ -92,11 +93,16 @@ void GameUI::OnLoadComplete() {
     Sort(&mChapters);
     Sort(&mMissions);
     Sort(&mDifficulties);
-    if (!std::exchange(mHasCatalogue, true))
+    mHasCatalogue = true;
+    if (mChapters.size() + mMissions.size() == numListed)
         return;
-    // These list missions, and one of them may have been open when a mod brought new ones.
-    for (const char* screen : {"UI/Game/MainMenu.gfx", "UI/Game/MissionSelect.gfx"})
-        gpAssetManager->RequestReload(screen);
+    // A mod may have brought missions while one of the screens that list them is open.
+    for (const char* screen : {"MainMenu", "MissionSelect"}) {
+        if (KZInvoke(mGameInterface, "IsSceneOpen", screen).GetBool()) {
+            Toggle(false, screen);
+            Toggle(true, screen);
+        }
+    }
 }
 
 void GameUI::ClearCatalogue() {

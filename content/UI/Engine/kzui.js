@@ -224,6 +224,10 @@ game.CloseAllShellUI = function (keptSceneName) {
     });
 };
 
+game.IsSceneOpen = function (sceneName) {
+    return scenes.some(function (scene) { return scene.sceneName === sceneName && !scene.isClosing; });
+};
+
 this.SetLayerVisible = function (layerName, isVisible) {
     if (layers[layerName] && layers[layerName].visible !== isVisible) {
         layers[layerName].visible = isVisible;

@@ -20,6 +20,8 @@
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
 #include "game/ui/hud/hudpanels.h"
+#include "tests/engine/assets/assetworld.h"
+#include "tests/engine/assets/packwriter.h"
 #include "tests/game/storedfiles.h"
 #include "tests/game/ui/screens.h"
 #include "tests/reports.h"
@@ -525,6 +527,40 @@ TEST(Screens, KeepTheItemsThatAModeDoesNotAllow) {
             EXPECT_TRUE(RunInMovie("return getFocus(1) === findControl('$LAUNCH');").GetBool());
             gpGameUI->OpenMissionLoadout(false);
             co_await OpenMainMenu();
+        }
+    });
+}
+
+// Mods are read while the main menu is already open, and the next mission may begin at any moment.
+TEST(Screens, ListTheMissionsOfALateModAndStayClosedAfterwards) {
+    PlayWithoutWarnings([]() -> GameScript {
+        constexpr u32 cLatestClose = 12;
+        for (u32 frames = cLatestClose; frames > 0; --frames) {
+            co_await OpenMainMenu();
+            ChapterDescription chapter;
+            chapter.mId = KZFormat("late_%u", frames);
+            chapter.mCampaignId = "campaign_ucc";
+            const std::string bytes = AssetWorld::Store(&chapter);
+            const std::string folder =
+                std::getenv("XDG_DATA_HOME") + std::string("/mod") + std::to_string(frames) + "/";
+            std::filesystem::create_directories(folder);
+            WritePack(folder + "data",
+                      {{std::string("Beta/") + chapter.mId.GetUtf8Ptr() + ".chapter", bytes,
+                        static_cast<u32>(bytes.size()), 1, KZSerializedDataAsset::cTypeHash}});
+            gpAssetManager->MountPackFiles(folder.c_str(), false);
+            co_await Within(30, "the chapter", [&] {
+                KZArray<const ChapterDescription*> chapters;
+                gpGameUI->FindChaptersInCampaign("campaign_ucc", &chapters);
+                return std::ranges::count(chapters, chapter.mId, &ChapterDescription::mId) > 0;
+            });
+            co_await Frames(frames);
+            if (frames == cLatestClose) {
+                co_await UntilShown("MainMenu");
+                EXPECT_THAT(GetShownTexts(), HasSubstr("Missions by players"));
+            }
+            gpGameUI->CloseAllShellUI();
+            co_await Frames(20);
+            EXPECT_TRUE(RunInMovie("return !findScene('MainMenu');").GetBool()) << frames;
         }
     });
 }
