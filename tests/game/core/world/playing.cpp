@@ -395,6 +395,11 @@ TEST(LiveWorld, APackThatArrivesLateBringsItsDescriptions) {
                    gTowerSystem->GetProjectileDescription("late") &&
                    std::ranges::any_of(gpGameMenus->GetMissionDescriptions(), isListed);
         });
+        // The game's own missions stay as they are, also for a rival without the mod.
+        for (const MissionDescription* mission : gpGameMenus->GetMissionDescriptions())
+            EXPECT_TRUE(isListed(mission) ||
+                        mission->mTowerTypeArrayMeaning == TowerTypeArrayMeaning::Allowed)
+                << mission->mName.GetUtf8Ptr();
     });
 }
 
