@@ -59,6 +59,9 @@ define('MiniLeaderboard', {
             {width: 104}, {width: 88, align: 'end'}]});
     },
     OnLeaderboardEntriesReceived: function (result) {
+        // The game sends no scores of players whom this one has not met.
+        if (result.message === '$ERROR_LEADERBOARD_NO_ENTRIES')
+            result.message = '$BEST_SCORES_NONE';
         var difficulties = game.GetAllDifficulties();
         function nameOf(id) { return translate(difficulties[indexOfId(difficulties, id)].name); }
         // The game looks at the other difficulties if the chosen one has too few scores.
