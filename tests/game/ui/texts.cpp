@@ -122,7 +122,10 @@ TEST(Texts, OfTheMasterKey) {
         co_await StartMission(saltGate);
         gpGameUI->ShowMasterKeyPanel(true, 1);
         co_await UntilShown("HudMasterKeyPanel");
-        EXPECT_THAT(GetShownTexts(), testing::HasSubstr("Ilka"));
+        EXPECT_EQ(
+            RunInMovie("return translate(findScene('HudMasterKeyPanel').GetGeneralDetails().commandername);")
+                .GetString(),
+            "Scout Ilka");
         ReadAll("HudMasterKeyPanel", cOffers, cOfferTexts);
     });
 }
