@@ -9,6 +9,13 @@ var items = []; // those that the mode allows; the others stay chosen for other 
 
 this.callbacks('GetMissionId', 'OnUpdateSelection', 'OnPressedChapterChange', 'OnPressedLaunch', 'OnUpdatedLeaderboard');
 this.Launch.onClick = function () { scene.OnPressedLaunch(); };
+// The nearest control above a short row of items would be a commander.
+this.Launch.onNavigate = function (direction, isDown, player) {
+    var lastItem = direction === 0 && isDown && box.Items.buttons[items.length - 1];
+    if (lastItem)
+        setFocus(player, lastItem);
+    return !!lastItem;
+};
 this.defaultFocus = this.Launch;
 
 function describe(entry) {

@@ -525,6 +525,10 @@ TEST(Screens, KeepTheItemsThatAModeDoesNotAllow) {
             for (u32 step = 0; step < test.mStepsToLaunch; ++step)
                 co_await Press(Keyboard_DOWN);
             EXPECT_TRUE(RunInMovie("return getFocus(1) === findControl('$LAUNCH');").GetBool());
+            co_await Press(Keyboard_UP);
+            EXPECT_TRUE(RunInMovie(std::string("return getFocus(1).parent === findScene('MissionLoadout')") +
+                                   ".Container.Choices." + (test.mUsesItem ? "Items;" : "Commanders;"))
+                            .GetBool());
             gpGameUI->OpenMissionLoadout(false);
             co_await OpenMainMenu();
         }
