@@ -15,7 +15,7 @@ this.adapt = function () {
     rules.forEach(function (rule, index) {
         var buttons = (rule[input.device === 'keyboard' ? 2 : 3] || '').split(' ').filter(Boolean).map(glyph)
             .join(' ' + translate('$OR') + ' ');
-        cards.add({x: index % 2 * 564, y: Math.floor(index / 2) * 160, children: [
+        cards.add({x: index % 2 * 564, y: Math.floor(index / 2) * 152, children: [
             {type: 'text', x: 112, width: 420, size: 20, bold: true, color: style.ink, text: '$HOW_' + rule[0] + '_TITLE'},
             {type: 'text', x: 112, y: 30, width: 420, size: 16, wrap: true, color: '#C5CDD6',
                 text: formatText('$HOW_' + rule[0], buttons)},
