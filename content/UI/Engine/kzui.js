@@ -70,7 +70,7 @@ define('Scene', placeholders({
         this.isClosing = true;
         this.OnClose();
         arrange();
-        afterFrames(this.hidesLevel ? framesUntilFlight : 0, this, function () {
+        afterFrames(this.hidesLevel && !screen.hasMenu ? framesUntilFlight : 0, this, function () {
             this.tween({alpha: 0}, style.quick, function () { this.OnCloseComplete(); }.bind(this));
         }.bind(this));
     }

@@ -361,6 +361,9 @@ TEST(Screens, ToReadOpenFromBothMenusAndLeadBack) {
                     EXPECT_THAT(GetShownTexts(), HasSubstr(reading.mText));
                     co_await GoBack(Device::Keys);
                     co_await UntilGone(reading.mSceneName);
+                    // The pause screen shows at once, without the background of the main menu.
+                    EXPECT_EQ(RunInMovie("return !findScene('ShellBackground');").GetBool(),
+                              menu == "HudPause");
                     co_await UntilShown(menu.c_str());
                     const std::string isBack =
                         "return getFocus(1) === findControl('" + std::string(reading.mLabel) + "');";
