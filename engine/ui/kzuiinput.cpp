@@ -49,6 +49,8 @@ void KZUIManagerScaleform::ProcessInput() {
             OnActiveInputChanged();
     }
     mWasTyping = IsTyping();
+    if (host::window::Window* window = gpGameManager->GetWindow())
+        window->SetTyping(mWasTyping);
 }
 
 bool KZUIManagerScaleform::IsTakingInput() const {

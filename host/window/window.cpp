@@ -327,6 +327,10 @@ void Window::TranslateWindowEvent(const SDL_WindowEvent& event) {
 }
 
 void Window::TranslateKey(const SDL_KeyboardEvent& event) {
+    // SDL forgets a dead key when text input starts anew. Otherwise the one that opens a text field, as it does on a German
+    // keyboard, would join the first letter there. Where there is a screen keyboard, this would show it.
+    if (event.state == SDL_PRESSED && !event.repeat && !mIsTyping && !SDL_HasScreenKeyboardSupport())
+        SDL_StartTextInput();
     const Key key = GetKey(event.keysym);
     if (!key.mVirtualKey)
         return;

@@ -105,6 +105,9 @@ public:
     // Sets the position for a scripted player, which has no display to move the cursor. This is thread-safe.
     void SetCursorPosition(Point position) { mCursorPosition = position; }
 
+    // Tells whether a text field is open. This is thread-safe.
+    void SetTyping(bool isTyping) { mIsTyping = isTyping; }
+
     // Returns null if there is no display.
     SDL_Window* GetSDLWindow() const { return mpWindow; }
 
@@ -129,6 +132,7 @@ private:
     Pads mPads{&mInput};
     Cursor mCursor;
     std::atomic<Point> mCursorPosition = Point{-1, -1};
+    std::atomic<bool> mIsTyping = false;
 };
 
 } // namespace host::window

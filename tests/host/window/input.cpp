@@ -83,6 +83,7 @@ TEST_F(WindowInput, KnowsKeyboardLayouts) {
         {"fr", "dead_circumflex e", 18, 'E', 0xEA},
         {"ru", "Cyrillic_ef", cKeyA, 'A', 0x444},
     };
+    sWindow->SetTyping(true);
     for (const Case& key : cCases) {
         SCOPED_TRACE(std::string(key.mLayout) + " " + key.mKeys);
         Do(std::string("setxkbmap ") + key.mLayout + " && xdotool key " + key.mKeys);
@@ -97,6 +98,16 @@ TEST_F(WindowInput, KnowsKeyboardLayouts) {
         EXPECT_TRUE(std::ranges::any_of(mMessages, isKey));
         mMessages.clear();
     }
+    // A dead key that opens a text field does not join the first letter there.
+    sWindow->SetTyping(false);
+    Do("setxkbmap de && xdotool key dead_circumflex");
+    const auto isLetter = [](const Message& message) { return message.mId == cChar; };
+    const auto isRelease = [](const Message& message) { return message.mId == cKeyUp; };
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(mMessages, isRelease); }));
+    sWindow->SetTyping(true);
+    Do("xdotool key h");
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(mMessages, isLetter); }));
+    EXPECT_EQ(std::ranges::find_if(mMessages, isLetter)->mWParam, u64{'h'});
     Do("setxkbmap us");
 }
 
