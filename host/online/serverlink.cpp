@@ -2,6 +2,8 @@
 
 #include "host/online/retries.h"
 
+#include <enet/time.h>
+
 #include <algorithm>
 #include <charconv>
 #include <utility>
@@ -14,6 +16,7 @@ using namespace std::chrono_literals;
 
 constexpr auto cConnectTimeout = 5s;
 constexpr auto cResponseTimeout = 15s;
+constexpr u32 cLongestSilence = 5000; // in milliseconds
 constexpr size_t cSlowestBytesPerSecond = 32 << 10;
 constexpr u32 cMaxBytesUnderWay = 16 << 10; // Uploads must not crowd out the packets of matches.
 constexpr ServerLink::Clock::duration cFirstRetryDelay = 500ms;
@@ -58,6 +61,10 @@ void ServerLink::Update() {
         Connect();
     if (mState == State::Waiting)
         return;
+    // A program that goes on after it has stood still finds that the server has given it up.
+    if (const u32 lastSign = mPeer->lastReceiveTime;
+        IsConnected() && lastSign != 0 && ENET_TIME_DIFFERENCE(enet_time_get(), lastSign) > cLongestSilence)
+        return Disconnect();
 
     LimitRetryDelay(mPeer);
     ENetEvent event;
@@ -129,8 +136,8 @@ void ServerLink::Disconnect() {
         enet_peer_disconnect_now(std::exchange(mPeer, nullptr), 0);
     mHost.reset();
     mSession.reset();
+    mHasFailed = !IsConnected();
     mState = State::Waiting;
-    mHasFailed = true;
     mDeadline = Clock::now() + mRetryDelay;
     mRetryDelay = std::min(2 * mRetryDelay, cLongestRetryDelay);
     for (const Callback& callback : std::exchange(mCallbacks, {}))

@@ -52,7 +52,7 @@ private:
     KeyCheck mKeyCheck;
 
     State mState = State::Waiting;
-    bool mHasFailed = false;
+    bool mHasFailed = false;     // in the latest attempt to connect
     Clock::time_point mDeadline; // when to retry while waiting, or else when the next response is overdue
     Clock::duration mRetryDelay;
     HostPointer mHost;

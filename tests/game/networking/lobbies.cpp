@@ -9,6 +9,9 @@
 #include "game/core/weapons/specialweapon.h"
 #include "game/gameplaymode/gameplayview.h"
 #include "game/ui/multiplayer/missionwish.h"
+#include "game/ui/uitext.h"
+#include "host/online/lobbies.h"
+#include "host/online/lobbylink.h"
 #include "tests/game/networking/copies.h"
 #include "tests/host/online/testserver.h"
 
@@ -340,14 +343,22 @@ TEST_F(Lobbies, BringPlayersTogetherWhoseGamesWereStartedForADirectMatch) {
 
 TEST_F(Lobbies, TellBothPlayersWhyAMachineThatStoodStillEndsTheMatch) {
     SKIP_WITHOUT_OWN_NETWORK();
+    StartServer(false);
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
+            co_await ReachServer();
             co_await Queue();
             co_await AcceptAndLaunch();
             co_await BuildAndCompare();
             if (index == 0) {
                 raise(SIGSTOP);
                 co_await ExpectLoss("Your game stood still");
+                // The server has given up this machine too, but answers it at once.
+                co_await Pick("MainMenu", "$MENU_LEADERBOARDS");
+                const KZString answer = GetLocalizedName("ERROR_LEADERBOARD_NO_ENTRIES");
+                co_await UntilText(answer.GetUtf8Ptr());
+                EXPECT_TRUE(gpOnlineManager->GetToldTexts().empty());
+                co_await Press(Keyboard_ESC);
             } else {
                 co_await UntilText("does not answer");
                 co_await CheckScreen("silence");
