@@ -83,7 +83,8 @@ public:
     bool IsDirect() const { return mIsDirect; }
     // Returns true if another client may connect to this server.
     bool HasRoom() const { return !mMachine || (mIsDirect && mMachine->IsIdle()); }
-    // Returns a name to show to the player, or an empty string without a connection.
+    // Returns the name of the host's player, or the address of a client, which does not tell a name. It is empty without a
+    // connection.
     KZString GetPeerName() const;
 
     // Searches for a game. If no pass finds a lobby, this machine opens one, and goes on searching until somebody joins.

@@ -373,7 +373,9 @@ void LobbyFlow::UpdateDirectGame() {
                                                                        : "$MP_CONNECTING");
         return;
     }
-    if (const KZString name = game.GetPeerName(); !name.IsEmpty())
+    if (game.IsServer()) // A client does not tell its name.
+        mPartnerName = GetLocalizedName("MP_OTHER_KEEPER");
+    else if (const KZString name = game.GetPeerName(); !name.IsEmpty())
         mPartnerName = name;
     if (game.IsServer() && mWantsAnotherMatch && mPartnerState == cReadyToPlayAgain) {
         KZPost<MessageType::MultiplayerStartToPlayAgain>(cNetworkGameHandle, cSubscribers,
@@ -545,7 +547,9 @@ const char* LobbyFlow::ExplainLoss(bool isServerLost) {
         return "MP_NOBODY_THERE";
     if (mPartnerState == cPendingReadyCheck || mPartnerState == cNotReady)
         return "MP_RIVAL_NOT_READY";
-    return IsPartnerSilent() ? nullptr : "MP_RIVAL_LEFT";
+    if (IsPartnerSilent())
+        return nullptr;
+    return Game().IsDirect() && Game().IsServer() ? "MP_CLIENT_LEFT" : "MP_RIVAL_LEFT";
 }
 
 void LobbyFlow::ShowLoss(const KZString& lostName) {

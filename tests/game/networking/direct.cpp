@@ -112,7 +112,7 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
             co_await BuildAndCompare();
             if (index == 1)
                 co_return; // which quits the game
-            co_await ExpectLoss("has left the match");
+            co_await ExpectLoss("The other keeper has left the match");
             co_await ExpectWorkingMenu();
         };
         Start(index, script, GetDirectOptions({}, index, port));
