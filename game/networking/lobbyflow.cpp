@@ -24,7 +24,8 @@ using StateId = KZStateMachineConnection::StateId;
 constexpr KZLogCategory cLog = KZLogCategory::Network;
 constexpr const char* cMemberStateKey = "lobbyMemberState";
 constexpr std::chrono::seconds cSilenceOfALostPartner(3);
-constexpr f64 cLongStandstill = 7.0; // in seconds
+constexpr std::chrono::seconds cTimeToAccept(40); // The ready check takes 30, and its answer may come late.
+constexpr f64 cLongStandstill = 7.0;              // in seconds
 constexpr f64 cTimeToNoticeTheLoss = 12.0;
 
 namespace KZLobbyState {
@@ -100,6 +101,11 @@ void RememberPartner() {
     const KZLobby* lobby = KZGetCurrentLobby();
     for (const KZOnlineFriend& member : lobby ? lobby->GetMembers() : KZArray<KZOnlineFriend>())
         KZGetOnlineClient()->GetProfile().AddFriend({member.mUserId, member.mName.GetUtf8Ptr()});
+}
+
+bool HasAccepted(const KZString& lobbyState) {
+    return !(lobbyState == KZNetworkGame::cNoLobbyState || lobbyState == cWaiting ||
+             lobbyState == cPendingReadyCheck || lobbyState == cNotReady);
 }
 
 } // namespace
@@ -312,6 +318,10 @@ void LobbyFlow::HandleLobbyDataChange() {
     if (Game().mLobbyState == cWaiting) {
         KZPost<MessageType::ShowReadyCheck>(cNetworkGameHandle, cSubscribers);
         SetMyLobbyState(cPendingReadyCheck);
+        mReadyCheckStart = std::chrono::steady_clock::now();
+    } else if (!HasAccepted(mPartnerState) &&
+               std::chrono::steady_clock::now() - mReadyCheckStart > cTimeToAccept) {
+        OnSessionLost();
     } else if (IsLobbyOwner()) {
         EvaluateAsOwner(mPartnerState);
     } else {
@@ -545,7 +555,7 @@ const char* LobbyFlow::ExplainLoss(bool isServerLost) {
         return "MP_SERVER_LOST";
     if (mPartnerName.IsEmpty())
         return "MP_NOBODY_THERE";
-    if (mPartnerState == cPendingReadyCheck || mPartnerState == cNotReady)
+    if (!HasAccepted(mPartnerState))
         return "MP_RIVAL_NOT_READY";
     if (IsPartnerSilent())
         return nullptr;

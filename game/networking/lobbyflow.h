@@ -69,6 +69,7 @@ private:
     KZString mMissionName; // on the server, once it is chosen
     KZString mPartnerName;
     KZString mPartnerState; // A direct game only knows whether the partner wants another match.
+    std::chrono::steady_clock::time_point mReadyCheckStart;
     // When the partner last sent a game message. This is set during a match.
     std::optional<std::chrono::steady_clock::time_point> mLastGameMessage;
     f64 mLastUpdate = 0.0, mStandstillEnd = -1e9; // in seconds, which also pass while the machine sleeps

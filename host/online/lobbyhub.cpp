@@ -262,8 +262,11 @@ void LobbyHub::Leave(Player* player) {
     std::erase(room.players, player);
     std::erase_if(room.lobby.members, [&](const User& user) { return user.id == player->user.id; });
     room.Tell({.kind = Kind::Left, .user = player->user});
-    if (player->user.id != room.lobby.owner)
+    if (player->user.id != room.lobby.owner) {
+        // A game leaves the lobby when its guest does. One that stays does not react, and must not catch the next guest.
+        room.isPublic = false;
         return;
+    }
     for (Player* guest : room.players)
         guest->lobby = 0;
     mRooms.erase(found);

@@ -77,6 +77,7 @@ void LobbyLink::Enter(const LobbyMessage& request) {
     if (const auto hub = mHubAddresses.find(request.id);
         request.kind == Kind::Join && hub != mHubAddresses.end()) {
         mConnection = Connect(hub->second.address, hub->second.owner);
+        mVisitedLobbies.insert(request.id);
     } else if (UsesServer()) {
         mConnection = ConnectToServer();
         mIsOnServer = true;
@@ -288,7 +289,8 @@ void LobbyLink::Remember(const LobbyMessage& message, u32 sender) {
 
 // Of two players who have each opened a lobby, only the one whose lobby has the higher id moves.
 bool LobbyLink::IsWanted(const Lobby& lobby) const {
-    return lobby.HasValues(mSearch->question.GetLobby().data) && (!mLobby || lobby.id < mLobby);
+    return lobby.HasValues(mSearch->question.GetLobby().data) && (!mLobby || lobby.id < mLobby) &&
+           !mVisitedLobbies.contains(lobby.id);
 }
 
 void LobbyLink::StartSearch(LobbyMessage question) {

@@ -99,6 +99,7 @@ private:
 
     std::optional<Discovery> mDiscovery;
     std::map<LobbyId, HubAddress> mHubAddresses;
+    std::set<LobbyId> mVisitedLobbies; // on the local network; a search passes over them
     std::optional<Search> mSearch;
     u64 mSearchStart = 0; // Searches that follow each other closely count as one.
     bool mIsPresent = false;

@@ -494,6 +494,33 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+TEST_F(Lobbies, FreeAPlayerFromAStrangerWhoSaysNothing) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    mMachines.Start(1, [] {
+        const host::online::Identity identity;
+        host::online::Lobbies lobbies(&identity, {identity.GetUserId(), "Stranger"},
+                                      [] { return std::nullopt; });
+        lobbies.Create(true, 2);
+        while (!lobbies.NextEvent())
+            usleep(10000);
+        lobbies.SetData({"version", KZNetworkGame::GetNetworkVersion()});
+        lobbies.SetData({"campaignid", "campaign_versus"});
+        lobbies.SetData({"joinstatus", "open"});
+        return pause() == 0;
+    });
+    Start(0, [&]() -> GameScript {
+        co_await Queue();
+        co_await AcceptAndLaunch();
+        co_await UntilText("Waiting for the other keeper");
+        co_await UntilText("Stranger did not accept the match");
+        co_await Pick("MessageBox", "$OK");
+        co_await UntilGone("MessageBox");
+        co_await Queue();
+        co_await Soon("a lobby of its own", [] { return IsLobbyOwner(); });
+    });
+    EXPECT_TRUE(mMachines.Wait(0));
+}
+
 enum class Step { ReadyCheck, Loadout, Loading };
 
 class LostPlayer : public Lobbies, public testing::WithParamInterface<std::tuple<Step, bool, int>> {};

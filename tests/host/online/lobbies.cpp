@@ -128,6 +128,23 @@ TEST(Lobbies, GiveEachPlayerOnlyTheirOwnRights) {
     EXPECT_EQ(guest.lobbies.GetLobby().members.size(), 1u);
 }
 
+TEST(Lobbies, CatchNobodyAgainIfTheirOwnerDoesNotReact) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    Player silent, guest, next;
+    silent.lobbies.Create(true, 2);
+    const LobbyId lobby = silent.Await(Kind::Entered).GetLobby().id;
+    silent.lobbies.SetData({"map", "channel"});
+    ASSERT_EQ(guest.FindAtLast(), lobby);
+    ASSERT_TRUE(guest.Join(lobby));
+    guest.lobbies.Leave();
+    silent.Await(Kind::Left);
+    EXPECT_EQ(next.Find({{"map", "channel"}}), 0u);
+
+    silent.lobbies.SetPublic(true);
+    EXPECT_EQ(next.FindAtLast(), lobby);
+    EXPECT_EQ(guest.Find({{"map", "channel"}}), 0u);
+}
+
 TEST(Lobbies, MoveToTheServerWhenItAnswersLate) {
     SKIP_WITHOUT_OWN_NETWORK();
     TestHub hub;
