@@ -20,8 +20,11 @@ SignalsEndAtOnce::SignalsEndAtOnce() {
     sIsAsking = true;
     struct sigaction action = {};
     action.sa_handler = SIG_DFL;
-    for (size_t i = 0; i < std::size(cSignals); ++i)
-        sigaction(cSignals[i], &action, &mPrevious[i]);
+    for (size_t i = 0; i < std::size(cSignals); ++i) {
+        sigaction(cSignals[i], nullptr, &mPrevious[i]);
+        if (mPrevious[i].sa_handler != SIG_IGN)
+            sigaction(cSignals[i], &action, nullptr);
+    }
 }
 
 SignalsEndAtOnce::~SignalsEndAtOnce() {

@@ -16,7 +16,7 @@ public:
     SignalsEndAtOnce(const SignalsEndAtOnce&) = delete;
 
 private:
-    static constexpr int cSignals[] = {SIGTERM, SIGINT};
+    static constexpr int cSignals[] = {SIGTERM, SIGINT, SIGHUP};
     struct sigaction mPrevious[std::size(cSignals)] = {};
 };
 

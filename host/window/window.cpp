@@ -120,6 +120,10 @@ void EndOnSignals() {
     action.sa_flags = SA_RESTART;
     sigaction(SIGTERM, &action, nullptr);
     sigaction(SIGINT, &action, nullptr);
+    struct sigaction previous;
+    sigaction(SIGHUP, &action, &previous);
+    if (previous.sa_handler == SIG_IGN) // nohup keeps the game running when its terminal is closed.
+        sigaction(SIGHUP, &previous, nullptr);
 }
 
 std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* error) {
@@ -129,7 +133,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         return window;
 
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
-    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland"); // excludes SDL's invisible drivers
+    SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");     // excludes SDL's invisible drivers
     // SDL leaves errors to the handler that it finds. Xlib's own would end the program, for instance when the window closes
     // right after a wait: SDL may have sent it a message through a second connection, which the server reads too late.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });

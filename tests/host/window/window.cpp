@@ -1,4 +1,5 @@
 #include "host/window/messagebox.h"
+#include "host/window/signalsendatonce.h"
 #include "tests/display.h"
 #include "tests/host/window/messages.h"
 
@@ -9,6 +10,7 @@
 #include <X11/Xlib.h>
 
 #include <array>
+#include <csignal>
 #include <cstdlib>
 #include <thread>
 
@@ -152,6 +154,34 @@ TEST_F(Windows, AreNotNeeded) {
     ASSERT_EQ(mMessages.size(), 1u);
     EXPECT_EQ(mMessages[0].mId, cSize);
     setenv("DISPLAY", display.c_str(), 1);
+}
+
+TEST(Signals, AskTheProgramToEndUnlessTheUserIsAsked) {
+    unsetenv("DISPLAY");
+    std::string error;
+    const auto window = host::window::Window::Open({.mTitle = "test"}, &error);
+    const auto isHeard = [&](int signal) {
+        std::raise(signal);
+        Message message;
+        return window->NextMessage(&message) && message.mId == cQuit;
+    };
+    EndOnSignals();
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        EXPECT_TRUE(isHeard(signal)) << signal;
+        EXPECT_EXIT(
+            {
+                const SignalsEndAtOnce signals;
+                std::raise(signal);
+            },
+            testing::KilledBySignal(signal), "");
+    }
+
+    // This is what nohup does.
+    std::signal(SIGHUP, SIG_IGN);
+    EndOnSignals();
+    EXPECT_FALSE(isHeard(SIGHUP));
+    const SignalsEndAtOnce signals;
+    std::raise(SIGHUP);
 }
 
 TEST(MessageBoxes, AnswerEveryThread) {
