@@ -9,7 +9,8 @@ namespace host::browser {
 namespace {
 
 constexpr const char* cStyle = R"(
-    window, messagedialog { background: #10161C; color: #EDEFF2; font-family: Inter, sans-serif; font-size: 13px; }
+    window, messagedialog, headerbar { background: #10161C; color: #EDEFF2; font-family: Inter, sans-serif;
+                                       font-size: 13px; }
     button { background: #26313B; color: #EDEFF2; border: none; border-radius: 6px; box-shadow: none;
              text-shadow: none; padding: 6px 16px; }
     button:hover { background: #3D4955; }
