@@ -47,7 +47,9 @@ void Vorlune::InitializeSystems(const KZManagerInitParams* /*params*/) {
 }
 
 void Vorlune::ShutdownSystems() {
-    // A mission that is being played is saved, which needs the systems.
+    // Unsaved changes of a level and the mission that is being played are saved, which needs the systems.
+    if (auto* editor = dynamic_cast<EditorMode*>(gpGameManager->GetMode(KZApplicationModeId::Editor)))
+        editor->KeepUnsavedLevel();
     if (KZApplicationMode* mode = gpGameManager->GetMode(KZApplicationModeId::Gameplay))
         mode->Reset();
     ShutdownGameSystems();

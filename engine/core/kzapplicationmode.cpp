@@ -31,3 +31,7 @@ void KZApplicationMode::Activate() {
 void KZApplicationMode::Deactivate() {
     mIsActive = false;
 }
+
+void KZApplicationMode::OnWindowClose() {
+    gpGameManager->RequestQuit();
+}

@@ -58,6 +58,8 @@ public:
 
     // Runs on the main thread, once for each iteration of the window loop.
     virtual void MainThreadUpdate() {}
+    // Runs on the main thread when the user closes the window, and ends the program.
+    virtual void OnWindowClose();
 
 private:
     f64 mLoadStartTime = 0.0;

@@ -31,7 +31,13 @@ void CommandHistoryManager::Clear() {
     RequireWholeCopy();
 }
 
+void CommandHistoryManager::MarkSaved(const KZFileName& file) {
+    mSavedState = mState;
+    mFile = file;
+}
+
 void CommandHistoryManager::AddStamp(Stamp stamp) {
+    mState = ++mNewestState;
     if (mNeedsWholeCopy)
         return;
     mNewStamps.push_back(WriteWith([&](KZSerializeContext* context, KZStream* stream) {
@@ -42,6 +48,7 @@ void CommandHistoryManager::AddStamp(Stamp stamp) {
 }
 
 void CommandHistoryManager::RequireWholeCopy() {
+    mState = ++mNewestState;
     mNeedsWholeCopy = true;
     mNewStamps.clear();
 }
@@ -57,6 +64,7 @@ bool CommandHistoryManager::SaveCheckpoint() {
         checkpoint.mStamps = std::exchange(mNewStamps, {});
         checkpoint.mSelection = GetEditorIndices(mOwner->GetSelection());
     }
+    checkpoint.mState = mState;
     TruncateAfterCurrent();
     mCheckpoints.push_back(std::move(checkpoint));
     ++mIndex;
@@ -78,6 +86,7 @@ bool CommandHistoryManager::Step(i32 direction) {
     if (mIndex + direction < 0 || mIndex + direction >= GetCount())
         return false;
     mIndex += direction;
+    mState = mCheckpoints[mIndex].mState;
     mNewStamps.clear();
     mNeedsWholeCopy = !LoadCurrent();
     KZ_ASSERT(!mNeedsWholeCopy, "The editor cannot read its own checkpoint.");

@@ -8,6 +8,7 @@
 // every change of the level, with AddStamp or with RequireWholeCopy.
 
 #include "engine/allocator/kzcontainers.h"
+#include "engine/fileio/kzfilename.h"
 #include "engine/fileio/kzstream.h"
 #include "game/editormode/blockbrush.h"
 
@@ -40,6 +41,12 @@ public:
     // Loads the previous checkpoint for -1 and the next one for 1. Returns false when there is none.
     bool Step(i32 direction);
 
+    // The level now agrees with this file, whose name is empty for a new level. The level counts as saved until it
+    // changes, and again once the changes are undone.
+    void MarkSaved(const KZFileName& file);
+    bool IsSaved() const { return mState == mSavedState; }
+    const KZFileName& GetFile() const { return mFile; }
+
     i32 GetIndex() const { return mIndex; } // -1 without checkpoints
     i32 GetCount() const { return static_cast<i32>(mCheckpoints.size()); }
 
@@ -52,6 +59,7 @@ private:
         Bytes mWholeCopy; // If it is empty, the other two members apply.
         KZArray<Bytes> mStamps;
         KZArray<u32> mSelection;
+        u32 mState = 0;
     };
 
     Bytes WriteWith(const std::function<bool(KZSerializeContext*, KZStream*)>& write) const;
@@ -64,5 +72,8 @@ private:
     // What has happened to the level since the current checkpoint.
     KZArray<Bytes> mNewStamps;
     bool mNeedsWholeCopy = true;
+    u32 mState = 0, mNewestState = 0,
+        mSavedState = 0; // Every change leads to a state with a number of its own.
+    KZFileName mFile;
     mutable std::unique_ptr<KZStream> mBuffer; // Writing reuses it, so that it grows only once.
 };

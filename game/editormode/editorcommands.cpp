@@ -193,6 +193,7 @@ void PostSettings(const Call& call, Settings Payload::*member) {
     Payload payload;
     payload.*member = *settings;
     gpObjectManager->AddToDeleteList(settings);
+    call.mEditor.NoteChangeWithoutCheckpoint();
     KZPost<Type>(call.mEditor.GetHandle(), cSubscribers, payload);
 }
 
@@ -270,15 +271,8 @@ const Command cCommands[] = {
     {"setgameobjectproperties @FILE", &SetProperties},
 };
 
-// These follow the word "editorcommand".
-const Command cSubCommands[] = {
-    // The level.
-    {"savelevel PATH", [](const Call& c) { c.mEditor.RequestSave(c.Word(0)); }},
-    {"switchtogameplaymode PATH", [](const Call& c) { c.mEditor.RequestPlayTest(c.Word(0)); }},
-    {"loadlevel PATH", [](const Call& c) { c.mEditor.RequestLoad(c.Word(0)); }},
-    {"newlevel", [](const Call& c) { c.mEditor.RequestNewLevel(); }},
-
-    // The environment.
+// These follow the word "editorcommand", like those below. They change the level, but add no step to its history.
+const Command cEnvironmentCommands[] = {
     {"setskybox TEXTURE?", [](const Call& c) {
         if (CheckTexture(c, KZTextureType::Flat))
             c.mWorld.SetSkyboxTexture(c.Word(0)); }},
@@ -302,14 +296,22 @@ const Command cSubCommands[] = {
     {"setusecustomduplicatepoint ON#", [](const Call& c) {
         if (IsSwitch(c))
             c.mWorld.mUseCustomDuplicatePoint = c.Int(0) == 1; }},
-    {"toggleskybox", [](const Call& c) { c.mWorld.SetSkyboxVisible(!c.mWorld.IsSkyboxVisible()); }},
     {"setdefaultcameraextents", [](const Call& c) {
         c.mWorld.mMaxCameraExtent = {cMaxFloat, cMaxFloat, cMaxFloat};
         c.mWorld.mMinCameraExtent = -c.mWorld.mMaxCameraExtent; }},
     {"setmincameraextent", [](const Call& c) { c.mWorld.mMinCameraExtent = GetCameraPosition(c); }},
     {"setmaxcameraextent", [](const Call& c) { c.mWorld.mMaxCameraExtent = GetCameraPosition(c); }},
+};
+
+const Command cSubCommands[] = {
+    // The level.
+    {"savelevel PATH", [](const Call& c) { c.mEditor.RequestSave(c.Word(0)); }},
+    {"switchtogameplaymode PATH", [](const Call& c) { c.mEditor.RequestPlayTest(c.Word(0)); }},
+    {"loadlevel PATH", [](const Call& c) { c.mEditor.RequestLoad(c.Word(0)); }},
+    {"newlevel", [](const Call& c) { c.mEditor.RequestNewLevel(); }},
 
     // The view.
+    {"toggleskybox", [](const Call& c) { c.mWorld.SetSkyboxVisible(!c.mWorld.IsSkyboxVisible()); }},
     {"togglegrid", [](const Call& c) { c.mEditor.mShowGrid ^= true; }},
     {"togglevoxelwireframe", [](const Call& c) { c.mEditor.mShowVoxelWireframe ^= true; }},
     {"toggleroads", [](const Call& c) { c.mEditor.SetRoadsVisible(!c.mEditor.mShowRoads); }},
@@ -407,9 +409,6 @@ void Run(EditorMode& editor, const Command& command, std::span<const KZString> p
     editor.FinishMouseAction();
     if (editor.GetEditState() != EditorEditState::Brush)
         editor.SetEditState(EditorEditState::Select);
-    // Many commands change the level without a checkpoint. Choosing a brush, which is common between stamps, does not.
-    if (command.mRun != &SetBlockBrush)
-        editor.NoteChangeWithoutCheckpoint();
     command.mRun({editor, *editor.GetGameWorld(), parameters, payload});
 }
 
@@ -439,15 +438,21 @@ void EditorMode::ExecuteEditorCommand(std::span<const KZString> words) {
     KZString name = words.empty() ? KZString() : words[0];
     name.ToLower();
     const std::span<const KZString> parameters = words.subspan(!words.empty());
-    const Command* command = FindCommand(cSubCommands, name, parameters);
-    if (KZ_ASSERT(command, "Editor received bad sub-command: %s", Join(words).GetUtf8Ptr()))
-        Run(*this, *command, parameters, {});
+    const Command* change = FindCommand(cEnvironmentCommands, name, parameters);
+    const Command* command = change ? change : FindCommand(cSubCommands, name, parameters);
+    if (!KZ_ASSERT(command, "Editor received bad sub-command: %s", Join(words).GetUtf8Ptr()))
+        return;
+    if (change)
+        NoteChangeWithoutCheckpoint();
+    Run(*this, *command, parameters, {});
 }
 
 KZArray<KZString> GetEditorCommandUsages() {
     KZArray<KZString> usages;
     for (const Command& command : cCommands)
         usages.emplace_back(command.mUsage);
+    for (const Command& command : cEnvironmentCommands)
+        usages.push_back(KZString("editorcommand ") + command.mUsage);
     for (const Command& command : cSubCommands)
         usages.push_back(KZString("editorcommand ") + command.mUsage);
     for (KZString& usage : usages) {

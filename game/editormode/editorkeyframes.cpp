@@ -130,6 +130,7 @@ void EditorMode::SwapKeyframe(i32 offset) {
     StoreKeyframeOnBlocks();
     const u32 old = std::exchange(mCurrentKeyframe, static_cast<u32>(target));
     std::swap(mKeyframes[old], mKeyframes[mCurrentKeyframe]);
+    NoteChangeWithoutCheckpoint();
     SendEditorReply(KZFormat("swapkeyframes %u %u", old, mCurrentKeyframe));
 }
 
@@ -144,6 +145,7 @@ void EditorMode::SetKeyframeEvents(const KZString& text) {
         events[i].mEventName = pieces[2 * i + 1];
     }
     mKeyframes[mCurrentKeyframe].mEvents = events;
+    NoteChangeWithoutCheckpoint();
 }
 
 void EditorMode::ToggleSelectionForcedInKeyframe() {

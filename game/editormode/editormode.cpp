@@ -30,6 +30,7 @@
 #include "game/core/world/storedblocks.h"
 #include "game/core/world/worldgridpartition.h"
 #include "game/editormode/editorrecords.h"
+#include "host/window/messagebox.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -306,6 +307,7 @@ void EditorMode::OnWorldLoaded() {
     SendWorldBlockList();
     ApplyBlockGroups();
     SendEditorReply("editorblocktransformationdataready");
+    mCommandHistory.MarkSaved(GetWorldAsset() ? GetWorldFileName() : KZFileName());
 }
 
 // Saving.
@@ -329,9 +331,12 @@ void EditorMode::RequestPlayTest(const KZString& path) {
 
 void EditorMode::WriteLevel() {
     mSaveState = SaveState::Idle;
-    if (!SaveWorld(mSavePath))
+    if (!SaveWorld(mSavePath)) {
         ReportEditorError(KZFormat("The level could not be saved to %s.", mSavePath.GetUtf8Ptr()));
-    else if (mSwitchToGameplayAfterSave)
+        return;
+    }
+    mCommandHistory.MarkSaved(mSavePath);
+    if (mSwitchToGameplayAfterSave)
         StartPlayTest(mSavePath);
 }
 
@@ -341,6 +346,45 @@ void EditorMode::StartPlayTest(const KZString& path) {
     KZPost<MessageType::RequestLoadVlwFile>(GetHandle(), cSubscribers, path);
     if (mBlockTransformationMode)
         KZPostDelayed<MessageType::TestBlockTransformations>(3.0f, GetHandle(), cSubscribers);
+}
+
+void EditorMode::OnWindowClose() {
+    gpGameManager->RunInUpdate([this] {
+        if (MayClose())
+            gpGameManager->RequestQuit();
+    });
+}
+
+bool EditorMode::MayClose() {
+    using namespace host::window;
+    const KZFileName kept = KeepUnsavedLevel(); // While the box is open, a signal ends the program at once.
+    if (kept.IsEmpty())
+        return true;
+    const bool isGivenUp =
+        ShowMessageBox("Warning",
+                       "The level has changes that are not saved. Do you want to close the "
+                       "editor without them?",
+                       Buttons::YesNo) == Answer::Yes;
+    KZFile::Delete(kept);
+    if (isGivenUp)
+        mCommandHistory.MarkSaved(mCommandHistory.GetFile());
+    return isGivenUp;
+}
+
+KZFileName EditorMode::KeepUnsavedLevel() {
+    if (!GetGameWorld())
+        return {};
+    FinishMouseAction();
+    if (mCommandHistory.IsSaved())
+        return {};
+    CommitKeyframes(false);
+    KZString file = mCommandHistory.GetFile();
+    if (!KZFile::Exists(file))
+        file = KZFile::GetDocumentsFolder() + "\\level.vlw";
+    // The content compiler ignores names that end with "~".
+    const KZFileName kept = KZFile::MakeUniqueFileName(file + "~");
+    SaveWorld(kept);
+    return kept;
 }
 
 bool EditorMode::SerializeWorld(KZSerializeContext* context, KZStream* stream, bool isWriting) {

@@ -53,6 +53,10 @@ public:
     // The level is written in the second update from now. A play test starts after that, unless writing failed.
     void RequestSave(const KZString& path);
     void RequestPlayTest(const KZString& path);
+    // Asks the user to give up unsaved changes, and returns false if the editor shall stay open.
+    bool MayClose();
+    // Writes a level with unsaved changes into a new file beside its own. Returns the name, or nothing if all is saved.
+    KZFileName KeepUnsavedLevel();
     // These take effect in the next update. If the file cannot be read, the open level stays.
     void RequestLoad(const KZString& path);
     void RequestNewLevel();
@@ -164,6 +168,7 @@ public:
     void FixedUpdate(f32 deltaTime) override;
     void Update(f32 deltaTime) override;
     void HandleMessage(KZMessage* message) override;
+    void OnWindowClose() override;
 
     bool mShowGrid = true;
     bool mShowRoads = true;

@@ -134,6 +134,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
 
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");     // excludes SDL's invisible drivers
+    SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0"); // SDL_QUIT then means that the display is lost.
     // SDL leaves errors to the handler that it finds. Xlib's own would end the program, for instance when the window closes
     // right after a wait: SDL may have sent it a message through a second connection, which the server reads too late.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });

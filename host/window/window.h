@@ -21,7 +21,7 @@ struct SDL_WindowEvent;
 namespace host::window {
 
 enum MessageId : u32 {
-    cDestroy = 0x0002,
+    cDestroy = 0x0002, // the user closes the window
     cMove = 0x0003,
     cSize = 0x0005,
     cActivate = 0x0006, // wParam: 1 or 0

@@ -119,10 +119,14 @@ asking=
 end_game
 ! grep ASSERT game.log || fail "the editor has asserted"
 
+# The deleted block was not saved, so the signal has left a second level. The content is compiled without it.
+[ -s content/Levels/first0001.vlw~ ] || fail "the unsaved level has not been kept"
+
 # The mission is lost without towers, and won with them.
 example 1 >content/Beta/First.mission.json
 example 2 >content/Beta/First.script.json
 "$tools/kzassets" build content build/bin
+[ "$(ls compiledassets/win32/Levels | grep -c first)" = 1 ] || fail "the unsaved level has been compiled"
 play() { # RESULT ACTIONS
   echo "{\"mission\": \"Beta/First.mission\", \"expect\": \"$1\", \"actions\": [$2]}" >plan.json
   build/bin/playthrough "$work/plan.json"

@@ -255,6 +255,9 @@ void MainWindowProc(const host::window::Message& message) {
                                               static_cast<u32>(message.mLParam));
             break;
         case cDestroy:
+            if (KZApplicationMode* mode = gpGameManager->GetCurrentMode())
+                return mode->OnWindowClose();
+            [[fallthrough]];
         case cQuit:
             gpGameManager->RequestQuit();
             break;

@@ -1,8 +1,12 @@
 // Undo and redo, saving and loading, and the play test.
 
+#include "engine/core/app/kzmain.h"
 #include "game/core/blocks/spawnblock.h"
+#include "host/window/messagebox.h"
+#include "host/window/window.h"
 #include "tests/game/editormode/editor.h"
 
+#include <atomic>
 #include <csignal>
 #include <fstream>
 #include <random>
@@ -216,6 +220,59 @@ TEST(EditorFiles, AFailedSaveOrLoadSaysSoAndLosesNothing) {
         // The numbers of spawn points go on from those in the file.
         co_await Do("loadlevel " + path);
         EXPECT_EQ(Place(cGate, 4, 0)->GetName(), "spawn02");
+    });
+}
+
+TEST(EditorFiles, ClosingAsksAboutUnsavedChangesAndASignalKeepsThem) {
+    using namespace host::window;
+    const TemporaryFolder folder;
+    const std::string path = folder / "level.vlw", kept = folder / "level0001.vlw~";
+    std::atomic<u32> numQuestions = 0;
+    std::atomic<Answer> answer = Answer::No;
+    SetShowBox([&](const char*, const char*, Buttons) {
+        EXPECT_TRUE(std::filesystem::exists(kept)); // A signal ends the program at once now.
+        ++numQuestions;
+        return answer.load();
+    });
+    const auto closeWindow = [] {
+        MainWindowProc({.mId = cDestroy});
+        return Frames(3);
+    };
+
+    std::string level;
+    Edit([&]() -> GameScript {
+        EXPECT_TRUE(Editor().MayClose());
+        Place(cGate, 0, 0);
+        co_await Do("savelevel " + path);
+        co_await Do("requestgameworldproperties");
+        Select({0});
+        Place(cPad, 4, 0);
+        Editor().Undo();
+        EXPECT_TRUE(Editor().MayClose());
+        EXPECT_EQ(numQuestions, 0u);
+
+        co_await Do("setwaterheight 7");
+        co_await closeWindow();
+        EXPECT_EQ(numQuestions, 1u);
+        Place(cPad, 4, 0);
+        co_await closeWindow();
+        EXPECT_EQ(numQuestions, 2u);
+        EXPECT_FALSE(gpGameManager->IsQuitRequested());
+        answer = Answer::Yes;
+        EXPECT_TRUE(Editor().MayClose());
+        EXPECT_FALSE(std::filesystem::exists(kept));
+        Place(cHousing, 8, 0);
+        level = DescribeLevel();
+    }); // The game now ends as it does after a signal.
+
+    Edit([&]() -> GameScript {
+        co_await Do("loadlevel " + kept);
+        EXPECT_EQ(DescribeLevel(), level);
+        EXPECT_EQ(World().mWaterHeight, 7.0f);
+        co_await Do("loadlevel " + path);
+        EXPECT_EQ(World().mBlocks.size(), 1u);
+        co_await closeWindow();
+        EXPECT_TRUE(gpGameManager->IsQuitRequested());
     });
 }
 

@@ -92,6 +92,7 @@ TEST_F(Windows, TellWhatHappensToThem) {
     XSendEvent(info.info.x11.display, info.info.x11.window, False, NoEventMask, &event);
     XFlush(info.info.x11.display);
     EXPECT_TRUE(Receives(*window, cDestroy));
+    EXPECT_EQ(std::ranges::count(mMessages, cQuit, &Message::mId), 0); // The program may stay open.
 }
 
 TEST_F(Windows, FillTheDesktopOrAnotherWindow) {
