@@ -235,7 +235,7 @@ TEST(EditorFiles, ClosingAsksAboutUnsavedChangesAndASignalKeepsThem) {
         return answer.load();
     });
     const auto closeWindow = [] {
-        MainWindowProc({.mId = cDestroy});
+        MainWindowProc({cDestroy, 0, 0, {}});
         return Frames(3);
     };
 

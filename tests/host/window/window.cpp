@@ -160,7 +160,7 @@ TEST_F(Windows, AreNotNeeded) {
 TEST(Signals, AskTheProgramToEndUnlessTheUserIsAsked) {
     unsetenv("DISPLAY");
     std::string error;
-    const auto window = host::window::Window::Open({.mTitle = "test"}, &error);
+    const auto window = host::window::Window::Open({}, &error);
     const auto isHeard = [&](int signal) {
         std::raise(signal);
         Message message;
