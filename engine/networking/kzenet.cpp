@@ -131,6 +131,9 @@ public:
     u32 GetRemoteAddress() const override {
         return mAddress.host;
     }
+    u16 GetRemotePort() const override {
+        return mAddress.port;
+    }
 
     KZ_MEMORY(Networking);
 

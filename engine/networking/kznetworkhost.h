@@ -40,6 +40,8 @@ public:
     virtual KZString GetName() const = 0;
     // Returns the IPv4 address in network byte order, or 0 if the transport has none.
     virtual u32 GetRemoteAddress() const = 0;
+    // Returns 0 if the transport has no ports.
+    virtual u16 GetRemotePort() const { return 0; }
 
     bool mIsToServer = false; // this machine opened the connection
 };

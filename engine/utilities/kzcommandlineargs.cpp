@@ -60,7 +60,7 @@ constexpr Description cDescriptions[] = {
     {KZOption::DeferredLighting, "deferredlighting", "", "choose that render mode", 0},
     {KZOption::ForwardShading, "forwardshading", "", "choose that render mode", 0},
     {KZOption::DisableStructuredBuffers, "disablestructuredbuffers", "", "draw without structured buffers", 0},
-    {KZOption::Dev, "dev", "0-2", "1 adds developer keys; 2 also opens the debug channel to the network", 1, {"0"}},
+    {KZOption::Dev, "dev", "0-2", "1 adds developer keys; 2 also opens the debug channel to others", 1, {"0"}},
     {KZOption::FpsLock, "fpslock", "1-4", "with vsync, show a frame at every Nth refresh", 1, {"1"}},
     {KZOption::TimeRate, "timerate", "PERCENT", "the speed of time", 1, {"100"}},
     {KZOption::MinDX, "mindx", "LEVEL", "has no effect", 1, {"10.0"}},

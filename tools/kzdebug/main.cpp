@@ -42,7 +42,8 @@ constexpr const char* cUsage =
     "and each of its modes has commands of its own. The options:\n"
     "\n"
     "  --commands       lists the commands of the modes, and ends\n"
-    "  --host NAME      the machine of the game; another one than this needs a game with -dev 1\n"
+    "  --host NAME      the machine of the game; another machine or account than its own needs a game\n"
+    "                   with -dev 2\n"
     "  --port NUMBER    the game's -debugport, 4000 unless it is given\n"
     "  --time SECONDS   how long to wait for the game and for each answer; without it 10, but a game\n"
     "                   that is busy or shows a message box gets all the time it needs\n"
@@ -250,8 +251,9 @@ Status Session::Run() {
         if (sIsInterrupted)
             return Failed;
         if (!mClient.IsConnected())
-            return mOptions.StaysToTheEnd() || (mIsEnded && HasText()) ? mStatus
-                                                                       : Fail("the game has gone from");
+            return mOptions.StaysToTheEnd() || (mIsEnded && HasText())
+                       ? mStatus
+                       : Fail("the game has gone, or refuses this account, at");
         if (!mHasMoreInput && !mOptions.StaysToTheEnd() && HasTimedOut())
             return Fail(mIsEnded ? "the text has not come from" : "no answer in time from");
     }

@@ -7,7 +7,11 @@
 #include "engine/utilities/kzcommandlineargs.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
+#include <fstream>
+
+#include <unistd.h>
 
 KZDebugChannel* gpDebugChannel = nullptr;
 
@@ -26,15 +30,38 @@ constexpr size_t cMostLateLines = 100'000; // Further ones are dropped.
 // Lines logged while sending are not sent, because one failure would then cause the next.
 thread_local bool tIsSending = false;
 
+bool IsOpenToOthers() {
+    return gpCommandLineArgs->GetInt(KZOption::Dev) >= 2;
+}
+
+// Returns true if the program that uses this port of this machine runs as the game's own account or as root. Sockets with
+// different addresses can share a port, so all of them must.
+bool IsPortOfSameAccount(u16 port) {
+    bool isFound = false;
+    for (const char* name : {"/proc/net/udp", "/proc/net/udp6"}) {
+        std::ifstream sockets(name);
+        for (std::string line; std::getline(sockets, line);) {
+            u32 localPort = 0, account = 0;
+            const int numRead =
+                std::sscanf(line.c_str(), "%*d: %*[^:]:%x %*s %*s %*s %*s %*s %u", &localPort, &account);
+            if (numRead != 2 || localPort != port)
+                continue;
+            if (account != 0 && account != geteuid())
+                return false;
+            isFound = true;
+        }
+    }
+    return isFound;
+}
+
 } // namespace
 
 // The connection.
 
 void KZDebugChannel::Initialize() {
     const u16 port = static_cast<u16>(gpCommandLineArgs->GetInt(KZOption::DebugPort));
-    const bool isLocalOnly = gpCommandLineArgs->GetInt(KZOption::Dev) < 2;
     gpNetworkManager->CreateServerHost(KZNetworkHostProvider::ENet, this, port, cMostTools, 0, 0,
-                                       isLocalOnly);
+                                       !IsOpenToOthers());
     if (!GetHost() || !gpLog)
         return;
     gpLog->AddListener(cListenerName, [this](KZLogCategory category, KZLogLevel level, const char* text) {
@@ -51,6 +78,10 @@ void KZDebugChannel::Close() {
 }
 
 void KZDebugChannel::OnConnect(const KZNetworkEvent& event) {
+    if (!IsOpenToOthers() && !IsPortOfSameAccount(event.mConnection->GetRemotePort())) {
+        KZLogPrintf(KZLogCategory::DebugChannel, KZLogLevel::Warning, "Refused a tool of another account.");
+        return event.mConnection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
+    }
     const bool servesAssets = gpCommandLineArgs->IsSpecified(KZOption::AssetsFromAmp);
     event.mConnection->SetTimeout(servesAssets ? cDeadAssetServerMilliseconds : cDeadToolMilliseconds,
                                   cMostSilentMilliseconds);

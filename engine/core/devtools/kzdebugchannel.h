@@ -2,7 +2,8 @@
 
 // The debug channel lets the level editor, other tools and tests control the game. They connect to the port
 // given by the option `debugport`, send commands, and read the replies and the log. tools/kzdebug does this
-// from a shell. Only local connections are accepted unless the option `dev` is 2 or more.
+// from a shell. Unless the option `dev` is 2 or more, only tools on this machine are accepted that run as the
+// game's own account or as root, because commands can write files.
 //
 // A tool sends lines of words, each with bytes that belong to it:
 //     u16 length, line, payload

@@ -189,6 +189,36 @@ TEST_F(DebugChannel, GoesOnWithoutASlowToolAndGivesItTheLogLater) {
     EXPECT_EQ(linesForSlow, tool.mPackets[Kind::Log]);
 }
 
+TEST_F(DebugChannel, TakesOnlyToolsOfItsOwnAccountAndOfRoot) {
+    constexpr uid_t cRoot = 0, cUser = 65533, cOther = 65534;
+    if (seteuid(cUser) != 0 || seteuid(cRoot) != 0)
+        GTEST_SKIP() << "Only root can act for other accounts.";
+    const struct {
+        uid_t game, tool;
+        const char* level;
+        bool isTaken;
+    } cases[] = {{cUser, cUser, "1", true},
+                 {cUser, cRoot, "1", true},
+                 {cUser, cOther, "1", false},
+                 {cRoot, cOther, "0", false},
+                 {cUser, cOther, "2", true}};
+    for (const auto& each : cases) {
+        gpCommandLineArgs->SetValue(KZOption::Dev, each.level);
+        Tool tool;
+        EXPECT_EQ(seteuid(each.tool), 0);
+        mWorld.StartClient(&tool, mPort, 4);
+        EXPECT_EQ(seteuid(cRoot) | seteuid(each.game), 0);
+        EXPECT_TRUE(
+            UpdateUntil([&] { return gpDebugChannel->HasConnections() || tool.mNumDisconnects > 0; }));
+        EXPECT_EQ(gpDebugChannel->HasConnections(), each.isTaken) << each.game << " " << each.tool;
+        EXPECT_EQ(seteuid(cRoot), 0);
+        if (each.isTaken)
+            tool.mConnection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
+        EXPECT_TRUE(UpdateUntil([] { return !gpDebugChannel->HasConnections(); }));
+    }
+    gpCommandLineArgs->SetValue(KZOption::Dev, "0");
+}
+
 // A port that is open at one address only is still free at another one.
 TEST_F(DebugChannel, IsOpenToThisMachineOnly) {
     const auto isFreeElsewhere = [this] {
