@@ -15,7 +15,9 @@ namespace {
 
 constexpr int cPollMilliseconds = 10;
 constexpr size_t cTicketSize = 32;
-constexpr size_t cMaxPeerEvents = 1 << 16; // the limit for a side that does not read its events
+// The limits for a side that does not read its events, as before a match.
+constexpr size_t cMaxPeerEvents = 1 << 16;
+constexpr size_t cMaxPeerBytes = 4 << 20;
 
 template <class Element>
 std::optional<Element> PopFront(std::deque<Element>* queue) {
@@ -108,6 +110,7 @@ void Lobbies::Leave() {
     mLobby = {};
     mEvents.clear();
     mPeerEvents = {};
+    mNumPeerBytes = {};
     Post([](LobbyLink* link) { link->Leave(); });
 }
 
@@ -138,15 +141,21 @@ std::optional<LobbyMessage> Lobbies::NextEvent() {
 }
 
 std::optional<LobbyMessage> Lobbies::NextPeerEvent(Side side) {
-    return PopFront(&mPeerEvents[static_cast<size_t>(side)]);
+    std::optional<LobbyMessage> event = PopFront(&mPeerEvents[static_cast<size_t>(side)]);
+    if (event)
+        mNumPeerBytes[static_cast<size_t>(side)] -= event->text.size();
+    return event;
 }
 
 // Returns true if NextEvent should pass the event on to its caller.
 bool Lobbies::Apply(LobbyMessage* event) {
     const auto pass = [&](Side side, u64 sender) {
-        event->id = sender;
-        if (auto& queue = mPeerEvents[static_cast<size_t>(side)]; queue.size() < cMaxPeerEvents)
-            queue.push_back(std::move(*event));
+        auto& queue = mPeerEvents[static_cast<size_t>(side)];
+        size_t& numBytes = mNumPeerBytes[static_cast<size_t>(side)];
+        if (queue.size() < cMaxPeerEvents && numBytes + event->text.size() <= cMaxPeerBytes) {
+            numBytes += event->text.size();
+            queue.push_back({event->kind, sender, event->flag, std::move(event->text)});
+        }
         return false;
     };
     switch (event->kind) {

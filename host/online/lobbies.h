@@ -90,6 +90,7 @@ private:
     Lobby mLobby;
     std::deque<LobbyMessage> mEvents;
     std::array<std::deque<LobbyMessage>, 2> mPeerEvents;
+    std::array<size_t, 2> mNumPeerBytes = {}; // the size of the packets in mPeerEvents
     u32 mStay = 0; // counts calls of Leave, to recognise events from an earlier lobby
 
     u32 mLinkStay = 0; // The thread's copy of mStay. Only the thread uses this and the next member.

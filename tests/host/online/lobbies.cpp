@@ -145,6 +145,24 @@ TEST(Lobbies, CatchNobodyAgainIfTheirOwnerDoesNotReact) {
     EXPECT_EQ(guest.Find({{"map", "channel"}}), 0u);
 }
 
+TEST(Lobbies, KeepOnlySoManyPacketsForAGuestWhoIsInNoMatch) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    Player owner, guest;
+    owner.lobbies.Create(true, 2);
+    owner.lobbies.SetData({"map", "channel"});
+    ASSERT_TRUE(guest.Join(guest.FindAtLast()));
+    for (int i = 0; i < 400; ++i)
+        owner.lobbies.SendPacket(Side::GameServer, guest.id, std::string(cMaxPeerPacketSize, 'x'), true);
+    owner.lobbies.Chat("That was all.");
+    guest.Await(Kind::Chat);
+    size_t numBytes = 0;
+    while (const std::optional<LobbyMessage> event = guest.lobbies.NextPeerEvent(Side::Client))
+        numBytes += event->text.size();
+    EXPECT_LE(numBytes, 4u << 20);
+    owner.lobbies.SendPacket(Side::GameServer, guest.id, "welcome", true);
+    EXPECT_EQ(guest.Await(Kind::ToClient, Side::Client).text, "welcome");
+}
+
 TEST(Lobbies, MoveToTheServerWhenItAnswersLate) {
     SKIP_WITHOUT_OWN_NETWORK();
     TestHub hub;
