@@ -19,12 +19,11 @@ constexpr auto cSearchMemory = 6s;
 constexpr size_t cMaxListed = 3; // so that the fullest lobbies still fit into one message
 constexpr size_t cMaxPresent = 64;
 constexpr size_t cMaxTicketSize = 1024;
-constexpr f64 cBytesPerSecond = 2 << 20;
-constexpr f64 cBurstBytes = 4 * cBytesPerSecond;
 // Of two players who have each opened a lobby, the one whose lobby has the higher id moves to the other's. Lobbies on a server
 // have this bit, because their owners can also reach the local network, but not the other way round.
 constexpr LobbyId cServerBit = u64{1} << 31;
-constexpr f64 cBytesPerQuestion = 16 << 10; // the cost of a message that scans all players
+constexpr f64 cBytesPerRequest = 128 << 10; // what a message costs that is no packet of a match
+constexpr f64 cQuestionsPerSecond = 200.0;  // from one address, where 32 players may search
 
 void SetValue(std::vector<LobbyValue>* data, const LobbyValue& entry) {
     if (entry.key.size() > cMaxLobbyValueSize || entry.value.size() > cMaxLobbyValueSize)
@@ -68,13 +67,10 @@ bool LobbyHub::HandleEvent(const ENetEvent& event) {
         return true;
     }
 
-    const auto now = Clock::now();
-    const std::chrono::duration<f64> idle = now - std::exchange(player->lastMessage, now);
-    player->debt = std::max(player->debt - idle.count() * cBytesPerSecond, 0.0) +
-                   static_cast<f64>(event.packet->dataLength);
-    if (const auto message = player->channel.Receive(event); message && player->debt <= cBurstBytes)
+    player->debt.Add(static_cast<f64>(event.packet->dataLength));
+    if (const auto message = player->channel.Receive(event); message && !player->debt.IsTooHigh())
         Handle(player, *message);
-    if (player->debt > cBurstBytes)
+    if (player->debt.IsTooHigh())
         Drop(event.peer);
     return true;
 }
@@ -85,6 +81,7 @@ void LobbyHub::Update() {
         return;
     mNextSweep = now + 100ms;
     std::erase_if(mSearchers, [&](const auto& entry) { return now - entry.second.lastSign > cSearchMemory; });
+    std::erase_if(mQuestions, [](const auto& entry) { return entry.second.GetAmount() <= 0.0; });
     for (auto entry = mPlayers.begin(); entry != mPlayers.end();) {
         Player& player = entry->second;
         player.channel.Update();
@@ -123,12 +120,24 @@ std::vector<Lobby> LobbyHub::FindLobbies(const std::vector<LobbyValue>& values) 
     return found;
 }
 
+// Each answer takes a look at all players or lobbies. Clients repeat these questions, so those of an address that asks too
+// much can stay unanswered.
+bool LobbyHub::MayAsk(u32 address) {
+    Debt& questions = mQuestions.try_emplace(address, cQuestionsPerSecond).first->second;
+    if (questions.IsTooHigh())
+        return false;
+    questions.Add(1.0);
+    return true;
+}
+
 void LobbyHub::Handle(Player* player, const LobbyMessage& message) {
     if (message.kind != Kind::ToServer && message.kind != Kind::ToClient)
-        player->debt += cBytesPerQuestion;
+        player->debt.Add(cBytesPerRequest);
     if (!player->user.id) {
         player->user = {GetUserIdOfKey(player->channel.GetPeerKey()),
                         message.user.name.substr(0, cMaxUserNameSize)};
+    } else if ((message.kind == Kind::Search || message.kind == Kind::Present) && !MayAsk(player->address)) {
+        return;
     } else if (message.kind == Kind::Search) {
         AnswerSearch(player, message);
     } else if (message.kind == Kind::Present) {

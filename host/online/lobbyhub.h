@@ -5,6 +5,7 @@
 //
 // Only the owner changes a lobby, peer packets stay inside it, and a lobby ends when its owner leaves.
 
+#include "host/online/debt.h"
 #include "host/online/lobbychannel.h"
 
 #include <map>
@@ -35,15 +36,19 @@ private:
     using Clock = std::chrono::steady_clock;
     using Kind = LobbyMessage::Kind;
 
+    static constexpr f64 cBytesPerSecond = 2 << 20;
+
     struct Player {
-        Player(ENetPeer* peer, const Identity* identity) : channel(peer, identity, Session::Role::Server) {}
+        Player(ENetPeer* peer, const Identity* identity)
+            : channel(peer, identity, Session::Role::Server), address(peer->address.host) {}
 
         LobbyChannel channel;
+        u32 address;
         User user;
         LobbyId lobby = 0, declined = 0;
         std::string ticket;
-        Clock::time_point connected = Clock::now(), lastMessage = connected, lastPresent;
-        f64 debt = 0.0; // the bytes that still count against the rate limit
+        Clock::time_point connected = Clock::now(), lastPresent;
+        Debt debt{cBytesPerSecond};
     };
 
     // This outlasts the player's connection, because a player connects anew to create a lobby.
@@ -64,6 +69,7 @@ private:
     };
 
     void Handle(Player* player, const LobbyMessage& message);
+    bool MayAsk(u32 address);
     void HandleInRoom(Player* player, Room* room, const LobbyMessage& message);
     void HandleOwner(Player* player, Room* room, const LobbyMessage& message);
     void AnswerSearch(Player* player, const LobbyMessage& search);
@@ -76,6 +82,7 @@ private:
     std::map<const ENetPeer*, Player> mPlayers;
     std::map<UserId, Searcher> mSearchers;
     std::map<LobbyId, Room> mRooms;
+    std::map<u32, Debt> mQuestions; // for each address
     Clock::time_point mNextSweep;
 };
 

@@ -86,6 +86,46 @@ TEST(Server, AnswersLobbiesWhileTheDatabaseIsBusy) {
     EXPECT_TRUE(stored->IsOk());
 }
 
+TEST(Server, AnswersOnlySoManyQuestionsOfOneAddress) {
+    const TemporaryFolder folder;
+    const TestServer server(folder / "");
+    constexpr int cNumQuestions = 50;
+    // Each player asks who is present, and then tries to enter a lobby that does not exist.
+    const auto countAnswers = [&](const char* address, size_t numPlayers) {
+        const std::vector<Identity> identities(numPlayers);
+        ENetAddress from = {}, to = {htonl(INADDR_LOOPBACK), server.GetPort()};
+        enet_address_set_host_ip(&from, address);
+        const HostPointer host = CreateHost(&from, numPlayers);
+        std::map<ENetPeer*, LobbyChannel> channels;
+        for (const Identity& identity : identities) {
+            ENetPeer* peer = enet_host_connect(host.get(), &to, cNumChannels, cLobbyConnection);
+            channels.try_emplace(peer, peer, &identity, Session::Role::Client);
+        }
+        size_t numAnswers = 0, numDone = 0;
+        EXPECT_TRUE(WaitUntil([&] {
+            ENetEvent event;
+            while (enet_host_service(host.get(), &event, 0) > 0) {
+                LobbyChannel& channel = channels.at(event.peer);
+                if (event.type == ENET_EVENT_TYPE_CONNECT) {
+                    channel.Greet();
+                } else if (const auto message = channel.Receive(event)) {
+                    numAnswers += message->kind == LobbyMessage::Kind::Present;
+                    numDone += message->kind == LobbyMessage::Kind::Entered;
+                } else {
+                    channel.Send({.kind = LobbyMessage::Kind::Hello});
+                    for (int i = 0; i < cNumQuestions; ++i)
+                        channel.Send({.kind = LobbyMessage::Kind::Present});
+                    channel.Send({.kind = LobbyMessage::Kind::Join});
+                }
+            }
+            return numDone == numPlayers;
+        }));
+        return numAnswers;
+    };
+    EXPECT_LT(countAnswers("127.0.0.2", 60), 60u * cNumQuestions);
+    EXPECT_EQ(countAnswers("127.0.0.3", 1), 1u * cNumQuestions);
+}
+
 TEST(Server, SoonHasEverythingInTheFileThatIsBackedUp) {
     const TemporaryFolder folder;
     const TestServer server(folder / "");
