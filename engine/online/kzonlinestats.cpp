@@ -57,7 +57,7 @@ void KZSteamStatsManager::ReceiveStats() {
         KZStat stat{};
         if (KZStatsManager::GetStatIdByName(key.c_str(), &stat))
             gpStatsManager->SetStatValue(cLocalPlayer, stat, value);
-        else if (gpStatsManager->HasNamedStat(cLocalPlayer, name) && IsOnlineStat(name))
+        else if (!gpStatsManager->HasNamedStat(cLocalPlayer, name) || IsOnlineStat(name))
             gpStatsManager->SetNamedStatValue(cLocalPlayer, name, value);
         else
             continue;

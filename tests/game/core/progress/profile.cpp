@@ -103,3 +103,11 @@ TEST_F(Profile, ADamagedFileChangesNothingAndIsKept) {
         EXPECT_FALSE(store.ReadFile(getKeptName(damaged.size())));
     });
 }
+
+TEST_F(Profile, TowersBuiltAreCountedOnWithoutAFile) {
+    Start();
+    Run([] { KZGetOnlineClient()->GetProfile().SetStats({{"total:tb:gun:0", 5.0f}}); });
+    Restart();
+    Run([&] { EXPECT_TRUE(Create<UserProfile>()->SerializeProfile(0, false, false)); });
+    Await([] { return GetStat(1, "total:tb:gun:0") == 5.0f; });
+}
