@@ -12,12 +12,19 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <fstream>
+
 // Moves the calling thread, and the threads and programs that it starts from now on, into a new network
 // namespace that has only the loopback interface. Returns false if the system does not allow that.
 inline bool EnterOwnNetwork() {
     const auto enter = [] {
-        if (unshare(CLONE_NEWNET) != 0 && unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0)
-            return false;
+        const uid_t user = geteuid();
+        if (unshare(CLONE_NEWNET) != 0) {
+            if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0)
+                return false;
+            // Only as root may the programs that the test starts change the network.
+            std::ofstream("/proc/self/uid_map") << "0 " << user << " 1";
+        }
         ifreq loopback = {{"lo"}, {}};
         loopback.ifr_flags = IFF_UP | IFF_LOOPBACK | IFF_RUNNING;
         const int control = socket(AF_INET, SOCK_DGRAM, 0);
