@@ -271,8 +271,8 @@ TEST(EditorFiles, ClosingAsksAboutUnsavedChangesAndASignalKeepsThem) {
         EXPECT_EQ(World().mWaterHeight, 7.0f);
         co_await Do("loadlevel " + path);
         EXPECT_EQ(World().mBlocks.size(), 1u);
-        co_await closeWindow();
-        EXPECT_TRUE(gpGameManager->IsQuitRequested());
+        EXPECT_TRUE(Editor().MayClose());
+        EXPECT_EQ(numQuestions, 3u);
     });
 }
 

@@ -20,8 +20,9 @@ using testing::IsEmpty;
 
 TEST(ContentMistakes, AreLoggedForEveryKindOfRecord) {
     Simulation simulation;
+    auto* events = KZCreate<EventsSystem>();
     const auto report = [&] {
-        ReportContentMistakes(*KZCreate<EventsSystem>());
+        ReportContentMistakes(*events);
         return std::exchange(simulation.mComplaints, {});
     };
     EXPECT_THAT(report(), IsEmpty()) << "the game's own content has none";
@@ -53,6 +54,7 @@ TEST(ContentMistakes, AreLoggedForEveryKindOfRecord) {
         EXPECT_THAT(report(), ElementsAre(HasSubstr(text)));
         *name = right;
     }
+    gpObjectManager->AddToDeleteList(events);
 }
 
 } // namespace
