@@ -6,10 +6,12 @@
 #include <AL/alext.h>
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <cstdlib>
 #include <memory>
+#include <vector>
 
 namespace host::sound {
 namespace {
@@ -19,7 +21,8 @@ using Clock = std::chrono::steady_clock;
 constexpr ALsizei cRate = 44100;
 constexpr u32 cBlockFrames = 441;
 constexpr std::chrono::milliseconds cBlockTime{10};
-constexpr size_t cNumBlocks = 5; // what is queued covers a late thread on a busy machine
+constexpr ALCint cBlocksPerSecond = cRate / cBlockFrames;
+constexpr ALCint cMinBlocks = 10; // what is queued covers a late thread on a busy machine
 constexpr std::chrono::seconds cRetryTime{1};
 
 using Block = std::array<i16, 2 * cBlockFrames>;
@@ -44,7 +47,11 @@ public:
         mContext = mDevice ? alcCreateContext(mDevice, format) : nullptr;
         if (!mContext || !alcSetThreadContext(mContext))
             return;
-        alGenBuffers(cNumBlocks, mBuffers.data());
+        // After a late wake-up, the device takes the sound of two periods at once.
+        ALCint periodsPerSecond = 0;
+        alcGetIntegerv(mDevice, ALC_REFRESH, 1, &periodsPerSecond);
+        mBuffers.resize(std::max(cMinBlocks, 1 + 2 * cBlocksPerSecond / std::max(periodsPerSecond, 1)));
+        alGenBuffers(static_cast<ALsizei>(mBuffers.size()), mBuffers.data());
         alGenSources(1, &mSource);
         alSourcei(mSource, AL_DIRECT_CHANNELS_SOFT, AL_TRUE); // The sound is already mixed for two speakers.
         const Block silence{};
@@ -54,7 +61,7 @@ public:
     ~Output() {
         if (mSource) {
             alDeleteSources(1, &mSource);
-            alDeleteBuffers(cNumBlocks, mBuffers.data());
+            alDeleteBuffers(static_cast<ALsizei>(mBuffers.size()), mBuffers.data());
         }
         alcSetThreadContext(nullptr);
         if (mContext)
@@ -97,7 +104,7 @@ private:
     ALCdevice* mDevice;
     ALCcontext* mContext;
     ALuint mSource = 0;
-    std::array<ALuint, cNumBlocks> mBuffers{};
+    std::vector<ALuint> mBuffers;
 };
 
 } // namespace
