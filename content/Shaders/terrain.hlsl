@@ -75,8 +75,9 @@ float GetShare(float weight) {
     return FEW_LAYERS ? weight * weight : pow(max(weight, 0.0001), clamp(gFeatherContrast, 1, 8));
 }
 
-// With FEW_LAYERS, layer 0 replaces layers 3 and 4, and there are no normal maps. Otherwise, the alpha of a texture is its
-// height: where it is low, the neighbouring layers show first.
+// With FEW_LAYERS, layer 0 replaces layers 3 and 4, and only layer 2 has its normal map: it covers the cliffs, which would
+// look smeared in the shade. Otherwise, the alpha of a texture is its height: where it is low, the neighbouring layers show
+// first.
 Surface GetTerrainSurface(TerrainVaryings v) {
     float4 blend = SAMPLE_LEVEL(gSamplerBlend, v.uv, 0);
     float total = 0;
@@ -89,7 +90,7 @@ Surface GetTerrainSurface(TerrainVaryings v) {
         float depth = FEW_LAYERS ? 0 : (1 - texel.a) * gLayer##layer##Parameters.w; \
         float share = GetShare((weight) * (1 - depth)); \
         color += texel.rgb * share; \
-        if (!FEW_LAYERS) \
+        if (!FEW_LAYERS || layer == 2) \
             slope += (SAMPLE(gSamplerNormalLayer##layer, uv).xy * 2 - 1) * share; \
         total += share; \
     }
@@ -102,7 +103,7 @@ Surface GetTerrainSurface(TerrainVaryings v) {
 #endif
     Surface surface;
     surface.albedo = ToLinear(color * (v.shade / total));
-    surface.normal = normalize(FEW_LAYERS ? v.normal : normalize(v.normal) + float3(slope / total, 0));
+    surface.normal = normalize(v.normal + float3(slope / total, 0));
     surface.roughness = 0.9;
     surface.glow = 0;
     surface.shine = 0;

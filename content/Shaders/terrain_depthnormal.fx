@@ -2,7 +2,7 @@
 {
     "samplers": {
         "gSamplerLayer0": { "mip": "Point" }, "gSamplerLayer1": { "mip": "Point" }, "gSamplerLayer2": { "mip": "Point" },
-        "gSamplerLayer3": { "mip": "Point" }, "gSamplerLayer4": { "mip": "Point" },
+        "gSamplerLayer3": { "mip": "Point" }, "gSamplerLayer4": { "mip": "Point" }, "gSamplerNormalLayer2": { "mip": "Point" },
         "gSamplerBlend": { "address": "Clamp" }, "gSamplerLight": { "filter": "Point" }
     },
     "states": { "Solid": { "Cull": "Front" }, "Again": { "DepthComparison": "LessEqual", "DepthWrite": false } },

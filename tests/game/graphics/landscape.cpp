@@ -92,6 +92,26 @@ TEST(Landscapes, ShowGroundWaterAndSkyInEveryMode) {
     }
 }
 
+TEST(Landscapes, ShowTheRockOfShadedCliffsAtTheLowestQuality) {
+    // Returns how much neighbouring pixels differ.
+    const auto getDetail = [](const std::string& quality) {
+        Landscape landscape;
+        View view({-300, 850, 300}, {-300, 1120, 60});
+        const auto prepare = [&](KZGameCamera* camera) {
+            return view.Prepare(camera) && landscape.Prepare();
+        };
+        const Picture picture = Draw("cliff_" + quality, {.arguments = "-gfx_quality 0 -terrain " + quality,
+                                                          .isEmpty = true,
+                                                          .prepare = prepare,
+                                                          .finish = [&] { landscape.Finish(); }});
+        f32 sum = 0;
+        for (size_t i = 4; i < picture.pixels.size(); i += 4)
+            sum += static_cast<f32>(std::abs(picture.pixels[i] - picture.pixels[i - 4]));
+        return sum;
+    };
+    EXPECT_GT(getDetail("0"), 0.8f * getDetail("1"));
+}
+
 // The distances at which the level of detail changes move across the cliffs in front of a fixed camera. The water is far
 // below the ground, so that it is visible only through cracks.
 TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
@@ -127,8 +147,8 @@ TEST(Landscapes, ChangeTheirLevelOfDetailWithoutCracksOrPops) {
             numChanged += std::abs(pixel[1] - pictures[i - 1].pixels[at + 1]) > 12;
             numBlue += pixel[2] > pixel[0] + 30;
         }
-        // Without the morph, 13 % of the pixels jump. The morph itself changes up to 0.6 % in each step.
-        EXPECT_LT(numChanged, 320 * 180 / 100) << i;
+        // Without the morph, 13 % of the pixels jump. The morph itself changes up to 1.1 % in each step.
+        EXPECT_LT(numChanged, 320 * 180 / 50) << i;
         EXPECT_LE(numBlue, 1) << i;
     }
 }
