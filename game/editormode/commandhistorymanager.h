@@ -72,8 +72,8 @@ private:
     // What has happened to the level since the current checkpoint.
     KZArray<Bytes> mNewStamps;
     bool mNeedsWholeCopy = true;
-    u32 mState = 0, mNewestState = 0,
-        mSavedState = 0; // Every change leads to a state with a number of its own.
+    // Every change leads to a state with a number of its own.
+    u32 mState = 0, mNewestState = 0, mSavedState = 0;
     KZFileName mFile;
     mutable std::unique_ptr<KZStream> mBuffer; // Writing reuses it, so that it grows only once.
 };
