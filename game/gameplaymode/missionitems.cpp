@@ -1,5 +1,6 @@
 #include "game/gameplaymode/missionitems.h"
 
+#include "engine/networking/kzplayers.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/itemdescription.h"
@@ -8,6 +9,7 @@
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/world/gamesession.h"
+#include "game/networking/chosenitems.h"
 
 namespace {
 
@@ -20,6 +22,15 @@ void ActivateItems(const KZArray<KZString>& assetNames) {
         if (const ItemDescription* item = gItemSystem->FindItemDescription(name))
             gItemSystem->SetItemActive(item->mId, true);
     }
+}
+
+// In a match, each player's items act only for their own towers.
+void ActivateChosenItems(bool isMatch) {
+    const u32 playerId = isMatch ? GetLocalPlayerId() : 0;
+    for (const u32 id : gpGameMenus->GetSelectedLoadoutItems())
+        gItemSystem->SetItemActive(id, true, playerId);
+    for (const u32 id : isMatch ? GetRivalsItems() : KZArray<u32>())
+        gItemSystem->SetItemActive(id, true, playerId == 1 ? 2 : 1);
 }
 
 } // namespace
@@ -47,8 +58,7 @@ void ActivateMissionItems(const MissionDescription* mission) {
     ActivateSelectedCommander();
 
     if (gpGameMenus) {
-        for (const u32 id : gpGameMenus->GetSelectedLoadoutItems())
-            gItemSystem->SetItemActive(id, true);
+        ActivateChosenItems(mission && mission->mMultiplayerMode == MultiplayerMode::TwoPlayers);
     } else {
         Warn("Tried to initialize the user's loadout items without a valid item system.");
     }

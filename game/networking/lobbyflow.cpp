@@ -9,6 +9,7 @@
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/progress/itemsystem.h"
+#include "game/networking/chosenitems.h"
 #include "game/networking/peermessages.h"
 #include "game/ui/multiplayer/missionwish.h"
 #include "game/ui/uitext.h"
@@ -152,6 +153,7 @@ void LobbyFlow::HandleMessage(KZMessage* message) {
     } else if (const bool* isReady = KZRead<MessageType::MultiplayerReadyCheck>(message)) {
         OnReadyCheck(*isReady);
     } else if (type == MultiplayerReadyToPlay) {
+        PublishChosenItems();
         SetMyLobbyState(cReady);
         ShowWaiting(GetLobbyData(cLobbyOwnerStateKey) == cMultiplayerSelect ? "$MP_RIVAL_CHOOSES"
                                                                             : "$WAITING_FOR_PLAYER");

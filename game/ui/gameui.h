@@ -166,6 +166,8 @@ public:
                                       const KZString& missionId) const;
     KZString GetMissionAssetFileName(const KZString& missionId) const;
     static bool IsItemAllowed(const LoadoutDescription& loadout, u32 itemId);
+    // Returns the items that the selected mode allows.
+    KZArray<u32> LeaveOutForbidden(KZArray<u32> items) const;
 
     // The implementation of GameMenus.
     KZArray<const MissionDescription*> GetMissionDescriptions() const override { return mMissions; }
@@ -173,7 +175,9 @@ public:
     KZString GetSelectedDifficulty() const override { return mSelections.mDifficultyId; }
     KZString GetSelectedCommander() const override { return mSelections.mCommanderId; }
     // The player's items stay selected in a mode that does not allow them, and are left out here.
-    KZArray<u32> GetSelectedLoadoutItems() const override;
+    KZArray<u32> GetSelectedLoadoutItems() const override {
+        return LeaveOutForbidden(mSelections.mUserLoadoutItemIds);
+    }
     bool SerializeProfileData(KZSerializeContext* context, KZStream* stream, bool isWriting) override {
         return SerializeSelections(context, stream, isWriting);
     }

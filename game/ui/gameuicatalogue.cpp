@@ -236,8 +236,7 @@ bool GameUI::IsItemAllowed(const LoadoutDescription& loadout, u32 itemId) {
            (gItemSystem && std::ranges::any_of(loadout.mItemAssets, isMeant));
 }
 
-KZArray<u32> GameUI::GetSelectedLoadoutItems() const {
-    KZArray<u32> items = mSelections.mUserLoadoutItemIds;
+KZArray<u32> GameUI::LeaveOutForbidden(KZArray<u32> items) const {
     const KZString& mode = mSelections.mModeLoadoutId;
     const LoadoutDescription* loadout = mode.IsEmpty() ? nullptr : FindLoadoutDescription(mode);
     if (loadout)

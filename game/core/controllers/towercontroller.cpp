@@ -24,14 +24,15 @@ using AuraList = KZArray<KZOwned<KZAuraReference>>;
 
 constexpr f32 cApproachRangeScale = 1.2f;
 
-// Calls the function with the weapon's own auras, and with those of each item for the tower's type.
+// Calls the function with the weapon's own auras, and with those of each item that its owner has for the tower's type.
 template <class Function>
 void ForEachAuraList(const TowerControllerDescription& weapon, const Tower& tower, Function&& function) {
     function(weapon.mWeaponAuras);
     if (!gItemSystem || !tower.GetTowerDescription())
         return;
     KZArray<ItemDescription*> items;
-    gItemSystem->GetActiveItemsForTowerType(tower.GetTowerDescription()->mTowerTypeName, &items);
+    gItemSystem->GetActiveItemsForTowerType(tower.GetTowerDescription()->mTowerTypeName, tower.mPlayerId,
+                                            &items);
     for (const ItemDescription* item : items)
         function(item->mWeaponAuras);
 }

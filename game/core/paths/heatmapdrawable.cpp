@@ -111,8 +111,8 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
         if (!tower || !tower->IsDeployed() || (mPreview && mPreview->mTower == tower))
             continue;
         const TowerDescription* description = tower->GetTowerDescription();
-        const TowerFigures figures =
-            GetTowerFigures(*description, dynamic_cast<const BuildableBlock*>(tower->GetParent()));
+        const TowerFigures figures = GetTowerFigures(*description, tower->mPlayerId,
+                                                     dynamic_cast<const BuildableBlock*>(tower->GetParent()));
         const f32 damage = figures.GetDamagePerSecond();
         KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Verbose,
                     "  Tower %d: type=%s, upgrade=%i, minRange= %f, maxRange = %f, dps = %f",

@@ -226,7 +226,7 @@ void GameStats::ResetPlayerStats(u32 player) const {
 void GameStats::OnPlayingStarted() {
     KZArray<ItemDescription*> items;
     if (gItemSystem)
-        gItemSystem->GetActiveItemDescriptions(&items);
+        gItemSystem->GetActiveItemDescriptions(GetLocalPlayerId(), &items);
     for (const ItemDescription* item : items)
         gpStatsManager->SetNamedStatValue(1, MakeStatString(cItemString, item->mId), 1.0f);
     if (gpGameMenus) {

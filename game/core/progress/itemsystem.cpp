@@ -61,6 +61,7 @@ void ItemSystem::Reset() {
     mSettings = nullptr;
     mOnlinePlayerItems.clear();
     mActiveItemIds.clear();
+    mItemPlayers.clear();
     mActiveItems.clear();
     mActiveCommanders.clear();
     for (KZArray<KZAsset*>* assets : {&mItemAssets, &mCommanderAssets, &mSettingsAssets}) {
@@ -226,8 +227,13 @@ u32 ItemSystem::GetOwnedItemsForTowerType(const KZString& towerTypeName,
 
 // Activation.
 
-void ItemSystem::SetItemActive(u32 id, bool active) {
-    if ((std::ranges::count(mActiveItemIds, id) > 0) == active)
+void ItemSystem::SetItemActive(u32 id, bool active, u32 playerId) {
+    const bool wasActive = std::ranges::count(mActiveItemIds, id) > 0;
+    if (u32& player = mItemPlayers[id]; !wasActive)
+        player = playerId;
+    else if (player != playerId)
+        player = 0;
+    if (wasActive == active)
         return;
     const ItemDescription* item = FindItemById(id);
     KZLogPrintf(cLog, KZLogLevel::Verbose, "%s item \"%s\" (%d)", active ? "Activating" : "Deactivating",
@@ -242,6 +248,7 @@ void ItemSystem::SetItemActive(u32 id, bool active) {
 void ItemSystem::DeactivateAllItems() {
     KZLogPrintf(cLog, KZLogLevel::Verbose, "Deactivating all items");
     mActiveItemIds.clear();
+    mItemPlayers.clear();
     mActiveItems.clear();
 }
 
@@ -253,14 +260,21 @@ void ItemSystem::RebuildActiveItems() {
     }
 }
 
-u32 ItemSystem::GetActiveItemDescriptions(KZArray<ItemDescription*>* out) const {
-    return AppendAll(out, mActiveItems);
+bool ItemSystem::ActsForPlayer(const ItemDescription& item, u32 playerId) const {
+    const auto player = mItemPlayers.find(item.mId);
+    return player == mItemPlayers.end() || player->second == 0 || player->second == playerId;
 }
 
-u32 ItemSystem::GetActiveItemsForTowerType(const KZString& towerTypeName,
-                                           KZArray<ItemDescription*>* out) const {
+u32 ItemSystem::GetActiveItemDescriptions(u32 playerId, KZArray<ItemDescription*>* out) const {
     return AppendIf(out, mActiveItems,
-                    [&](const ItemDescription* item) { return item->mTowerTypeName == towerTypeName; });
+                    [=, this](const auto* item) { return ActsForPlayer(*item, playerId); });
+}
+
+u32 ItemSystem::GetActiveItemsForTowerType(const KZString& towerTypeName, u32 playerId,
+                                           KZArray<ItemDescription*>* out) const {
+    return AppendIf(out, mActiveItems, [&](const ItemDescription* item) {
+        return item->mTowerTypeName == towerTypeName && ActsForPlayer(*item, playerId);
+    });
 }
 
 bool ItemSystem::SerializeActiveItems(KZSerializeContext* context, KZStream* stream, bool isWriting) {
@@ -296,10 +310,10 @@ u32 ItemSystem::GetActiveCommanders(KZArray<CommanderDescription*>* out) const {
 // Effects.
 
 void ItemSystem::ApplyItemsToTower(Tower* tower, bool isRestoring) const {
-    const TowerDescription* description = tower ? tower->GetTowerDescription() : nullptr;
-    for (const ItemDescription* item : mActiveItems) {
-        if (!description || item->mTowerTypeName != description->mTowerTypeName)
-            continue;
+    KZArray<ItemDescription*> items;
+    if (const TowerDescription* description = tower ? tower->GetTowerDescription() : nullptr)
+        GetActiveItemsForTowerType(description->mTowerTypeName, tower->mPlayerId, &items);
+    for (const ItemDescription* item : items) {
         StackAurasOnSelf(*tower, item->mTowerAuras);
         if (item->mAddTargetTypeFlags != TargetTypeFlags{})
             tower->AddTargetFlags(item->mAddTargetTypeFlags);
@@ -313,11 +327,11 @@ void ItemSystem::ApplyItemsToTower(Tower* tower, bool isRestoring) const {
 }
 
 void ItemSystem::ApplyItemsToBoostTower(BoostTower* tower) const {
-    const BoostTowerDescription* description = tower ? tower->GetBoostTowerDescription() : nullptr;
-    for (const ItemDescription* item : mActiveItems) {
-        if (description && item->mTowerTypeName == description->mTowerTypeName)
-            StackAurasOnSelf(*tower, item->mTowerAuras);
-    }
+    KZArray<ItemDescription*> items;
+    if (const BoostTowerDescription* description = tower ? tower->GetBoostTowerDescription() : nullptr)
+        GetActiveItemsForTowerType(description->mTowerTypeName, tower->mPlayerId, &items);
+    for (const ItemDescription* item : items)
+        StackAurasOnSelf(*tower, item->mTowerAuras);
 }
 
 void ItemSystem::ApplyItemsToMob(KZGameObject* mob) const {

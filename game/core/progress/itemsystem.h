@@ -35,12 +35,14 @@ public:
     // Appends them in the order of their ids.
     u32 GetOwnedItemsForTowerType(const KZString& towerTypeName, KZArray<ItemDescription*>* out) const;
 
-    // An id without a description can be active, and has no effect.
-    void SetItemActive(u32 id, bool active);
+    // An id without a description can be active, and has no effect. With a player's id, the item changes no other
+    // player's towers, unless it is also activated for them.
+    void SetItemActive(u32 id, bool active, u32 playerId = 0);
     void DeactivateAllItems();
-    // Appends them in the order in which they were activated.
-    u32 GetActiveItemDescriptions(KZArray<ItemDescription*>* out) const;
-    u32 GetActiveItemsForTowerType(const KZString& towerTypeName, KZArray<ItemDescription*>* out) const;
+    // These append the items that act on the player's towers, in the order in which they were activated.
+    u32 GetActiveItemDescriptions(u32 playerId, KZArray<ItemDescription*>* out) const;
+    u32 GetActiveItemsForTowerType(const KZString& towerTypeName, u32 playerId,
+                                   KZArray<ItemDescription*>* out) const;
     bool SerializeActiveItems(KZSerializeContext* context, KZStream* stream, bool isWriting);
 
     // Both post ActiveCommandersChanged, the first only if something has changed.
@@ -64,6 +66,7 @@ private:
     void ProcessAsset(KZAsset* asset);
     void AddItem(ItemDescription* item, const KZAsset& asset);
     void RebuildActiveItems();
+    bool ActsForPlayer(const ItemDescription& item, u32 playerId) const;
     void OnDescriptionsChanged();
     void OnAssetAdded(const KZString& fileName);
     void ReadOwnedItems();
@@ -76,6 +79,7 @@ private:
 
     KZArray<u32> mOnlinePlayerItems;
     KZArray<u32> mActiveItemIds;
+    KZMap<u32, u32> mItemPlayers; // for an active item's id, the only player on whose towers it acts, or 0
     KZArray<ItemDescription*> mActiveItems;
     KZArray<CommanderDescription*> mActiveCommanders;
 

@@ -12,20 +12,20 @@
 
 namespace {
 
-KZArray<ItemDescription*> GetItemsFor(const TowerDescription& tower) {
+KZArray<ItemDescription*> GetItemsFor(const TowerDescription& tower, u32 playerId) {
     KZArray<ItemDescription*> items;
     if (gItemSystem)
-        gItemSystem->GetActiveItemsForTowerType(tower.mTowerTypeName, &items);
+        gItemSystem->GetActiveItemsForTowerType(tower.mTowerTypeName, playerId, &items);
     return items;
 }
 
 // The auras that a tower has for as long as it stands on the pad.
-KZArray<const KZAuraReference*> GetLastingAuras(const TowerDescription& tower, const BuildableBlock* pad,
-                                                const KZString& power) {
+KZArray<const KZAuraReference*> GetLastingAuras(const TowerDescription& tower, u32 playerId,
+                                                const BuildableBlock* pad, const KZString& power) {
     KZArray<const KZAuraReference*> auras;
     const auto add = [&](const auto& list) { auras.insert(auras.end(), list.begin(), list.end()); };
     add(tower.mDefaultAuras);
-    for (const ItemDescription* item : GetItemsFor(tower))
+    for (const ItemDescription* item : GetItemsFor(tower, playerId))
         add(item->mTowerAuras);
     const BoostTower* carrier = pad ? pad->GetAttachedBoostTower() : nullptr;
     const BoostTowerDescription* boost = carrier ? carrier->GetBoostTowerDescription() : nullptr;
@@ -59,14 +59,14 @@ f32 GetDamagePerSecond(const AuraList& auras) {
 
 } // namespace
 
-TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock* pad,
+TowerFigures GetTowerFigures(const TowerDescription& tower, u32 playerId, const BuildableBlock* pad,
                              const KZString& power) {
-    const KZArray<const KZAuraReference*> auras = GetLastingAuras(tower, pad, power);
+    const KZArray<const KZAuraReference*> auras = GetLastingAuras(tower, playerId, pad, power);
     const auto get = [&](KZAuraProperty property, f32 value) {
         return GetModifiedValue(auras, property, value);
     };
     f32 itemDamagePerSecond = 0.0f;
-    for (const ItemDescription* item : GetItemsFor(tower))
+    for (const ItemDescription* item : GetItemsFor(tower, playerId))
         itemDamagePerSecond += GetDamagePerSecond(item->mWeaponAuras);
 
     TowerFigures figures;

@@ -1,7 +1,7 @@
 #pragma once
 
-// What a tower achieves on its pad: the figures of its description, as they are changed by its own auras, the
-// player's items and the boost tower below. They hold for a tower that stands there and for one that may be built.
+// What a tower achieves on its pad: the figures of its description, as they are changed by its own auras, its
+// owner's items and the boost tower below. They hold for a tower that stands there and for one that may be built.
 // Update job only.
 
 #include "engine/utilities/kzstring.h"
@@ -18,5 +18,5 @@ struct TowerFigures {
 };
 
 // The pad may be null. A power is the aura that its boost tower would give in place of the chosen one.
-TowerFigures GetTowerFigures(const TowerDescription& tower, const BuildableBlock* pad,
+TowerFigures GetTowerFigures(const TowerDescription& tower, u32 playerId, const BuildableBlock* pad,
                              const KZString& power = {});

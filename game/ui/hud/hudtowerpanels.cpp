@@ -195,7 +195,8 @@ HudTowerPanel::Offer HudTowerPanel::FindOffer(const KZString& type, i32 upgrade)
 
 KZArray<f32> HudTowerPanel::GetTowerFigures(const KZString& towerType, i32 upgrade) const {
     const auto [tower, power] = FindOffer(towerType, upgrade);
-    const TowerFigures figures = tower ? ::GetTowerFigures(*tower, GetPad(), power) : TowerFigures();
+    const TowerFigures figures =
+        tower ? ::GetTowerFigures(*tower, GetInputPlayerId(GetPlayer()), GetPad(), power) : TowerFigures();
     const TowerBars bars = tower ? GetBars(*tower) : TowerBars();
     return {figures.mDamage, figures.mMaxRange, figures.mShotsPerSecond,
             bars.mDamage,    bars.mRange,       bars.mRate};
@@ -212,7 +213,7 @@ void HudTowerPanel::OnOverButton(const KZString& towerType, i32 upgrade) {
     const auto [tower, power] = FindOffer(towerType, upgrade);
     if (!tower)
         return ClearPreview();
-    const TowerFigures figures = ::GetTowerFigures(*tower, GetPad(), power);
+    const TowerFigures figures = ::GetTowerFigures(*tower, GetInputPlayerId(GetPlayer()), GetPad(), power);
     KZMessageData_TowerUIOverChanged preview;
     preview.mBlockHandle = mBlockHandle;
     preview.mDamagePerSecond = figures.GetDamagePerSecond();

@@ -2,12 +2,17 @@
 
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
+#include "engine/online/kzitems.h"
 #include "engine/online/kzlobbies.h"
 #include "engine/online/kzonlinemanager.h"
+#include "game/core/controllers/towercontroller.h"
 #include "game/core/descriptions/specialweapondescription.h"
+#include "game/core/towers/tower.h"
+#include "game/core/towers/towerfigures.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/specialweapon.h"
 #include "game/gameplaymode/gameplayview.h"
+#include "game/networking/chosenitems.h"
 #include "game/ui/multiplayer/missionwish.h"
 #include "game/ui/uitext.h"
 #include "host/online/lobbies.h"
@@ -307,6 +312,44 @@ TEST_F(Lobbies, LeaveThePlayersOwnChoicesAlone) {
         co_return;
     });
     EXPECT_TRUE(mMachines.Wait(0));
+}
+
+TEST_F(Lobbies, LetTheItemsOfEachPlayerActOnTheirOwnTowers) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    constexpr u32 cLongBarrels = 101, cCoarseSights = 102, cBrutal = 3, cUnknown = 4711;
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            if (index == 0) {
+                gpOnlineManager->GetItems()->AwardInternalItem(cLongBarrels);
+                gpGameUI->mSelections.mUserLoadoutItemIds = {cLongBarrels};
+            }
+            co_await Queue();
+            co_await AcceptAndLaunch();
+            co_await BuildAndCompare();
+            co_await Frames(5); // until the items have taken effect
+            for (const Tower* tower : gTowerSystem->GetTowers()) {
+                const bool isOwn = tower->mPlayerId == GetLocalPlayerId();
+                const TowerController& gun = *tower->GetController(0);
+                const f32 range = gun.GetDescription()->mMaximumRange * (isOwn == (index == 0) ? 1.1f : 1.0f);
+                EXPECT_NEAR(gun.GetMaxRange(), range, 0.1f) << isOwn;
+                const TowerFigures figures =
+                    GetTowerFigures(*tower->GetTowerDescription(), tower->mPlayerId, nullptr);
+                EXPECT_NEAR(figures.mMaxRange, range, 0.1f) << isOwn;
+            }
+
+            // No loadout holds two items for guns, or those of a difficulty.
+            if (index == 1) {
+                gpGameUI->mSelections.mUserLoadoutItemIds = {cUnknown, cBrutal, cCoarseSights, cLongBarrels};
+                PublishChosenItems();
+            } else {
+                co_await Soon("the rival's items", [] { return !GetRivalsItems().empty(); });
+                EXPECT_EQ(GetRivalsItems(), KZArray<u32>{cCoarseSights});
+            }
+            co_await mMachines.Meet();
+        });
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
 TEST_F(Lobbies, BringTogetherFriendsWhoInviteEachOther) {

@@ -692,7 +692,7 @@ TEST_P(AtSize, TheLoadoutTakesOneItemForEachTower) {
         co_await Choose(Device::Keys, "$LAUNCH");
         co_await EnterMission(Device::Keys);
         KZArray<ItemDescription*> active;
-        gItemSystem->GetActiveItemDescriptions(&active);
+        gItemSystem->GetActiveItemDescriptions(1, &active);
         std::erase_if(active, [](const ItemDescription* item) { return item->mPrivate; });
         EXPECT_THAT(active, testing::UnorderedElementsAre(pressed[1], pressed[2]));
     });

@@ -66,7 +66,7 @@ TEST(TowerPanels, CountItemsAndBoosts) {
             co_await Frames(5);
             EXPECT_NEAR(gun.GetDamage(), damage * damageFactor, 0.01f) << power;
             EXPECT_NEAR(gun.GetMaxRange(), range * rangeFactor, 0.1f) << power;
-            const TowerFigures figures = GetTowerFigures(description, &pad);
+            const TowerFigures figures = GetTowerFigures(description, 1, &pad);
             EXPECT_NEAR(figures.mDamage, gun.GetDamage(), 0.01f) << power;
             EXPECT_NEAR(figures.mMaxRange, gun.GetMaxRange(), 0.1f) << power;
             EXPECT_NEAR(figures.mShotsPerSecond, 4.0f, 0.01f);
