@@ -397,6 +397,10 @@ bool GameUI::ShowMissionSummary(bool show, i32 playerId) {
     if (show && IsHeld(mMissionSummary))
         return true;
     if (show) {
+        // A match can end behind the pause menu and its question whether to leave.
+        if (IsHeld(mPause))
+            CloseAndForget(&mMessageBox);
+        ShowPause(false);
         for (const i32 player : {1, 2})
             ShowBuildUI(false, player, cNoHandle, nullptr);
         for (const i32 player : {1, 2})

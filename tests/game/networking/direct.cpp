@@ -260,9 +260,14 @@ TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
     for (const u32 index : {0, 1}) {
         const auto script = [&]() -> GameScript {
             co_await BuildAndCompare();
+            co_await Press(Keyboard_ESC);
+            co_await Pick("HudPause", "$PAUSE_EXIT_TO_MAIN_MENU");
+            co_await UntilText("nobody wins it");
+            co_await mMachines.Meet();
             if (index == 0)
                 co_await LoseAllCores(true);
             co_await UntilText("A tie"); // Nobody has scored.
+            co_await UntilGone("MessageBox");
             EXPECT_EQ(GetStat(KZStat::MissionWon), 0.0f);
             const std::string result = DescribeMatch();
             if (index == 1) { // Scores from before the end may arrive after it.
