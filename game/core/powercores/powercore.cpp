@@ -197,7 +197,6 @@ void PowerCore::ReachedExit() {
     auto* exited = KZCreate<KZMessageData_PropagatedMessage>();
     exited->mHandle = GetHandle();
     KZPost<MessageType::PowerCoreExited>(GetHandle(), cSubscribers, exited);
-    TextEvent("CoreReachedExit");
 }
 
 void PowerCore::Despawn() {

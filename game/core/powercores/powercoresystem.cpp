@@ -141,10 +141,11 @@ void PowerCoreSystem::HandleMessage(KZMessage* message) {
 }
 
 void PowerCoreSystem::OnCoreExited(RuntimeHandle handle) {
-    const auto* core = dynamic_cast<PowerCore*>(gpObjectManager->GetObjectByHandle(handle));
+    auto* core = dynamic_cast<PowerCore*>(gpObjectManager->GetObjectByHandle(handle));
     if (KZ_ASSERT(core, "Core is null")) {
         mNumExited[0] += (core->mPlayerPermissions & 1) != 0;
         mNumExited[1] += (core->mPlayerPermissions & 2) != 0;
+        core->TextEvent("CoreReachedExit");
     }
     auto* despawn = KZCreate<KZMessageData_PropagatedMessage>();
     despawn->mHandle = GetHandle();

@@ -260,6 +260,11 @@ TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
     for (const u32 index : {0, 1}) {
         const auto script = [&]() -> GameScript {
             co_await BuildAndCompare();
+            u32 numHeardLosses = 0;
+            const MessageListener losses({MessageType::TriggerObjectEvent}, [&](const KZMessage* message) {
+                const auto* event = KZRead<MessageType::TriggerObjectEvent>(message);
+                numHeardLosses += event && std::get<KZString>(*event) == "CoreReachedExit";
+            });
             co_await Press(Keyboard_ESC);
             co_await Pick("HudPause", "$PAUSE_EXIT_TO_MAIN_MENU");
             co_await UntilText("nobody wins it");
@@ -267,6 +272,7 @@ TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
             if (index == 0)
                 co_await LoseAllCores(true);
             co_await UntilText("A tie"); // Nobody has scored.
+            EXPECT_EQ(numHeardLosses, 24u);
             co_await UntilGone("MessageBox");
             EXPECT_EQ(GetStat(KZStat::MissionWon), 0.0f);
             const std::string result = DescribeMatch();
