@@ -4,7 +4,6 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
-#include "engine/networking/kzplayers.h"
 #include "engine/threads/kzparallelfor.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/blocks/powercorehousingblock.h"
@@ -94,12 +93,7 @@ void HeatMapDrawable::BuildRoadMesh() {
     for (const PowerCoreHousingBlock* housing : mGameWorld->mHousingBlocks) {
         if (!housing || housing->GetName().IsEmpty())
             continue;
-        // A client defends the copy of the housing, where the level has one.
-        const PathGraph* graph =
-            GetLocalPlayerId() != 1
-                ? gPathSystem->GetPathGraph(KZString(GameWorld::cSecondPlayerPrefix) + housing->GetName())
-                : nullptr;
-        if (graph || (graph = gPathSystem->GetPathGraph(housing->GetName())))
+        if (const PathGraph* graph = gPathSystem->GetPathGraph(housing->GetName()))
             mSurface.AddGraph(*graph);
     }
 }
