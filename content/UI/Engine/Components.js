@@ -191,7 +191,7 @@ var control = {
     // A scene that has begun to close takes no second press.
     trigger: function () {
         var scene = sceneOf(this);
-        if (!this.isEnabled || (scene && scene.isClosing))
+        if (!this.isEnabled || this.parent.takesPresses === false || (scene && scene.isClosing))
             return;
         if (this.sound)
             playSound(this.sound);

@@ -305,8 +305,15 @@ defineControl('ScrollText', {
     }
 });
 
-// The second press of a double press, or the second click, must not answer the question that the first has opened.
-var secondsBeforeAnswer = 0.5;
+// Shows a row of buttons by and by. Until then they take no press, which was meant for what the player saw before.
+global.fadeInButtons = function (row, seconds) {
+    row.alpha = 0;
+    row.takesPresses = false;
+    // The frame that opens the screen may take long, and does not count.
+    row.tween({}, 0, function () {
+        row.tween({alpha: 1}, seconds, function () { row.takesPresses = true; });
+    });
+};
 
 // {type: 'Dialog', onChoose}: a question in the middle of the stage, over a dimmed window. It can be answered once its
 // buttons have faded in.
@@ -325,16 +332,11 @@ define('Dialog', {
         this.message.text = text;
         this.row.y = 72 + Math.ceil(this.message.textHeight / 8) * 8 + 32;
         this.row.clear();
-        this.row.alpha = 0;
-        this.takesAnswers = false;
-        // The frame that opens the dialog may take long, and does not count.
-        this.row.tween({}, 0, function () {
-            this.row.tween({alpha: 1}, secondsBeforeAnswer, function () { this.takesAnswers = true; }.bind(this));
-        }.bind(this));
+        fadeInButtons(this.row, 0.5); // The second press of a double press must not answer.
         var first = Math.max(labels.indexOf('$NO'), 0); // Enter must not lose anything.
         this.buttons = labels.map(function (label, index) {
             return this.row.add({type: 'Button', x: 472 + 16 - (labels.length - index) * (width + 16), width: width,
-                label: label, isPrimary: index === first, onClick: function () { this.choose(index); }.bind(this),
+                label: label, isPrimary: index === first, onClick: function () { this.onChoose(index); }.bind(this),
                 onHighlight: function () { this.mark(index); }.bind(this)});
         }, this);
         this.defaultButton = this.buttons[first];
@@ -349,10 +351,6 @@ define('Dialog', {
             button.isPrimary = index === marked;
             button.paint();
         });
-    },
-    choose: function (index) {
-        if (this.takesAnswers)
-            this.onChoose(index);
     },
     onChoose: function () {}
 });

@@ -1,6 +1,8 @@
 // The end of a mission: the verdict, the figures of one or two players, and the graph that the game draws.
 
 var scene = this;
+var exit = this.Choices.Exit;
+var again = this.Choices.Again;
 var players = {};
 
 // What each of the game's methods sends, in order. An empty name is a value that another method sends too.
@@ -28,19 +30,19 @@ var rows = [['$SUMMARY_CORES_LEFT', 'coresLeft'], ['$SUMMARY_CORES_LOST', 'cores
 });
 
 this.callbacks('GetVictoryStatus', 'GetMedalScores', 'TakeEarned', 'OnPressedPlayAgain', 'OnPressedExit');
-this.SetButtonExitLabel = function (label) { this.Exit.label = label; };
-this.Exit.onClick = function () { scene.OnPressedExit(); };
-this.Again.onClick = function () { scene.OnPressedPlayAgain(); };
+this.SetButtonExitLabel = function (label) { exit.label = label; };
+exit.onClick = function () { scene.OnPressedExit(); };
+again.onClick = function () { scene.OnPressedPlayAgain(); };
 
 // Nobody can play again with a rival who has left.
 this.SetRivalsAnswer = function (answer, isThere) {
     this.Answer.text = answer;
-    this.Again.enabled = isThere;
+    again.enabled = isThere;
     if (isThere)
         return;
-    this.defaultFocus = this.Exit;
-    if (getFocus(1) === this.Again)
-        this.focus(this.Exit);
+    this.defaultFocus = exit;
+    if (getFocus(1) === again)
+        this.focus(exit);
 };
 
 function showFigures(shown) {
@@ -102,5 +104,6 @@ this.onOpen = function () {
     }
     showEarned(this.TakeEarned());
     showFigures([players.Local, players.Remote].filter(function (player) { return player.name; }));
-    this.defaultFocus = verdict === '$DEFEAT' || players.Remote.name ? this.Again : this.Exit;
+    fadeInButtons(this.Choices, 2); // Whoever is still building as the mission ends must not miss the result.
+    this.defaultFocus = verdict === '$DEFEAT' || players.Remote.name ? again : exit;
 };

@@ -15,11 +15,11 @@ function findScene(name) {
     return findShown(function (object) { return object.sceneName === name; }).pop();
 }
 
-// The scene has faded in, and its question, if it is one, can be answered.
+// The scene has faded in, and its buttons can be pressed.
 function isShown(name) {
     var scene = findScene(name);
     return !!scene && scene.alpha === 1 && !scene.isClosing &&
-        !findShown(function (object) { return object.takesAnswers === false; }, scene).length;
+        !findShown(function (object) { return object.takesPresses === false; }, scene).length;
 }
 
 // A text that is shown as it is counts as markup-free, whatever it holds.

@@ -157,7 +157,13 @@ GameScript PlayTheWholeWay(Device device) {
     EXPECT_FALSE(GetGameplayMode().IsPaused());
     EXPECT_EQ(GetStat(KZStat::TowersSold), 1.0f);
 
-    co_await Within(900, "the defeat", [] { return gpGameUI->GetMissionSummary() != nullptr; });
+    // Whoever is still building must not close the result unread.
+    co_await Within(900, "the defeat", [] {
+        return gpGameUI->GetMissionSummary() && gpGameUI->GetMissionSummary()->IsActive();
+    });
+    co_await Frames(5);
+    co_await Choose(device, "$PLAY_AGAIN");
+    EXPECT_TRUE(gpGameUI->GetMissionSummary()->IsActive());
     co_await UntilShown("MissionSummary");
     co_await CheckScreen("MissionSummary");
     EXPECT_THAT(GetShownTexts(),
