@@ -17,6 +17,7 @@
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/descriptions/missionscript.h"
 #include "game/core/descriptions/spawnevents.h"
+#include "game/core/missions/eventssystem.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/mobs/mobsystem.h"
 #include "game/core/powercores/powercoresystem.h"
@@ -322,22 +323,30 @@ void MissionLoader::SetUpSpawnBlocks() const {
     }
 
     // Otherwise the mobs would not come, or would never leave and so keep the mission from ending.
+    KZHashSet<KZString> missing;
     const auto allow = [&](const KZString& name, bool SpawnBlock::*use, const char* title) {
         SpawnBlock* spawn = world.FindSpawnBlock(name);
-        if (spawn && !std::exchange(spawn->*use, true))
+        if (spawn ? !std::exchange(spawn->*use, true) : missing.insert(name).second)
             KZLogPrintf(KZLogCategory::MissionSystem, KZLogLevel::Warning,
                         "The mission uses the spawn point \"%s\" as an %s, but the level does not.",
                         name.GetUtf8Ptr(), title);
+        return spawn != nullptr;
     };
     const MissionSystem* mission = mMode.GetMissionSystem();
     if (!mission || !mission->GetScript())
         return;
-    for (const MissionScriptEvent* event : mission->GetScript()->mScriptEvents) {
+    const auto& script = mission->GetScript()->mScriptEvents;
+    KZArray<const MissionScriptEvent*> events(script.begin(), script.end());
+    mission->GetEvents().ForEachEvent([&](const Event& event) {
+        events.insert(events.end(), event.mScriptEvents.begin(), event.mScriptEvents.end());
+    });
+    for (const MissionScriptEvent* event : events) {
         if (const auto* mobs = dynamic_cast<const SpawnGroundMobsEvent*>(event)) {
             const KZString& exit =
                 mobs->mExitSpawnName.IsEmpty() ? mobs->mEntrySpawnName : mobs->mExitSpawnName;
             allow(mobs->mEntrySpawnName, &SpawnBlock::mIsEntry, "entry");
-            allow(exit, &SpawnBlock::mIsExit, "exit");
+            if (!allow(exit, &SpawnBlock::mIsExit, "exit"))
+                allow(mobs->mEntrySpawnName, &SpawnBlock::mIsExit, "exit");
         }
     }
 }

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# waves_always_leave.sh PROGRAM: one drifter enters at an exit and leaves at an entry, and another one flies. Each takes a
-# core away and so ends the mission.
+# waves_always_leave.sh PROGRAM: one drifter enters at an exit and leaves at an entry. A named event brings another one that
+# leaves at an entry. The exit of the third does not exist, and the last one flies. Each takes a core away, which ends the
+# mission.
 source "$(dirname "$0")/common.bash"
 content=$(cd "$(dirname "$0")/../../content" && pwd)
 mkdir -p "$work"/mod/{Beta,Levels} "$work/build/bin"
@@ -18,6 +19,8 @@ plan at -3 3 step 2
     | o o o o
 place gate at -5 0 name west exit
 place gate at 5 0 name east entry
+place gate at 0 5 name north entry
+place gate at 0 -5 name south entry
 place gate at 0 20 1
 place pad at 8 8
 END_OF_LEVEL
@@ -26,18 +29,27 @@ cat >"$work/mod/Beta/Away.script.json" <<'END_OF_SCRIPT'
     {"class": "WaveMissionEvent"},
     {"class": "SpawnGroundMobsEvent", "mMobName": "glider", "mCount": 1, "mHealthScale": 1,
      "mEntrySpawnName": "west", "mExitSpawnName": "east"},
+    {"class": "TriggerEventMissionEvent", "mTriggerEventName": "visit"},
+    {"class": "SpawnGroundMobsEvent", "mMobName": "glider", "mCount": 1, "mHealthScale": 1,
+     "mEntrySpawnName": "north", "mExitSpawnName": "nowhere"},
     {"class": "SpawnFlyingMobsEvent", "mMobName": "glider", "mCount": 1, "mHealthScale": 1} ] }
 END_OF_SCRIPT
+cat >"$work/mod/Beta/Away.events.json" <<'END_OF_EVENTS'
+{ "class": "EventsDescription", "mEvents": [ {"mName": "visit", "mScriptEvents": [
+    {"class": "SpawnGroundMobsEvent", "mMobName": "glider", "mCount": 1, "mHealthScale": 1,
+     "mEntrySpawnName": "east", "mExitSpawnName": "south"} ] } ] }
+END_OF_EVENTS
 sed 's/"mName": "Landfall"/"mName": "Away"/; s|Beta/Landfall.script|Beta/Away.script|; s|landfall.vlw|away.vlw|
-  s/"mStartingPowerCoreCount": 12/"mStartingPowerCoreCount": 2/' \
+  s|Missions/missions.events|Beta/Away.events|; s/"mStartingPowerCoreCount": 12/"mStartingPowerCoreCount": 4/' \
   "$content/Beta/Landfall.mission.json" >"$work/mod/Beta/Away.mission.json"
 "$tools/kzassets" pack "$content" "$work/mod" "$work/build/bin/UCC/tests/away" 2>&1 | tee "$work/pack.log"
 
 echo '{"mission": "Beta/Away.mission", "downloaded": true, "expect": "lost", "actions": []}' >"$work/plan.json"
 timeout 300 "$work/build/bin/playthrough" "$work/plan.json" --player-folder "$work/player" >"$work/play.log" 2>&1 || true
-for text in 'Entry.*no entry "west"' 'Exit.*no exit "east"'; do
+for text in 'Entry.*no entry "west"' 'Exit.*no exit "east"' 'Exit.*no exit "south"' 'Exit.*no exit "nowhere"'; do
   grep -q "$text" "$work/pack.log" || fail "the tool has not said: $text"
 done
-for text in '"west" as an entry' '"east" as an exit' '"result": "lost".* "warnings": 2, "assertions": 0,'; do
+for text in '"west" as an entry' '"east" as an exit' '"south" as an exit' '"nowhere" as an exit' '"north" as an exit' \
+  '"result": "lost".* "warnings": 5, "assertions": 0,'; do
   [ "$(grep -c "$text" "$work/play.log")" = 1 ] || fail "the game must say once: $text"
 done

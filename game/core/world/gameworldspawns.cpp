@@ -52,6 +52,7 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
     }
     const KZVector3 position = entry ? entry->GetPosition() : request->mSpawnPos;
     const u32 exitPlayer = request->mExitSpawnName.StartsWith(cSecondPlayerPrefix) ? 2 : 1;
+    const SpawnBlock* exit = FindSpawnBlock(request->mExitSpawnName);
     const bool isShared =
         gpGameSession && gpGameSession->GetMultiplayerMode() == MultiplayerMode::OfflineTwoPlayers;
 
@@ -59,7 +60,9 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
     MobNetworkObject& state = mob->GetMobNetworkObject();
     state.Set(state.mMobName, request->mMobName);
     state.Set(state.mEntrySpawnName, request->mEntrySpawnName);
-    state.Set(state.mExitSpawnName, request->mExitSpawnName);
+    // Where the level has no such exit, the mob leaves by its entry.
+    state.Set(state.mExitSpawnName,
+              exit && exit->mIsExit ? request->mExitSpawnName : request->mEntrySpawnName);
     state.Set(state.mSpawnPos, position);
     state.Set(state.mRespawnAllowed, request->mRespawnAllowed);
     state.Set(state.mSpawnEventName, request->mSpawnEventName);
