@@ -320,7 +320,8 @@ void EditorMode::RequestSave(const KZString& path) {
 
 void EditorMode::RequestPlayTest(const KZString& path) {
     // An empty level replaces only its own file. After a misspelt name, the right level has not been loaded.
-    if (GetGameWorld()->mBlocks.empty() && GetWorldFileName() != KZFileName(path) && KZFile::Exists(path)) {
+    if (GetGameWorld()->mBlocks.empty() && mCommandHistory.GetFile() != KZFileName(path) &&
+        KZFile::Exists(path)) {
         ReportEditorError(KZFormat("The level is empty and would replace %s. loadlevel opens that file.",
                                    path.GetUtf8Ptr()));
         return;

@@ -210,7 +210,8 @@ TEST(EditorFiles, AFailedSaveOrLoadSaysSoAndLosesNothing) {
             Editor().Undo();
         EXPECT_EQ(World().mBlocks.size(), 1u);
 
-        // The file that failed to load is not the one that the next play test names.
+        // A new level has no file, whichever was open before.
+        co_await Do("loadlevel " + path);
         co_await Do("newlevel");
         TakeReplies();
         co_await Do("switchtogameplaymode " + path);
