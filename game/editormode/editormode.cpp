@@ -379,12 +379,13 @@ KZFileName EditorMode::KeepUnsavedLevel() {
     if (mCommandHistory.IsSaved())
         return {};
     CommitKeyframes(false);
-    KZString file = mCommandHistory.GetFile();
-    if (!KZFile::Exists(file))
-        file = KZFile::GetDocumentsFolder() + "\\level.vlw";
     // The content compiler ignores names that end with "~".
-    const KZFileName kept = KZFile::MakeUniqueFileName(file + "~");
-    SaveWorld(kept);
+    const KZString& file = mCommandHistory.GetFile();
+    KZFileName kept = KZFile::MakeUniqueFileName(file + "~");
+    if (!KZFile::Exists(file) || !SaveWorld(kept)) {
+        kept = KZFile::MakeUniqueFileName(KZFile::GetDocumentsFolder() + "\\level.vlw~");
+        SaveWorld(kept);
+    }
     return kept;
 }
 

@@ -1,6 +1,7 @@
 // Undo and redo, saving and loading, and the play test.
 
 #include "engine/core/app/kzmain.h"
+#include "engine/fileio/kzfile.h"
 #include "game/core/blocks/spawnblock.h"
 #include "host/window/messagebox.h"
 #include "host/window/window.h"
@@ -11,7 +12,9 @@
 #include <fstream>
 #include <random>
 
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 namespace {
 
@@ -274,6 +277,13 @@ TEST(EditorFiles, ClosingAsksAboutUnsavedChangesAndASignalKeepsThem) {
         EXPECT_EQ(World().mBlocks.size(), 1u);
         EXPECT_TRUE(Editor().MayClose());
         EXPECT_EQ(numQuestions, 3u);
+
+        // Nothing can be written beside a file with such a name.
+        const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+        co_await Do("loadlevel /proc/self/fd/" + std::to_string(file));
+        Place(cPad, 4, 0);
+        EXPECT_TRUE(KZFile::Exists(Editor().KeepUnsavedLevel()));
+        close(file);
     });
 }
 
