@@ -179,6 +179,7 @@ BlockList EditorMode::GetDistinctSelection() const {
 void EditorMode::ClearSelection() {
     mSelectedBlocks.clear();
     mReportedObject = nullptr;
+    std::ranges::fill(mReportedBlocks, nullptr);
 }
 
 void EditorMode::AddToSelection(u32 index) {

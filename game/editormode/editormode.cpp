@@ -413,7 +413,6 @@ bool EditorMode::SerializeCheckpoint(KZSerializeContext* context, KZStream* stre
                     context->PostSerialize(isWriting);
     if (!isWriting) {
         mBrush.mLastRoad = nullptr;
-        mReportedCount = 0; // The blocks are new objects, so the tool needs their records again.
         RebuildVoxelCollision();
         ApplyBlockGroups();
     }
@@ -519,7 +518,8 @@ void EditorMode::ReportSelection() {
                                           : nullptr);
     } else if (isSelecting && getRoad(0) && getRoad(1)) {
         edge = getRoad(0)->GetRoadEdgeTo(getRoad(1));
-    } else if (isSelecting && std::exchange(mReportedCount, count) != count) {
+    } else if (isSelecting && mReportedBlocks != mSelectedBlocks) {
+        mReportedBlocks = mSelectedBlocks;
         SendSelectionProperties(count >= 2 ? CreateSharedProperties(mSelectedBlocks) : nullptr);
     }
     if (std::exchange(mReportedRoadEdge, edge).Get() != edge)

@@ -107,7 +107,7 @@ public:
 
     // The first block carries the gizmo. A block may be listed twice.
     const BlockList& GetSelection() const { return mSelectedBlocks; }
-    // The tool gets a new record of the block that is selected next, even if it is the same one, which may have moved.
+    // The tool gets a new record of what is selected next, even if it is the same blocks, which may have moved.
     void ClearSelection();
     // An index outside the world's list is ignored.
     void AddToSelection(u32 index);
@@ -286,7 +286,7 @@ private:
     // The selection that was last reported to the tool.
     KZSafePtr<Block> mReportedObject;
     KZSafePtr<RoadEdge> mReportedRoadEdge;
-    std::size_t mReportedCount = 0;
+    BlockList mReportedBlocks; // unless it was a single one
 
     // The view.
     KZSafePtr<KZGameCamera> mCameraObject; // owned, with its three components

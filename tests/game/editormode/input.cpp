@@ -155,6 +155,23 @@ TEST(EditorInput, AMovedBlockIsReportedAgainWhenItIsClicked) {
     });
 }
 
+TEST(EditorInput, EveryPairOfBlocksIsReported) {
+    Edit([]() -> GameScript {
+        for (const i32 x : {0, 1, 2, 3})
+            Place(cFloor, x, 0);
+        const std::string record = "newselectedgameobjectproperties{MultiBlockSameIdEditorProperties}";
+        Select({0, 1});
+        co_await Settled();
+        TakeReplies();
+        Editor().InvertSelection();
+        co_await Settled();
+        EXPECT_EQ(TakeReplies(), record);
+        Select({2, 3}); // again, because they may have moved
+        co_await Settled();
+        EXPECT_EQ(TakeReplies(), record);
+    });
+}
+
 TEST(EditorInput, TheSelectionIsCarriedDraggedAndPasted) {
     Edit([]() -> GameScript {
         Place(cWideFloor, -8, 0);
