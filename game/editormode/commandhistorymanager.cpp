@@ -28,7 +28,8 @@ void CommandHistoryManager::Clear() {
     mCheckpoints.clear();
     mBuffer.reset();
     mIndex = -1;
-    RequireWholeCopy();
+    mNeedsWholeCopy = true;
+    mNewStamps.clear();
 }
 
 void CommandHistoryManager::MarkSaved(const KZFileName& file) {

@@ -44,6 +44,8 @@ public:
     // The level now agrees with this file, whose name is empty for a new level. The level counts as saved until it
     // changes, and again once the changes are undone.
     void MarkSaved(const KZFileName& file);
+    // Call this for a change that no undo takes back. The level then counts as changed until it is saved.
+    void MarkUnsaved() { mSavedState = ++mNewestState; }
     bool IsSaved() const { return mState == mSavedState; }
     const KZFileName& GetFile() const { return mFile; }
 

@@ -84,6 +84,7 @@ void EditorMode::AddKeyframe(const KZString& name) {
     keyframe.mDuration = cDefaultDuration;
     StoreKeyframeOnBlocks(); // It starts as the pose on the screen, also after an undo.
     SendKeyframe(keyframe, true);
+    mCommandHistory.MarkUnsaved();
     ResetHistory();
 }
 
@@ -95,6 +96,7 @@ void EditorMode::DeleteKeyframe(u32 index) {
     mKeyframes.erase(mKeyframes.begin() + index);
     ShowKeyframe(std::max(mCurrentKeyframe, 1u) - 1);
     SendEditorReply(KZFormat("removekeyframeindex %u", index));
+    mCommandHistory.MarkUnsaved();
     ResetHistory();
 }
 
@@ -108,6 +110,7 @@ void EditorMode::ModifyKeyframe(u32 index, const KZString& name, f32 duration) {
     RenameKeyframeOnBlocks(*GetGameWorld(), keyframe.mName, name, duration);
     keyframe.mName = name;
     keyframe.mDuration = duration;
+    mCommandHistory.MarkUnsaved();
     ResetHistory(); // Older checkpoints know the keyframe by its old name.
 }
 
@@ -130,7 +133,7 @@ void EditorMode::SwapKeyframe(i32 offset) {
     StoreKeyframeOnBlocks();
     const u32 old = std::exchange(mCurrentKeyframe, static_cast<u32>(target));
     std::swap(mKeyframes[old], mKeyframes[mCurrentKeyframe]);
-    NoteChangeWithoutCheckpoint();
+    mCommandHistory.MarkUnsaved();
     SendEditorReply(KZFormat("swapkeyframes %u %u", old, mCurrentKeyframe));
 }
 
@@ -145,7 +148,7 @@ void EditorMode::SetKeyframeEvents(const KZString& text) {
         events[i].mEventName = pieces[2 * i + 1];
     }
     mKeyframes[mCurrentKeyframe].mEvents = events;
-    NoteChangeWithoutCheckpoint();
+    mCommandHistory.MarkUnsaved();
 }
 
 void EditorMode::ToggleSelectionForcedInKeyframe() {

@@ -453,7 +453,7 @@ void EditorMode::TakeRequestedCheckpoint() {
 
 void EditorMode::ResetHistory() {
     mCommandHistory.Clear();
-    RequestCheckpoint();
+    mCheckpointRequested = true;
 }
 
 void EditorMode::Undo() {

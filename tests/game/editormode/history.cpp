@@ -287,6 +287,27 @@ TEST(EditorFiles, ClosingAsksAboutUnsavedChangesAndASignalKeepsThem) {
     });
 }
 
+TEST(EditorFiles, ALookAtAKeyframeChangesNothingAndNoUndoRestoresItsEventsOrOrder) {
+    Edit([]() -> GameScript {
+        Place(cPad, 0, 0);
+        co_await Do("addblocktransformationkeyframe up");
+        co_await Do("addblocktransformationkeyframe down");
+        const std::pair<const char*, bool> cases[] = {{"setblocktransformationmode 1", true},
+                                                      {"setblocktransformationmode 0", true},
+                                                      {"changeblocktransformationkeyframe 1", true},
+                                                      {"setblocktransformationevents 1.5,open", false},
+                                                      {"swapkeyframe 1", false}};
+        for (const auto& [command, isSaved] : cases) {
+            co_await Do("savelevel " + GetPath("level.vlw"));
+            co_await Do(command);
+            Select({0});
+            Editor().MoveSelection({1, 0, 0});
+            Editor().Undo();
+            EXPECT_EQ(Editor().GetHistory().IsSaved(), isSaved) << command;
+        }
+    });
+}
+
 TEST(EditorFiles, APlayTestRunsTheKeyframesAndReturnsToTheSameLevel) {
     Edit([]() -> GameScript {
         Place(cGate, -8, 0);
