@@ -34,6 +34,11 @@ struct Call {
     f32 Float(u32 i) const { return Word(i).ToFloat(); }
     KZVector3 Vector(u32 first) const { return {Float(first), Float(first + 1), Float(first + 2)}; }
     KZString OnlyWord() const { return mParameters.size() == 1 ? Word(0) : KZString(); }
+    // Returns the world for a change that adds no step to the history.
+    GameWorld& ChangeWorld() const {
+        mEditor.NoteChangeWithoutCheckpoint();
+        return mWorld;
+    }
 
     EditorMode& mEditor;
     GameWorld& mWorld;
@@ -215,7 +220,7 @@ void SetBiome(const Call& call) {
     const KZString name = call.OnlyWord();
     if (KZ_ASSERT(name.IsEmpty() || gpAssetManager->FindAssetId(name) != cNoRadId, "There is no biome %s.",
                   name.GetUtf8Ptr()))
-        call.mWorld.SetBiomeDescriptionName(name);
+        call.ChangeWorld().SetBiomeDescriptionName(name);
 }
 
 // The brush and the selection.
@@ -271,39 +276,40 @@ const Command cCommands[] = {
     {"setgameobjectproperties @FILE", &SetProperties},
 };
 
-// These follow the word "editorcommand", like those below. They change the level, but add no step to its history.
-const Command cEnvironmentCommands[] = {
+// These follow the word "editorcommand".
+const Command cSubCommands[] = {
+    // The environment.
     {"setskybox TEXTURE?", [](const Call& c) {
         if (CheckTexture(c, KZTextureType::Flat))
-            c.mWorld.SetSkyboxTexture(c.Word(0)); }},
-    {"setskybox skyboxorientation X. Y. Z.", [](const Call& c) { c.mWorld.SetSkyboxOrientation(c.Vector(1)); }},
+            c.ChangeWorld().SetSkyboxTexture(c.Word(0)); }},
+    {"setskybox skyboxorientation X. Y. Z.", [](const Call& c) { c.ChangeWorld().SetSkyboxOrientation(c.Vector(1)); }},
     {"setskybox skyboxrotationincrements X. Y. Z.", [](const Call& c) {
-        c.mWorld.SetSkyboxRotationIncrements(c.Vector(1)); }},
+        c.ChangeWorld().SetSkyboxRotationIncrements(c.Vector(1)); }},
     {"setreflectionmap TEXTURE?", [](const Call& c) {
         if (CheckTexture(c, KZTextureType::Cube))
-            c.mWorld.SetReflectionMapTexture(c.Word(0)); }},
+            c.ChangeWorld().SetReflectionMapTexture(c.Word(0)); }},
     {"setlut TEXTURE?", [](const Call& c) {
         if (CheckTexture(c, KZTextureType::Volume))
-            c.mWorld.SetLUTTexture(c.Word(0)); }},
-    {"setwaterheight HEIGHT.", [](const Call& c) { c.mWorld.mWaterHeight = c.Float(0); }},
+            c.ChangeWorld().SetLUTTexture(c.Word(0)); }},
+    {"setwaterheight HEIGHT.", [](const Call& c) { c.ChangeWorld().mWaterHeight = c.Float(0); }},
     {"setwatersurfacecolor R. G. B. A.", [](const Call& c) {
-        c.mWorld.SetWaterSurfaceColor({c.Float(0), c.Float(1), c.Float(2), c.Float(3)}); }},
-    {"setterrainrotation DEGREES.", [](const Call& c) { c.mWorld.mTerrainRotation = c.Float(0); }},
-    {"setterrainoffset X. Y. Z.", [](const Call& c) { c.mWorld.mTerrainOffset = c.Vector(0); }},
-    {"setterrainfilename ASSET*", [](const Call& c) { c.mWorld.SetTerrainDescriptionName(c.OnlyWord()); }},
+        c.ChangeWorld().SetWaterSurfaceColor({c.Float(0), c.Float(1), c.Float(2), c.Float(3)}); }},
+    {"setterrainrotation DEGREES.", [](const Call& c) { c.ChangeWorld().mTerrainRotation = c.Float(0); }},
+    {"setterrainoffset X. Y. Z.", [](const Call& c) { c.ChangeWorld().mTerrainOffset = c.Vector(0); }},
+    {"setterrainfilename ASSET*", [](const Call& c) { c.ChangeWorld().SetTerrainDescriptionName(c.OnlyWord()); }},
     {"setbiomefilename ASSET*", &SetBiome},
-    {"setmapduplicatepoint X. Y.", [](const Call& c) { c.mWorld.mMapDuplicatePoint = {c.Float(0), c.Float(1), 0.0f}; }},
+    {"setmapduplicatepoint X. Y.", [](const Call& c) {
+        c.ChangeWorld().mMapDuplicatePoint = {c.Float(0), c.Float(1), 0.0f}; }},
     {"setusecustomduplicatepoint ON#", [](const Call& c) {
         if (IsSwitch(c))
-            c.mWorld.mUseCustomDuplicatePoint = c.Int(0) == 1; }},
+            c.ChangeWorld().mUseCustomDuplicatePoint = c.Int(0) == 1; }},
     {"setdefaultcameraextents", [](const Call& c) {
-        c.mWorld.mMaxCameraExtent = {cMaxFloat, cMaxFloat, cMaxFloat};
-        c.mWorld.mMinCameraExtent = -c.mWorld.mMaxCameraExtent; }},
-    {"setmincameraextent", [](const Call& c) { c.mWorld.mMinCameraExtent = GetCameraPosition(c); }},
-    {"setmaxcameraextent", [](const Call& c) { c.mWorld.mMaxCameraExtent = GetCameraPosition(c); }},
-};
+        GameWorld& world = c.ChangeWorld();
+        world.mMaxCameraExtent = {cMaxFloat, cMaxFloat, cMaxFloat};
+        world.mMinCameraExtent = -world.mMaxCameraExtent; }},
+    {"setmincameraextent", [](const Call& c) { c.ChangeWorld().mMinCameraExtent = GetCameraPosition(c); }},
+    {"setmaxcameraextent", [](const Call& c) { c.ChangeWorld().mMaxCameraExtent = GetCameraPosition(c); }},
 
-const Command cSubCommands[] = {
     // The level.
     {"savelevel PATH", [](const Call& c) { c.mEditor.RequestSave(c.Word(0)); }},
     {"switchtogameplaymode PATH", [](const Call& c) { c.mEditor.RequestPlayTest(c.Word(0)); }},
@@ -438,21 +444,15 @@ void EditorMode::ExecuteEditorCommand(std::span<const KZString> words) {
     KZString name = words.empty() ? KZString() : words[0];
     name.ToLower();
     const std::span<const KZString> parameters = words.subspan(!words.empty());
-    const Command* change = FindCommand(cEnvironmentCommands, name, parameters);
-    const Command* command = change ? change : FindCommand(cSubCommands, name, parameters);
-    if (!KZ_ASSERT(command, "Editor received bad sub-command: %s", Join(words).GetUtf8Ptr()))
-        return;
-    if (change)
-        NoteChangeWithoutCheckpoint();
-    Run(*this, *command, parameters, {});
+    const Command* command = FindCommand(cSubCommands, name, parameters);
+    if (KZ_ASSERT(command, "Editor received bad sub-command: %s", Join(words).GetUtf8Ptr()))
+        Run(*this, *command, parameters, {});
 }
 
 KZArray<KZString> GetEditorCommandUsages() {
     KZArray<KZString> usages;
     for (const Command& command : cCommands)
         usages.emplace_back(command.mUsage);
-    for (const Command& command : cEnvironmentCommands)
-        usages.push_back(KZString("editorcommand ") + command.mUsage);
     for (const Command& command : cSubCommands)
         usages.push_back(KZString("editorcommand ") + command.mUsage);
     for (KZString& usage : usages) {

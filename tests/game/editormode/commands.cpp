@@ -253,6 +253,7 @@ TEST(EditorCommands, MalformedOnesAssertAndChangeNothing) {
         co_await PlaceFourBlocks();
         co_await Do("addblocktransformationkeyframe up");
         co_await Do("addselectedblock 2");
+        co_await Do("savelevel " + GetPath("level.vlw"));
         const std::vector<u8> sound =
             ChangeLastRecord<SpawnBlockEditorProperties>([](auto& r) { r.mName = "x"; });
         const auto change = [](auto function) { return ChangeLastRecord<BlockEditorProperties>(function); };
@@ -295,9 +296,10 @@ TEST(EditorCommands, MalformedOnesAssertAndChangeNothing) {
 
         const auto getState = [] {
             return std::tuple(DescribeLevel(), GetSelected(), Editor().GetHistory().GetCount(),
-                              Editor().GetEditState(), World().mWaterHeight, Describe(World().mTerrainOffset),
-                              World().GetSkyboxTexture(), World().GetReflectionMapTexture(),
-                              World().GetLUTTexture(), World().GetBiomeDescriptionName());
+                              Editor().GetHistory().IsSaved(), Editor().GetEditState(), World().mWaterHeight,
+                              Describe(World().mTerrainOffset), World().GetSkyboxTexture(),
+                              World().GetReflectionMapTexture(), World().GetLUTTexture(),
+                              World().GetBiomeDescriptionName());
         };
         const auto before = getState();
         TakeReplies();
