@@ -63,7 +63,7 @@ public:
     std::atomic<bool> mCaptureMouse = false;
     std::atomic<bool> mShow = true;
     std::atomic<i32> mCursorMode = 0;      // 0 follows mShow, 1 shows the cursor, 2 hides it
-    std::atomic<i32> mLastInputDevice = 0; // 0 keyboard or mouse, 2 gamepad
+    std::atomic<i32> mLastInputDevice = 0; // of the first user: 0 keyboard or mouse, 2 gamepad
     f32 mMouseSensitivity = 1.0f;
 
 private:

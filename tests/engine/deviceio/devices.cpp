@@ -85,7 +85,27 @@ TEST_F(Devices, ListWhatChanged) {
     EXPECT_EQ(list(gpInputTable->GetReleasedInputs()), "262/32 ");
 }
 
+// The second user's pad must not change how the first one's clicks are understood.
+TEST_F(Devices, TellWhatTheFirstUserUsedLast) {
+    gpUserManager->CreateUser()->mDevices = cKeyboardDevice | cMouseDevice | 2 | 8;
+    gpUserManager->CreateUser()->mDevices = 1;
+    const struct {
+        u32 mPad;
+        PadState mState;
+        i32 mLastInputDevice;
+    } cCases[] = {
+        {0, {.mButtons = host::window::cPadA, .mLeftX = 32767}, 0},
+        {3, {.mLeftX = 10000}, 2},
+    };
+    for (const auto& step : cCases) {
+        mInput.SetPad(step.mPad, step.mState);
+        Frame();
+        EXPECT_EQ(gpDeviceManager->mLastInputDevice, step.mLastInputDevice) << step.mPad;
+    }
+}
+
 TEST_F(Devices, MeasureMotionAndSticks) {
+    gpUserManager->CreateUser();
     gpDeviceManager->mMouseSensitivity = 0.5f;
     mInput.MoveMouse(1, -4);
     mInput.MoveMouse(2, 0);
