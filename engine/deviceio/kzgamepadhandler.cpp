@@ -84,7 +84,7 @@ void Update(KZGamepadState* pad, const PadState& state) {
                                             MakeStick(state.mRightX, state.mRightY)};
     for (u32 i = 0; i < KZGamepadState::cNumSticks; ++i) {
         Track(&pad->mSticks[i], sticks[i], IsFar(sticks[i], pad->mSticks[i].mNow));
-        pad->mHasChanged |= pad->mSticks[i].mHasChanged;
+        pad->mHasChanged |= pad->mSticks[i].mHasChanged && sticks[i].mMagnitude > cStickDeadZone;
     }
 
     const f32 direction = cDirections[state.mButtons >> 2 & 3][state.mButtons & 3];

@@ -8,6 +8,7 @@
 #include "host/window/input.h"
 
 constexpr u32 cNumGamepads = host::window::cNumPads;
+constexpr f32 cStickDeadZone = 0.2f; // A resting stick trembles within it.
 
 struct KZGamepadState {
     static constexpr u32 cNumButtons = 16; // in the order of their input codes
@@ -31,7 +32,7 @@ struct KZGamepadState {
     KZVector2 GetPreviousStick(u32 stick, f32 deadZone) const;
 
     bool mIsConnected = false;
-    bool mHasChanged = false;
+    bool mHasChanged = false;           // without what resting sticks do
     Tracked<f32> mButtons[cNumButtons]; // 0 or 1; triggers also have the values in between
     Tracked<Stick> mSticks[cNumSticks];
     Tracked<f32> mDpad = {-1.0f, -1.0f}; // a fraction of a turn clockwise from up, or -1 for none

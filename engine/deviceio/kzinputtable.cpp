@@ -8,7 +8,6 @@ KZInputTable* gpInputTable = nullptr;
 
 namespace {
 
-constexpr f32 cStickDeadZone = 0.2f;
 constexpr f32 cStickPushed = 0.5f;
 
 struct Names {

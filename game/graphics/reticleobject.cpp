@@ -13,7 +13,6 @@ namespace {
 
 constexpr u32 cGamepadDevices = 0xF;
 constexpr u32 cMouseAndKeyboard = cMouseDevice | cKeyboardDevice;
-constexpr f32 cStickDeadZone = 0.2f;
 
 } // namespace
 

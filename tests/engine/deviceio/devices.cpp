@@ -95,6 +95,7 @@ TEST_F(Devices, TellWhatTheFirstUserUsedLast) {
         i32 mLastInputDevice;
     } cCases[] = {
         {0, {.mButtons = host::window::cPadA, .mLeftX = 32767}, 0},
+        {1, {.mLeftX = 3000, .mLeftY = -2000}, 0}, // A resting stick trembles.
         {3, {.mLeftX = 10000}, 2},
     };
     for (const auto& step : cCases) {
