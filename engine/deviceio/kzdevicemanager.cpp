@@ -105,6 +105,16 @@ const KZGamepadState* KZDeviceManager::GetGamepadState(u32 pad) const {
     return mGamepadHandler ? mGamepadHandler->GetPadState(pad) : nullptr;
 }
 
+KZVector2 KZDeviceManager::GetStick(u32 devices, u32 stick, f32 deadZone) const {
+    KZVector2 farthest;
+    for (u32 i = 0; mGamepadHandler && i < cNumGamepads; ++i) {
+        const KZVector2 tilt = mGamepadHandler->GetPadState(i)->GetStick(stick, deadZone);
+        if ((devices >> i & 1) && tilt.Length() > farthest.Length())
+            farthest = tilt;
+    }
+    return farthest;
+}
+
 std::span<const KZKeyboardEvent> KZDeviceManager::GetKeyboardEvents() const {
     return mKeyboardHandler ? mKeyboardHandler->GetEvents() : std::span<const KZKeyboardEvent>();
 }

@@ -32,6 +32,8 @@ public:
     const KZGamepadState* GetGamepadState(u32 pad) const;
     std::span<const KZKeyboardEvent> GetKeyboardEvents() const;
     u32 GetNumGamepads() const;
+    // Returns the stick that is tilted farthest on the gamepads of a device mask.
+    KZVector2 GetStick(u32 devices, u32 stick, f32 deadZone) const;
     KZGamepadHandler* GetGamepadHandler() const { return mGamepadHandler; } // for making a pad vibrate
 
     // Screen space runs from -1 to 1, with x right and y up. Returns false and leaves `position` unchanged if

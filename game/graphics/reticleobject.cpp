@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr u32 cGamepadDevices = 0xF;
 constexpr u32 cMouseAndKeyboard = cMouseDevice | cKeyboardDevice;
 
 } // namespace
@@ -62,11 +61,7 @@ void ReticleObject::ReadInput() {
                            isDown(GameplayCameraPanForward) - isDown(GameplayCameraPanBackward)};
         }
     }
-    if (mDeviceMask & cGamepadDevices) {
-        const KZGamepadState* pad = gpDeviceManager->GetGamepadState(std::countr_zero(mDeviceMask));
-        if (pad && pad->mIsConnected)
-            mInput.mStick = pad->GetStick(0, cStickDeadZone);
-    }
+    mInput.mStick = gpDeviceManager->GetStick(mDeviceMask, 0, cStickDeadZone);
 }
 
 void ReticleObject::Move(const Input& input, const GameCameraSettings& settings, f32 deltaTime) {

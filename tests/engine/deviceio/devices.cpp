@@ -103,6 +103,7 @@ TEST_F(Devices, TellWhatTheFirstUserUsedLast) {
         Frame();
         EXPECT_EQ(gpDeviceManager->mLastInputDevice, step.mLastInputDevice) << step.mPad;
     }
+    EXPECT_NEAR(gpDeviceManager->GetStick(2 | 8, 0, 0.0f).x, 0.305f, 0.001f);
 }
 
 TEST_F(Devices, MeasureMotionAndSticks) {

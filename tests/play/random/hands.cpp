@@ -61,10 +61,8 @@ bool Hands::Take(u32 user) {
     if (owner && (owner->mDevices & cKeyboardDevice))
         choices = {{Device::Keys, 0}, {Device::Mouse, 0}, {Device::Mouse, 0}};
     for (u32 pad = 0; owner && pad < mNumPads; ++pad) {
-        if (owner->mDevices & (1 << pad)) {
+        if (owner->mDevices & (1 << pad))
             choices.emplace_back(Device::Pad, pad);
-            break; // Only the user's first pad moves the reticle.
-        }
     }
     if (!choices.empty())
         std::tie(mDevice, mPad) = choices[mRandom.Next() % choices.size()];
