@@ -74,6 +74,8 @@ PlayerReticles::PlayerReticles(GameplayView& view) : mView(view) {
 }
 
 PlayerReticles::~PlayerReticles() {
+    GiveDevices(0, cAnyDevice);
+    GiveDevices(1, 0);
     for (ReticleObject* reticle : mReticles)
         gpObjectManager->AddToDeleteList(reticle);
 }
@@ -105,19 +107,23 @@ void PlayerReticles::SetUpLocalPlayers() {
     const GameplayModeCameraComponent* camera = mView.GetCameraComponent();
     for (const u32 index : {0u, 1u}) {
         const u32 playerId = index == 0 ? GetLocalPlayerId() : 3 - GetLocalPlayerId();
-        const u32 devices = isShared ? sharedDevices[index] : index == 0 ? cAnyDevice : 0;
-        if (KZUser* user = gpUserManager->GetUser(static_cast<i32>(index))) {
+        GiveDevices(index, isShared ? sharedDevices[index] : index == 0 ? cAnyDevice : 0);
+        if (KZUser* user = gpUserManager->GetUser(static_cast<i32>(index)))
             user->mPlayerSlot = playerId;
-            user->mDevices = devices;
-        }
         if (ReticleObject* reticle = mReticles[index]) {
             reticle->mPlayerId = reticle->mPlayerPermissions = playerId;
-            reticle->SetInputDevices(devices);
             reticle->Place(
                 camera->GetLookAtPoint() + camera->GetRightAxis() * (index ? cSecondReticleOffset : 0.0f),
                 ReticleState::Inactive);
         }
     }
+}
+
+void PlayerReticles::GiveDevices(u32 index, u32 devices) {
+    if (KZUser* user = gpUserManager->GetUser(static_cast<i32>(index)))
+        user->mDevices = devices;
+    if (mReticles[index])
+        mReticles[index]->SetInputDevices(devices);
 }
 
 void PlayerReticles::SetVisible(bool visible) {

@@ -5,6 +5,7 @@
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/deviceio/kzinputtable.h"
+#include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/networking/kzplayers.h"
@@ -458,6 +459,8 @@ TEST(Playing, TwoPlayersShareTheMachine) {
         EXPECT_EQ(GetReticle(1).GetState(), ReticleState::Inactive);
         co_await Press(Keyboard_BACK);
         EXPECT_TRUE(IsPlaying());
+        co_await LeaveMission();
+        EXPECT_EQ(gpUserManager->GetPlayerForDeviceMask(1), 1u);
     });
 }
 
