@@ -452,6 +452,15 @@ void GameUI::RemovePlayerPanels() {
     KZPost<MessageType::TowerUIOverChanged>(cNoHandle, cSubscribers, KZMessageData_TowerUIOverChanged());
 }
 
+void GameUI::ClosePanels(i32 player) {
+    const PlayerPanels& panels = mPlayerPanels[player - 1];
+    for (VLUISceneScaleform* panel :
+         {panels.mBuild.Get(), panels.mUpgrade.Get(), panels.mMobInfo.Get(), mMasterKeyPanel.Get()}) {
+        if (IsHeld(panel) && panel->IsForPlayer(static_cast<u32>(player)))
+            panel->InvokeClose();
+    }
+}
+
 bool GameUI::ShowBuildUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem) {
     if (gpUIManager->HasRootMovie() &&
         KZ_ASSERT(!show || pad != cNoHandle,

@@ -93,6 +93,8 @@ public:
     // Call this when the level ends. It removes the subtitle, and what the players have open about towers, drifters and
     // the master key.
     void RemovePlayerPanels();
+    // Closes what one player has open about them.
+    void ClosePanels(i32 player);
     bool ShowBuildUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem);
     bool ShowUpgradeUI(bool show, i32 player, RuntimeHandle pad, MissionSystem* missionSystem);
     bool ShowMasterKeyPanel(bool show, i32 player);

@@ -452,6 +452,18 @@ TEST(Playing, TwoPlayersShareTheMachine) {
         co_await PressOnPad(host::window::cPadA);
         EXPECT_TRUE(gpGameUI->GetTowerBuildPanel(2) && !gpGameUI->GetTowerBuildPanel(1));
 
+        // The panel stays while the window is inactive, and closes with the last pad. The next pad, in whichever slot, is
+        // for the second player again.
+        GetDevices().SetActive(false);
+        co_await Frames(3);
+        EXPECT_FALSE(gpGameUI->GetTowerBuildPanel(2)->IsClosing());
+        GetDevices().RemovePad(0);
+        co_await Within(2, "the panel's end", [] { return !gpGameUI->GetTowerBuildPanel(2); });
+        GetDevices().SetPad(3, {.mLeftX = 32767});
+        co_await Frames(10);
+        EXPECT_GT(GetReticle(2).GetVelocity().Length(), 0.0f);
+        EXPECT_EQ(gpUserManager->GetPlayerForDeviceMask(8), 2u);
+
         // Each pays for their own towers, and cannot touch the other's.
         gpGameSession->RequestTowerSpawn(2, "gun", 0, GetGoodPad(0).GetHandle());
         EXPECT_LT(GetStat(KZStat::Resources, 2), GetStat(KZStat::Resources, 1));
