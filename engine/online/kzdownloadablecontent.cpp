@@ -31,6 +31,26 @@ bool ReadMapper(const KZFileName& fileName, SteamDownloadableContentMap* map) {
     return ok;
 }
 
+KZArray<KZFileName> FindArrivedFiles() {
+    KZArray<KZFileName> files;
+    KZFile::GetFileNames(&files, SteamDownloadableContent::cContentFolder,
+                         SteamDownloadableContent::cArrivingExtension, true, true);
+    return files;
+}
+
+// A context lies beside its files until all of them have arrived. So this also finishes what a game that was killed has
+// begun.
+void InstallArrivedFiles() {
+    for (KZFileName file : FindArrivedFiles()) {
+        if (KZFile::Exists(file.GetDirectory() + cContextFileName))
+            continue;
+        const std::string arrived = KZFile::GetNativeName(file);
+        file.RemoveExtension();
+        std::error_code ignored;
+        std::filesystem::rename(arrived, KZFile::GetNativeName(file), ignored);
+    }
+}
+
 void WarnOfUnpackedMods() {
     KZArray<KZFileName> sources;
     KZFile::GetFileNames(&sources, SteamDownloadableContent::cContentFolder, "json", true, true);
@@ -63,12 +83,15 @@ void SteamDownloadableContent::HandleMessage(KZMessage* message) {
     } else if (const auto* context = KZRead<UCCContextDownloadSuccess>(message)) {
         const KZFileName name = std::get<KZString>(*context);
         KZFile::Delete(name);
+        InstallArrivedFiles();
         mFetched.Add(mCurrentContextHandle, name);
         KZLogPrintf(cLog, KZLogLevel::Info, "Context file downloaded: %d", mContextIndex);
         mOperationMode = OperationMode::DownloadContextFile;
     } else if (const auto* failure = KZRead<UCCMapperFileDownloadFail, UCCContextDownloadFail>(message)) {
         KZLogPrintf(cLog, KZLogLevel::Warning, "Error: problem downloading %s",
                     std::get<KZString>(*failure).GetUtf8Ptr());
+        for (const KZFileName& file : FindArrivedFiles()) // The disk may be full.
+            KZFile::Delete(file);
         mOperationMode = message->mType == UCCMapperFileDownloadFail ? OperationMode::DownloadMapperFile
                                                                      : OperationMode::DownloadContextFile;
     }
@@ -96,6 +119,7 @@ void SteamDownloadableContent::Update(f32 /*deltaTime*/) {
 
 void SteamDownloadableContent::StartDownload() {
     mDownloadRequested = false;
+    InstallArrivedFiles();
     mFetched.Load();
     mRequestId = gpOnlineManager->GetLeaderboards()->RequestEntries(
         KZString(host::online::cContentLeaderboard), "MissionTemplate", 0, cMaxMappers, GetHandle());

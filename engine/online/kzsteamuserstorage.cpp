@@ -253,7 +253,10 @@ void KZSteamUserStorage::OnDownloadResult(Transfer* transfer, const Response& re
         return;
     }
     transfer->mName = name;
-    if (!WriteAsset(name, file.bytes)) {
+    KZFileName target = name;
+    if (transfer->mContext && transfer->mSuccessMessage == MessageType::UCCContextDownloadSuccess)
+        target = name + "." + SteamDownloadableContent::cArrivingExtension;
+    if (!WriteAsset(target, file.bytes)) {
         KZLogPrintf(cLog, KZLogLevel::Error, "Fatal error during WriteAssetFromStream: %s",
                     name.GetUtf8Ptr());
         return;

@@ -152,15 +152,21 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
                 Share(*publisher, "UCC\\" + name + "\\" + part, ReadFile(folders / (name + part))));
         return Share(*publisher, "UCC\\" + name + "\\context.context", MakeContext("", handles));
     };
-    std::string mapper;
-    for (const u32 word : {1, 3, 8, 7, 0, 3}) // Nobody has to own the item 0.
-        Append(&mapper, word);
+    const auto publishList = [&](const std::vector<u64>& contexts) {
+        std::string mapper;
+        for (const u32 word : {1, 3, 8, 7, 0, 3}) // Nobody has to own the item 0.
+            Append(&mapper, word);
+        for (const u64 handle : contexts)
+            Append(&mapper, handle);
+        const u64 mapperHandle = Share(*publisher, "uccmapper", mapper);
+        (void)publisher->Write(online::UploadScore{"UCC", 0, false, ""}, nullptr);
+        bool isStored = false;
+        const online::Call call = publisher->Write(online::AttachFile{"UCC", mapperHandle},
+                                                   [&](const online::Response&) { isStored = true; });
+        Await([&] { return publisher->RunCallbacks(), isStored && publisher->HasSentEverything(); });
+    };
     const u64 locked = publish("locked"), owned = publish("owned"), free = publish("free");
-    for (const u64 handle : {locked, owned, free})
-        Append(&mapper, handle);
-    const u64 mapperHandle = Share(*publisher, "uccmapper", mapper);
-    (void)publisher->Write(online::UploadScore{"UCC", 0, false, ""}, nullptr);
-    (void)publisher->Write(online::AttachFile{"UCC", mapperHandle}, nullptr);
+    publishList({locked, owned, free});
 
     int completed = 0;
     Run([&] { Listen({UCCDownloadComplete}, [&](KZMessage*) { ++completed; }); });
@@ -168,10 +174,8 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
         Run([] { gpOnlineManager->GetDownloadableContent()->RequestDownload(); });
         Await([&, before = completed] { return completed > before; });
     };
-    for (const KZTimer timer; gpAssetManager->FindAssetId("owned.mission") == cNoRadId;) {
-        ASSERT_LT(timer.GetSeconds(), 60.0); // The publisher's outbox needs a moment.
-        download();
-    }
+    download();
+    EXPECT_NE(gpAssetManager->FindAssetId("owned.mission"), cNoRadId);
     EXPECT_EQ(gpAssetManager->FindAssetId("locked.mission"), cNoRadId);
     EXPECT_NE(gpAssetManager->FindAssetId("free.mission"), cNoRadId);
     std::string cache = "\1\0\0\0\2\0\0\0\0\0\0\0\0\0\0\0\2\0\0\0"s;
@@ -208,6 +212,29 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
         download();
         EXPECT_EQ(ReadFile(pack) != before, isDownloadedAgain);
     }
+
+    // An update replaces the old version only when it is complete.
+    const std::filesystem::path map = folder / "0000.kzz";
+    const std::string oldMap = ReadFile(map), oldPack = ReadFile(pack), lateName = "UCC\\owned\\0001.kzz";
+    const u64 late = online::GetFileHandle(publisherId, lateName, "new pack");
+    const u64 update = Share(*publisher, "UCC\\owned\\context.context",
+                             MakeContext("", {Share(*publisher, "UCC\\owned\\0000.kzz", "new map"), late}));
+    publishList({locked, update, free});
+    download();
+    EXPECT_EQ(std::pair(ReadFile(map), ReadFile(pack)), std::pair(oldMap, oldPack));
+    EXPECT_FALSE(std::filesystem::exists(folder / "0000.kzz.new"));
+    Share(*publisher, lateName, "new pack");
+    Await([&] { return publisher->HasSentEverything(); });
+    download();
+    EXPECT_EQ(std::pair(ReadFile(map), ReadFile(pack)), std::pair("new map"s, "new pack"s));
+
+    // The game was killed while it replaced the files, or before all had arrived.
+    WriteFile(folder / "0001.kzz.new", "newer pack");
+    WriteFile("UCC/free/0001.kzz.new", "first of several");
+    WriteFile("UCC/free/context.context", "");
+    download();
+    EXPECT_EQ(ReadFile(pack), "newer pack");
+    EXPECT_NE(ReadFile("UCC/free/0001.kzz"), "first of several");
 }
 
 TEST_F(OnlineStorage, ADamagedStoreIsExplainedAndNobodyWaitsForIt) {
