@@ -12,7 +12,7 @@
 namespace host::online {
 
 struct StoreRules {
-    // The users who may write the content leaderboard. Without a list, everybody may.
+    // The users who may write the content leaderboard, and whose entries are served. Without a list, everybody may.
     std::optional<std::set<UserId>> publishers;
     i64 maxSharedBytesPerUser = 256 << 20;
     i64 maxSharedFilesPerUser = 4096;
@@ -38,6 +38,7 @@ private:
     Response Handle(UserId user, const ReadRanks& request);
     Response Handle(UserId user, const ReadUsers& request);
     bool MayWrite(UserId user, const std::string& board) const;
+    void RemoveWithdrawn(const std::string& board, std::vector<LeaderboardEntry>* entries) const;
 
     // These are defined in store.cpp.
     Response Handle(UserId user, const SetUserName& request);

@@ -139,6 +139,11 @@ bool Store::MayWrite(UserId user, const std::string& board) const {
            (board != cContentLeaderboard || !mRules.publishers || mRules.publishers->contains(user));
 }
 
+// An operator withdraws content by taking its publisher off the list.
+void Store::RemoveWithdrawn(const std::string& board, std::vector<LeaderboardEntry>* entries) const {
+    std::erase_if(*entries, [&](const LeaderboardEntry& entry) { return !MayWrite(entry.user.id, board); });
+}
+
 Response Store::Handle(UserId, const FindLeaderboard& request) {
     const Board board(mDatabase, request.board);
     return board.Exists() ? MakePage(request.board, board) : Status::NotFound;
@@ -185,6 +190,7 @@ Response Store::Handle(UserId user, const ReadRanks& request) {
     const i64 count = std::min<i64>(origin + request.last - first + 1, cMaxEntriesPerRequest);
     if (const std::optional<i64> key = count > 0 ? board.FindKeyOfRank(first) : std::nullopt)
         board.ReadEntries(*key, first, count, &response.entries);
+    RemoveWithdrawn(request.board, &response.entries);
     return response;
 }
 
@@ -200,6 +206,7 @@ Response Store::Handle(UserId, const ReadUsers& request) {
     }
     for (const i64 key : keys)
         board.ReadEntries(key, board.GetRank(key), 1, &response.entries);
+    RemoveWithdrawn(request.board, &response.entries);
     return response;
 }
 

@@ -16,7 +16,7 @@ created if necessary, and holds:
 
   server.db, server1.key   the data and the server's identity; keep the key secret
   publishers.txt           the ids of the users who may publish content that every player's game mounts, one on
-                           each line; read at the start
+                           each line; read at the start. Taking an id off the list withdraws that user's content.
   items.json               the items that every player owns: {"items": [{"defindex": 101, "itemid": "1"}]}
   items-ID.json            the same for one user, in place of items.json
 

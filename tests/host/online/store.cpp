@@ -111,6 +111,15 @@ TEST_F(OnlineStore, RefusesWhatAUserMayNotDo) {
     EXPECT_EQ(mStore.Answer(cBob, ReadSharedFile{adas}).file.bytes, "Ada's");
     const LeaderboardEntry entry = mStore.Answer(cAda, ReadRanks{sql, 1, 1}).entries.at(0);
     EXPECT_EQ(std::tie(entry.user.id, entry.details, entry.attachment), std::tuple(cBob, "details", bobs));
+
+    // The operator takes the publisher off the list.
+    Store later(mDatabase.get(), mFolder / "", {.publishers = {{cAda}}});
+    for (const Request& request :
+         {Request(ReadRanks{"UCC", 1, 1}), Request(ReadUsers{"UCC", {cPublisher}})}) {
+        EXPECT_EQ(mStore.Answer(cBob, request).entries.size(), 1u);
+        EXPECT_TRUE(later.Answer(cBob, request).entries.empty());
+    }
+    EXPECT_EQ(later.Answer(cAda, ReadRanks{sql, 1, 1}).entries.size(), 1u);
 }
 
 TEST_F(OnlineStore, DropsOnlyOldVersionsThatNothingNames) {
