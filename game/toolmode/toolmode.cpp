@@ -206,7 +206,15 @@ void ToolMode::UploadNextItem() {
 bool ToolMode::UploadFile(const KZFileName& name, KZRemoteStorageContext* context, MessageType success,
                           MessageType failure) {
     KZStream stream;
-    if (stream.OpenAndReadAll(name) &&
+    const bool isRead = stream.OpenAndReadAll(name);
+    if (stream.GetSize() > host::online::cMaxSharedFileSize) {
+        Stop(KZFormat(
+            "%s is larger than 16 MB, so no server takes it. Pack the mod again with \"kzassets pack\", "
+            "which names a file that is too large.",
+            GetFullName(name).c_str()));
+        return false;
+    }
+    if (isRead &&
         gpOnlineManager->GetUserStorage()->StoreFileRemote(name, &stream, context, true, success, failure))
         return true;
     KZLogPrintf(cLog, KZLogLevel::Error, "Error uploading file: %s", name.GetUtf8Ptr());

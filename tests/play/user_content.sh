@@ -90,6 +90,9 @@ pack_rush 31
 upload empty ": Nothing new was published. There is no .ucc file in $work/empty" "^Still on the list.*: second .*, rush "
 upload metadata ": Published now: rush "
 
+head -c 17M /dev/zero >"$work/modder/build/bin/UCC/tests/second/large.kzz"
+upload second "UCC/tests/second/large.kzz is larger than 16 MB"
+
 # A server without room for a pack takes the list all the same. The pack is uploaded again once there is room.
 head -c 2M /dev/urandom >"$work/modder/build/bin/UCC/tests/second/large.kzz"
 kill $server

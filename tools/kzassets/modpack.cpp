@@ -235,6 +235,10 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
             compiled.mWarnings.push_back((modFolder / source).string() +
                                          ": the game does not play this file, because a pack cannot hold "
                                          "sounds; only the game's own can be used");
+        if (IsTooLargeToPublish(compiled.mBytes))
+            compiled.mWarnings.push_back(
+                (modFolder / source).string() +
+                ": is larger than 16 MB when packed, so the mod can be played but not published");
         if (files.contains(name))
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": another source of the mod makes the same asset");

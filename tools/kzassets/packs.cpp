@@ -1,5 +1,6 @@
 #include "tools/kzassets/packs.h"
 
+#include "host/online/protocol.h"
 #include "tools/kzassets/bytes.h"
 #include "tools/kzassets/parallel.h"
 
@@ -12,7 +13,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr size_t cPackSize = 16 << 20; // a pack is closed once it is so large
+// A pack is closed before it has more bytes than can be published. Its digest comes on top of these.
+constexpr size_t cMaxPackSize = host::online::cMaxSharedFileSize - cDigestSize;
 
 // Compression is used only if it saves at least a tenth.
 std::string Compress(const std::string& bytes) {
@@ -25,6 +27,10 @@ std::string Compress(const std::string& bytes) {
 }
 
 } // namespace
+
+bool IsTooLargeToPublish(const std::string& bytes) {
+    return bytes.size() > cMaxPackSize && Compress(bytes).size() > cMaxPackSize;
+}
 
 bool WritePacks(const fs::path& folder, std::vector<PackedAsset> files, bool hasEntries) {
     std::vector<u32> sizes(files.size());
@@ -46,8 +52,10 @@ bool WritePacks(const fs::path& folder, std::vector<PackedAsset> files, bool has
         std::string pack;
         std::string fileRecords;
         u16 numFiles = 0;
-        for (; i < files.size() && pack.size() < cPackSize && numFiles < 0xFFFF; ++i, ++numFiles) {
+        for (; i < files.size() && numFiles < 0xFFFF; ++i, ++numFiles) {
             const PackedAsset& file = files[i];
+            if (!pack.empty() && pack.size() + file.mBytes.size() > cMaxPackSize)
+                break;
             AppendText(&fileRecords, file.mName);
             if (hasEntries) {
                 Append(&fileRecords, file.mClassHash);

@@ -11,6 +11,9 @@ struct PackedAsset {
     std::vector<std::string> mDependencies;
 };
 
+// Returns true for the bytes of an asset that no server would take, not even in a pack of its own.
+bool IsTooLargeToPublish(const std::string& bytes);
+
 // Writes a map, data0000.kzz, and the packs that it lists. The game reads a pack whole when it wants one of its
 // assets, so the order of the list is kept. With entries, the map adds its assets to the game's database.
 bool WritePacks(const std::filesystem::path& folder, std::vector<PackedAsset> files, bool hasEntries);

@@ -8,8 +8,10 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstring>
 #include <map>
+#include <random>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -458,6 +460,19 @@ TEST_F(Build, ModsBecomePacksThatTheGameCanMount) {
     EXPECT_THAT(ReadFile(mRoot / "pack/data0000.kzz"), HasSubstr("new.lua"))
         << "an asset that replaces the game's has dependencies of its own";
     EXPECT_THAT(ReadFile(mRoot / "pack/data0000.kzz"), Not(HasSubstr("config")));
+
+    std::string noise(17 << 20, '\0');
+    std::ranges::generate(noise, std::mt19937());
+    Write("../mod/part1.lua", noise.substr(0, 9 << 20));
+    Write("../mod/part2.lua", noise.substr(9 << 20));
+    Write("../mod/whole.lua", noise);
+    testing::internal::CaptureStderr();
+    ASSERT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::AllOf(HasSubstr("whole.lua: is larger than 16 MB"), HasSubstr("with 1 warning")));
+    const auto isTooLarge = [](const auto& pack) { return pack.file_size() > 16 << 20; };
+    EXPECT_EQ(std::ranges::count_if(fs::directory_iterator(mRoot / "pack"), isTooLarge), 1)
+        << "a file that is too large has a pack of its own";
 
     AssetWorld world;
     for (const char* name : {"base.lua", "new.lua"})
