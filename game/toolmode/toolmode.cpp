@@ -17,6 +17,7 @@
 #include "host/online/client.h"
 #include "host/window/messagebox.h"
 #include "host/window/signalsendatonce.h"
+#include "host/window/window.h"
 
 #include <cinttypes>
 #include <filesystem>
@@ -148,8 +149,13 @@ void ToolMode::MainThreadUpdate() {
 KZString ToolMode::PickFolder() {
     constexpr const char* cQuestion = "Choose the folder that holds the .ucc files";
     const host::window::SignalsEndAtOnce signals;
-    if (host::browser::Desktop* desktop = gpBrowserSystem->GetDesktop())
-        return desktop->PickFolder(cQuestion).c_str();
+    if (host::browser::Desktop* desktop = gpBrowserSystem->GetDesktop()) {
+        host::window::Window* window = gpGameManager->GetWindow();
+        window->Hide(); // A click on it would put it in front of the dialog.
+        const std::string folder = desktop->PickFolder(cQuestion);
+        window->Show();
+        return folder.c_str();
+    }
     std::cerr << cQuestion << ": ";
     std::string folder;
     std::getline(std::cin, folder);
