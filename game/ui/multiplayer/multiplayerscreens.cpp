@@ -171,8 +171,9 @@ const char* MultiplayerJoinQueue::DescribeFriend(const KZLobby& lobby, u64 frien
 // Two friends who invite each other have both agreed. If each went to the other's lobby, both would find it gone. So only
 // the one whose lobby has the higher id moves.
 void MultiplayerJoinQueue::UpdateInvitation(KZLobby* lobby, f32 deltaTime) {
-    if (std::optional<KZLobbyInvitation> invitation = lobby->TakeInvitation(); invitation && !mQuestion) {
-        mInvitation = std::move(invitation);
+    // One that comes while the question is open is asked next.
+    if (std::optional<KZLobbyInvitation> next = mQuestion ? std::nullopt : lobby->TakeInvitation()) {
+        mInvitation = std::move(next);
         mInvitationAge = 0.0f;
     }
     if (!mInvitation)

@@ -105,7 +105,16 @@ protected:
             co_await Pick("MessageBox", "$DECLINE");
             co_await UntilGone("MessageBox");
             co_await UntilText("Will you play against");
+            // Another friend's invitation waits until this question is closed.
+            KZGetCurrentLobby()->HandleEvent({.kind = host::online::LobbyMessage::Kind::Invite,
+                                              .user = {1, "Ada"},
+                                              .lobbies = {{.id = 1}}});
             co_await mMachines.Meet();
+            co_await UntilText("Will you play against Ada");
+            co_await UntilText("Ada is no longer waiting for you");
+            co_await Pick("MessageBox", "$OK");
+            co_await Soon("the note to close",
+                          [] { return GetShownTexts().find("Ada") == std::string::npos; });
             co_await UntilText("is no longer waiting for you");
             co_await Pick("MessageBox", "$OK");
             co_await UntilGone("MessageBox");
