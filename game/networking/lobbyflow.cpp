@@ -312,6 +312,8 @@ void LobbyFlow::HandleLobbyDataChange() {
         return;
     if (Game().GetStatus() == Status::JoiningLobby)
         return Game().SetStatus(Status::InLobby);
+    if (lobby->GetMemberCount() > 2) // A stranger's lobby may have room for more.
+        return OnSessionLost();
     if (lobby->GetMemberCount() != 2 || lobby->GetMembers().empty())
         return;
     mPartnerName = lobby->GetMembers()[0].mName;

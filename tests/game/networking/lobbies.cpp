@@ -546,20 +546,21 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+bool OpenLobbyOfSilentStranger(u32 maxMembers) {
+    const host::online::Identity identity;
+    host::online::Lobbies lobbies(&identity, {identity.GetUserId(), "Stranger"}, [] { return std::nullopt; });
+    lobbies.Create(true, maxMembers);
+    while (!lobbies.NextEvent())
+        usleep(10000);
+    lobbies.SetData({"version", KZNetworkGame::GetNetworkVersion()});
+    lobbies.SetData({"campaignid", "campaign_versus"});
+    lobbies.SetData({"joinstatus", "open"});
+    return pause() == 0;
+}
+
 TEST_F(Lobbies, FreeAPlayerFromAStrangerWhoSaysNothing) {
     SKIP_WITHOUT_OWN_NETWORK();
-    mMachines.Start(1, [] {
-        const host::online::Identity identity;
-        host::online::Lobbies lobbies(&identity, {identity.GetUserId(), "Stranger"},
-                                      [] { return std::nullopt; });
-        lobbies.Create(true, 2);
-        while (!lobbies.NextEvent())
-            usleep(10000);
-        lobbies.SetData({"version", KZNetworkGame::GetNetworkVersion()});
-        lobbies.SetData({"campaignid", "campaign_versus"});
-        lobbies.SetData({"joinstatus", "open"});
-        return pause() == 0;
-    });
+    mMachines.Start(1, [] { return OpenLobbyOfSilentStranger(2); });
     Start(0, [&]() -> GameScript {
         co_await Queue();
         co_await AcceptAndLaunch();
@@ -571,6 +572,31 @@ TEST_F(Lobbies, FreeAPlayerFromAStrangerWhoSaysNothing) {
         co_await Soon("a lobby of its own", [] { return IsLobbyOwner(); });
     });
     EXPECT_TRUE(mMachines.Wait(0));
+}
+
+TEST_F(Lobbies, BringTogetherPlayersWhomAStrangerHasTakenIn) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    mMachines.Start(2, [] { return OpenLobbyOfSilentStranger(3); });
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            if (index == 1)
+                co_await Soon("the first player", [&] { return mMachines.GetReport(0) == "waiting"; });
+            co_await Queue();
+            if (index == 0) {
+                co_await AcceptAndLaunch();
+                co_await UntilText("Waiting for the other keeper");
+                mMachines.SetReport("waiting");
+            }
+            co_await Pick("MessageBox", "$OK");
+            co_await UntilGone("MessageBox");
+            co_await Queue();
+            co_await UntilText("Ready?");
+            EXPECT_EQ(GetNumLobbyMembers(), 2);
+            co_await mMachines.Meet();
+        });
+    }
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
 enum class Step { ReadyCheck, Loadout, Loading };
