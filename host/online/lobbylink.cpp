@@ -21,6 +21,7 @@ constexpr auto cSearchTime = 600ms;
 constexpr auto cLongestSearchTime = 4s;
 constexpr auto cMemory = 1500ms;
 constexpr auto cServerRetryDelay = 10s;
+constexpr auto cMemoryOfVisits = 1min; // The owner may never have noticed a visit, and wait on.
 constexpr size_t cMaxHubPeers = 32;
 constexpr size_t cMaxRemembered = 64;
 constexpr u32 cMaxEventsPerUpdate = 1024;
@@ -77,7 +78,7 @@ void LobbyLink::Enter(const LobbyMessage& request) {
     if (const auto hub = mHubAddresses.find(request.id);
         request.kind == Kind::Join && hub != mHubAddresses.end()) {
         mConnection = Connect(hub->second.address, hub->second.owner);
-        mVisitedLobbies.insert(request.id);
+        mVisitedLobbies[request.id] = Clock::now();
     } else if (UsesServer()) {
         mConnection = ConnectToServer();
         mIsOnServer = true;
@@ -294,6 +295,8 @@ bool LobbyLink::IsWanted(const Lobby& lobby) const {
 }
 
 void LobbyLink::StartSearch(LobbyMessage question) {
+    std::erase_if(mVisitedLobbies,
+                  [](const auto& visit) { return Clock::now() - visit.second > cMemoryOfVisits; });
     if (!mSearch && Clock::now() - mLastSearchEnd > cMemory)
         mSearchStart = static_cast<u64>(std::chrono::system_clock::now().time_since_epoch().count());
     // Nobody waits for the lobby of a player who has one.

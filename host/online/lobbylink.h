@@ -99,7 +99,8 @@ private:
 
     std::optional<Discovery> mDiscovery;
     std::map<LobbyId, HubAddress> mHubAddresses;
-    std::set<LobbyId> mVisitedLobbies; // on the local network; a search passes over them
+    // The lobbies on the local network to which the player has gone, and when. A search passes over them for a minute.
+    std::map<LobbyId, Clock::time_point> mVisitedLobbies;
     std::optional<Search> mSearch;
     u64 mSearchStart = 0; // Searches that follow each other closely count as one.
     bool mIsPresent = false;

@@ -143,6 +143,8 @@ TEST(Lobbies, CatchNobodyAgainIfTheirOwnerDoesNotReact) {
     silent.lobbies.SetPublic(true);
     EXPECT_EQ(next.FindAtLast(), lobby);
     EXPECT_EQ(guest.Find({{"map", "channel"}}), 0u);
+    // The guest may return after a minute.
+    EXPECT_TRUE(guest.FindAtLast() || guest.FindAtLast());
 }
 
 TEST(Lobbies, KeepOnlySoManyPacketsForAGuestWhoIsInNoMatch) {
