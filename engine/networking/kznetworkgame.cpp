@@ -133,6 +133,8 @@ void KZNetworkGame::UpdateSearch(f32 deltaTime) {
         search->StartSearchServer(GetPort());
     if (search->IsServing())
         search->SendSearchRequest(mSearchFilterPasses, mFilterPassIndex);
+    else if (gpNetworkManager->GetHostProvider() == KZNetworkHostProvider::ENet)
+        NetworkConnectionError("Failed to search the local network.", KZSessionLoss::PortTaken);
 }
 
 bool KZNetworkGame::IsWaitingInOwnLobby() const {
@@ -188,7 +190,7 @@ void KZNetworkGame::StartServer(u16 port) {
     else
         gpNetworkManager->CreateServerHost(KZNetworkHostProvider::Steam, this, port, cNumPlayers - 1, 0, 0);
     if (!GetHost())
-        return NetworkConnectionError("Failed to start network server.");
+        return NetworkConnectionError("Failed to start network server.", KZSessionLoss::PortTaken);
     mIsServer = true;
     SetStatus(Status::Connecting);
 }
@@ -209,10 +211,10 @@ void KZNetworkGame::StartClient(const KZString& host, u16 port) {
     SetStatus(Status::Connecting);
 }
 
-void KZNetworkGame::NetworkConnectionError(const KZString& text) {
+void KZNetworkGame::NetworkConnectionError(const KZString& text, KZSessionLoss reason) {
     KZLogPrintf(cLog, KZLogLevel::Error, "Network Connection Error: %s", text.GetUtf8Ptr());
     Clear(false);
-    GetListener().OnSessionLost();
+    GetListener().OnSessionLost(reason);
 }
 
 void KZNetworkGame::RestartHandshake() {
@@ -346,11 +348,12 @@ void KZNetworkGame::UpdateSession(f32 deltaTime) {
 
     // Another player may have taken the last place in the lobby first.
     if (const KZLobby* lobby = KZGetCurrentLobby(); lobby && lobby->HasFailed()) {
-        const bool isServerLost = lobby->HasLostServer();
+        const KZSessionLoss reason =
+            lobby->HasLostServer() ? KZSessionLoss::ServerLost : KZSessionLoss::Unknown;
         KZGetLobbies()->LeaveCurrentLobby();
         if (mStatus <= Status::InLobby && StartNextFilterPass(0))
             return;
-        GetListener().OnSessionLost(isServerLost);
+        GetListener().OnSessionLost(reason);
         Reset();
     }
     GetListener().UpdateSession();

@@ -15,6 +15,9 @@
 
 enum class KZLobbyType : u32;
 
+// Why a session has ended, or could not begin.
+enum class KZSessionLoss { Unknown, ServerLost, PortTaken };
+
 // The game's side of a session.
 class KZSessionListener {
 public:
@@ -38,9 +41,8 @@ public:
     virtual void OnPeerWantsAnotherMatch() {}
     // The server has chosen a mission that is not playable. The session ends next.
     virtual void OnMissionMissing() {}
-    // The session has ended, or could not begin, although this machine did not ask for that. The argument tells whether the
-    // community's server is the reason.
-    virtual void OnSessionLost(bool /*isServerLost*/ = false) {}
+    // The session has ended, or could not begin, although this machine did not ask for that.
+    virtual void OnSessionLost(KZSessionLoss /*reason*/ = KZSessionLoss::Unknown) {}
 };
 
 class KZNetworkGame : public KZMessageTarget, public KZNetworkMonitor {
@@ -154,7 +156,7 @@ private:
         SendNetworkMessage(type, &data, true);
     }
     void SendNetworkMessage(MessageType type, KZMessageDataBase* data, bool isReliable);
-    void NetworkConnectionError(const KZString& text);
+    void NetworkConnectionError(const KZString& text, KZSessionLoss reason = KZSessionLoss::Unknown);
     void RequestStop(u32 reason);
     // Gives up a client that has left before the first match of a direct game began. Returns false in any other case,
     // in which the session ends with the client.

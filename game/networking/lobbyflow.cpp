@@ -196,7 +196,8 @@ void LobbyFlow::OnChatEvent(const KZMessageData_ChatEventMsg& event) {
         SetLobbyState("joinstatus", "closed");
     } else {
         mPartnerName = event.mUserName;
-        OnSessionLost(event.mStateChange == cLobbyServerLost);
+        OnSessionLost(event.mStateChange == cLobbyServerLost ? KZSessionLoss::ServerLost
+                                                             : KZSessionLoss::Unknown);
     }
 }
 
@@ -525,12 +526,12 @@ void LobbyFlow::HandleStartToPlay() {
     gpGameUI->OpenMultiplayerJoinQueue(true, false);
 }
 
-void LobbyFlow::OnSessionLost(bool isServerLost) {
+void LobbyFlow::OnSessionLost(KZSessionLoss reason) {
     if (!gpGameUI || gpGameManager->IsShuttingDown())
         return;
     // Nothing takes a player out of a mission that they play alone while the queue runs.
     const bool isAlone = IsInMode(KZApplicationModeId::Gameplay) && mMissionName.IsEmpty();
-    mLossText = ExplainLoss(isServerLost);
+    mLossText = ExplainLoss(reason);
     const KZString name = mPartnerName.IsEmpty() ? GetLocalizedName("MP_OTHER_KEEPER") : mPartnerName;
     KZPost<MessageType::MultiplayerLeaveLobby>(cNetworkGameHandle, cSubscribers, name,
                                                !isAlone && !IsSummaryOpen());
@@ -552,11 +553,13 @@ void LobbyFlow::Leave(const KZString& lostName, bool returnToMenu) {
 }
 
 // Returns null if the connection broke.
-const char* LobbyFlow::ExplainLoss(bool isServerLost) {
+const char* LobbyFlow::ExplainLoss(KZSessionLoss reason) {
     if (HasJustStoodStill() && !IsSummaryOpen())
         return "MP_STOOD_STILL";
-    if (isServerLost)
+    if (reason == KZSessionLoss::ServerLost)
         return "MP_SERVER_LOST";
+    if (reason == KZSessionLoss::PortTaken)
+        return "MP_PORT_TAKEN";
     if (mPartnerName.IsEmpty())
         return "MP_NOBODY_THERE";
     if (!HasAccepted(mPartnerState))

@@ -37,7 +37,7 @@ public:
     void OnMissionMissing() override;
     bool HoldBack(const KZMessage& message) override;
     void OnPeerWantsAnotherMatch() override;
-    void OnSessionLost(bool isServerLost = false) override;
+    void OnSessionLost(KZSessionLoss reason = KZSessionLoss::Unknown) override;
 
 private:
     void OnLobbyEntered();
@@ -50,7 +50,7 @@ private:
     void UpdateDirectGame();
     void HandleStartToPlay();
     void Leave(const KZString& lostName, bool returnToMenu);
-    const char* ExplainLoss(bool isServerLost);
+    const char* ExplainLoss(KZSessionLoss reason);
     void ShowLoss(const KZString& lostName);
     bool HasJustStoodStill();
     bool IsPartnerSilent() const;

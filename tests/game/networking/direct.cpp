@@ -345,6 +345,23 @@ TEST_P(DirectGameWithDeveloper, EndsWhenTheKeySwitchesToTheNextMode) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+TEST_F(DirectGame, NeedsAFreePort) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    const int other = BlockBroadcasts(); // by taking this port:
+    const std::string port = "27410";
+    const auto script = []() -> GameScript {
+        co_await UntilText("UDP port");
+        co_await Pick("MessageBox", "$OK");
+        co_await UntilGone("MessageBox");
+        co_await ExpectWorkingMenu();
+    };
+    Start(0, script, {.mArguments = {"-host", "-port", port}});
+    Start(1, script, {.mArguments = {"-joinhost", "-port", port}});
+    for (const u32 index : {0, 1})
+        EXPECT_TRUE(mMachines.Wait(index)) << index;
+    close(other);
+}
+
 TEST_F(DirectGame, IsFoundOnTheLocalNetworkByARepeatedSearch) {
     SKIP_WITHOUT_OWN_NETWORK();
     if (!SplitNetwork())
