@@ -55,6 +55,7 @@ u32 KZAssetManager::Initialize(const KZManagerInitParams* params) {
     const bool hasRad = KZ_ASSERT(ReadRad(), "We failed to load the RAD!");
     MarkDependencyCycles();
     MountPackFiles(KZFileName(), false);
+    mNumOwnRadEntries = mNumRadEntries;
     if (!hasRad && FindAssetId(gGlobalSettingsPath) == cNoRadId) // or the window would stay empty
         gpGameManager->SetFatalError(KZFatalError::DamagedGameData);
     mCompiledAssetDirectory = FindCompiledAssetDirectory();

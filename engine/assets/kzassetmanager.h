@@ -64,6 +64,8 @@ public:
     // case-insensitive.
     u32 GetNumRadEntries() const { return mNumRadEntries; }
     u32 FindAssetId(const KZFileName& fileName) const; // cNoRadId for an unknown name
+    // Returns false for an asset that only a mod brings, which other players may not have.
+    bool IsOfGame(const KZFileName& fileName) const { return FindAssetId(fileName) < mNumOwnRadEntries; }
     void FindAssetIdsByExtension(const KZString& extension, KZArray<u32>* ids,
                                  const KZString& namePrefix = KZString()) const;
     void GetAssetNamesByExtension(const KZString& extension, KZArray<KZString>* names,
@@ -173,6 +175,7 @@ private:
 
     std::unique_ptr<RadEntry[]> mRadEntries;
     std::atomic<u32> mNumRadEntries{0}; // entries below this count never move or change name
+    u32 mNumOwnRadEntries = 0;          // those of the game itself, which come first
     KZHashMap<KZString, u32> mRadIdsByName;
     KZHashMap<KZString, KZArray<u32>> mRadIdsByExtension; // the keys are in lower case
 

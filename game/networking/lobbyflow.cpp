@@ -1,5 +1,6 @@
 #include "game/networking/lobbyflow.h"
 
+#include "engine/assets/kzassetmanager.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
@@ -86,12 +87,14 @@ bool IsSummaryOpen() {
     return IsInMode(KZApplicationModeId::Gameplay) && gpGameSession && gpGameSession->GetWinners();
 }
 
-// The id may come from the other machine, and a filter may have picked a mission for one player.
+// The id may come from the other machine, and a filter may have picked a mission for one player. Then both play the first
+// one that the game itself has for two.
 KZString FindVersusMission(const KZString& id) {
     KZString first = "";
     for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
+        const bool isOfGame = gpAssetManager->IsOfGame(gpGameUI->GetMissionAssetFileName(mission->mName));
         if (mission->mMultiplayerMode == MultiplayerMode::TwoPlayers &&
-            (first.IsEmpty() || mission->mName == id))
+            (mission->mName == id || (isOfGame && first.IsEmpty())))
             first = mission->mName;
     }
     return first;

@@ -74,9 +74,15 @@ bool IsUnlocked(const MissionDescription* mission) {
     return mission->mItemIndex == 0 || (gItemSystem && gItemSystem->IsOnlineItemOwned(mission->mItemIndex));
 }
 
+// A rival may lack what a mod has brought, so that only counts if there is nothing else.
 template <class Description>
-const Description* PickAny(const KZArray<const Description*>& list) {
-    return list[static_cast<u32>(gCosmeticRandom.NextRange(0, static_cast<i32>(list.size()) - 1))];
+const Description* PickAny(const KZArray<KZAsset*>& assets, const KZArray<const Description*>& list) {
+    KZArray<const Description*> own;
+    AppendIf(list, &own, [&](const Description* description) {
+        return gpAssetManager->IsOfGame(FindAssetName(assets, description));
+    });
+    const KZArray<const Description*>& choices = own.empty() ? list : own;
+    return choices[static_cast<u32>(gCosmeticRandom.NextRange(0, static_cast<i32>(choices.size()) - 1))];
 }
 
 } // namespace
@@ -199,7 +205,7 @@ KZString GameUI::SelectMissionFromFilters(const KZString& campaignId, const KZSt
         KZArray<const ChapterDescription*> chapters;
         FindChaptersInCampaign(campaignId, &chapters);
         if (!chapters.empty())
-            chapter = PickAny(chapters)->mId;
+            chapter = PickAny(mAssets, chapters)->mId;
         else
             KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
                         "Trying to SelectMissionFromFilters but campaign id \"%s\" has no chapters.",
@@ -209,7 +215,7 @@ KZString GameUI::SelectMissionFromFilters(const KZString& campaignId, const KZSt
         KZArray<const MissionDescription*> missions;
         FindMissionsInChapter(chapter, &missions);
         if (!missions.empty())
-            return PickAny(missions)->mName;
+            return PickAny(mAssets, missions)->mName;
         KZLogPrintf(KZLogCategory::UI, KZLogLevel::Warning,
                     "Trying to SelectMissionFromFilters but chapter id \"%s\" has no missions.",
                     chapter.GetUtf8Ptr());

@@ -6,6 +6,7 @@
 #include "engine/online/kzlobbies.h"
 #include "engine/online/kzonlinemanager.h"
 #include "game/core/controllers/towercontroller.h"
+#include "game/core/descriptions/missiondescription.h"
 #include "game/core/descriptions/specialweapondescription.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towerfigures.h"
@@ -17,6 +18,8 @@
 #include "game/ui/uitext.h"
 #include "host/online/lobbies.h"
 #include "host/online/lobbylink.h"
+#include "tests/engine/assets/assetworld.h"
+#include "tests/engine/assets/packwriter.h"
 #include "tests/game/networking/copies.h"
 #include "tests/host/online/testserver.h"
 
@@ -44,6 +47,7 @@ protected:
     }
     static GameScript Launch() {
         co_await UntilShown("MissionLoadout");
+        EXPECT_STREQ(gpGameUI->mSelections.mMissionId.GetUtf8Ptr(), "Rivals");
         co_await Press(Keyboard_RETURN);
     }
     static GameScript AcceptAndLaunch() {
@@ -88,6 +92,26 @@ protected:
             co_await Pick("MultiplayerJoinQueue", "$MP_INVITE");
         else
             co_await Pick("MessageBox", "$ACCEPT");
+    }
+
+    // The other player does not have these missions.
+    GameScript AddMissionsForRivals() {
+        std::vector<PackedFile> files;
+        for (u32 i = 0; i < 9; ++i) {
+            MissionDescription mission;
+            mission.mName = KZFormat("modded%u", i);
+            mission.mChapterId = "chapter_channel";
+            mission.mMultiplayerMode = MultiplayerMode::TwoPlayers;
+            const std::string bytes = AssetWorld::Store(&mission);
+            files.push_back({std::string("Beta/") + mission.mName.GetUtf8Ptr() + ".mission", bytes,
+                             static_cast<u32>(bytes.size()), 1, KZSerializedDataAsset::cTypeHash});
+        }
+        const std::string folder = mMachines.GetPlayerFolder(mMachines.GetIndex()) / "mod/";
+        std::filesystem::create_directories(folder);
+        WritePack(folder + "data", files);
+        const size_t numMissions = gpGameUI->GetMissionDescriptions().size() + files.size();
+        gpAssetManager->MountPackFiles(folder.c_str(), false);
+        co_await Soon("the mod", [=] { return gpGameUI->GetMissionDescriptions().size() == numMissions; });
     }
 
     // The second player declines an invitation, and the first withdraws another one.
@@ -241,6 +265,8 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
     SKIP_WITHOUT_OWN_NETWORK();
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
+            if (index == 0)
+                co_await AddMissionsForRivals();
             co_await LookForFriends();
             co_await InviteInVain();
             co_await Invite();
