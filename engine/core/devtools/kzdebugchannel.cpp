@@ -10,7 +10,10 @@
 #include <cstdio>
 #include <cstring>
 #include <fstream>
+#include <random>
 
+#include <arpa/inet.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 KZDebugChannel* gpDebugChannel = nullptr;
@@ -54,6 +57,20 @@ bool IsPortOfSameAccount(u16 port) {
     return isFound;
 }
 
+// Returns true if one socket has the port for all addresses of this machine and shares it with no other. Otherwise, a
+// program that has gone by now could have sent the packets from the same port.
+bool IsPortExclusive(u16 port) {
+    // Such a socket keeps every address from being bound. The random one cannot be taken in advance to look the same.
+    const u32 loopback = INADDR_LOOPBACK ^ (std::random_device()() & 0xFFFFFF);
+    const sockaddr_in address{AF_INET, htons(port), {htonl(loopback)}, {}};
+    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0), isSharing = 1;
+    setsockopt(probe, SOL_SOCKET, SO_REUSEADDR, &isSharing, sizeof isSharing);
+    const bool isTaken =
+        bind(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 && errno == EADDRINUSE;
+    close(probe);
+    return isTaken;
+}
+
 } // namespace
 
 // The connection.
@@ -78,7 +95,8 @@ void KZDebugChannel::Close() {
 }
 
 void KZDebugChannel::OnConnect(const KZNetworkEvent& event) {
-    if (!IsOpenToOthers() && !IsPortOfSameAccount(event.mConnection->GetRemotePort())) {
+    const u16 port = event.mConnection->GetRemotePort();
+    if (!IsOpenToOthers() && !(IsPortExclusive(port) && IsPortOfSameAccount(port))) {
         KZLogPrintf(KZLogCategory::DebugChannel, KZLogLevel::Warning, "Refused a tool of another account.");
         return event.mConnection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
     }

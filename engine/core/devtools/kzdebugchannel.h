@@ -3,7 +3,8 @@
 // The debug channel lets the level editor, other tools and tests control the game. They connect to the port
 // given by the option `debugport`, send commands, and read the replies and the log. tools/kzdebug does this
 // from a shell. Unless the option `dev` is 2 or more, only tools on this machine are accepted that run as the
-// game's own account or as root, because commands can write files.
+// game's own account or as root, because commands can write files. Such a tool must share its port with nobody, so
+// it binds its socket to no address and does not set SO_REUSEADDR.
 //
 // A tool sends lines of words, each with bytes that belong to it:
 //     u16 length, line, payload

@@ -1,7 +1,7 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/devtools/kzdebugchannel.h"
 #include "engine/utilities/kzcommandlineargs.h"
-#include "tests/engine/networking/networkworld.h"
+#include "tests/engine/networking/session.h"
 #include "tests/reports.h"
 
 #include <gmock/gmock.h>
@@ -217,6 +217,29 @@ TEST_F(DebugChannel, TakesOnlyToolsOfItsOwnAccountAndOfRoot) {
         EXPECT_TRUE(UpdateUntil([] { return !gpDebugChannel->HasConnections(); }));
     }
     gpCommandLineArgs->SetValue(KZOption::Dev, "0");
+}
+
+// The tool has gone before the channel looks, and another socket with the same port is still there: the channel's own, or
+// one that shares its port with everybody.
+TEST_F(DebugChannel, TakesNoOtherSocketForTheTools) {
+    struct Gone : TestSession::Connection {
+        u16 GetRemotePort() const override { return mPort; }
+        u16 mPort = 0;
+    };
+    const int shared = socket(AF_INET, SOCK_DGRAM, 0);
+    const int isReusing = 1;
+    setsockopt(shared, SOL_SOCKET, SO_REUSEADDR, &isReusing, sizeof isReusing);
+    sockaddr_in address{AF_INET, 0, {}, {}};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(bind(shared, reinterpret_cast<sockaddr*>(&address), size), 0);
+    getsockname(shared, reinterpret_cast<sockaddr*>(&address), &size);
+    for (const u16 port : {mPort, ntohs(address.sin_port)}) {
+        Gone tool;
+        tool.mPort = port;
+        gpDebugChannel->OnConnect({KZNetworkEvent::EventType::Connect, &tool, 0, 0, 0, {}});
+        EXPECT_TRUE(tool.mIsClosed);
+    }
+    close(shared);
 }
 
 // A port that is open at one address only is still free at another one.
