@@ -68,7 +68,7 @@ public:
         mPeer = nullptr;
     }
 
-    void Update() {
+    void LimitRetryDelay() {
         if (mPeer)
             host::online::LimitRetryDelay(mPeer);
     }
@@ -179,8 +179,10 @@ public:
 
     KZNetworkEvent Service(u32 timeout) override {
         std::erase_if(mConnections, [](const auto& connection) { return !connection->HasPeer(); });
-        for (const auto& connection : mConnections)
-            connection->Update();
+        for (const auto& connection : mConnections) {
+            if (mLimitsRetryDelays)
+                connection->LimitRetryDelay();
+        }
         ENetEvent event;
         return enet_host_service(mHost, &event, timeout) > 0 ? MakeEvent(event) : KZNetworkEvent();
     }
@@ -207,6 +209,7 @@ public:
     void SetBandwidthLimit(u32 incoming, u32 outgoing) override {
         enet_host_bandwidth_limit(mHost, incoming, outgoing);
     }
+    void LetRetryDelaysGrow() override { mLimitsRetryDelays = false; }
     void NotifyPeersOfShutdown() override {
         // A peer drops what arrives together with the goodbye, and that may be the result of the match.
         const auto isWaiting = [](const auto& connection) { return connection->GetNumWaitingPackets() > 0; };
@@ -265,6 +268,7 @@ private:
     }
 
     ENetHost* mHost;
+    bool mLimitsRetryDelays = true;
     KZArray<std::unique_ptr<KZENetConnection>> mConnections;
 };
 

@@ -81,6 +81,7 @@ void KZDebugChannel::Initialize() {
                                        !IsOpenToOthers());
     if (!GetHost() || !gpLog)
         return;
+    GetHost()->LetRetryDelaysGrow();
     gpLog->AddListener(cListenerName, [this](KZLogCategory category, KZLogLevel level, const char* text) {
         if (mHasConnections && !tIsSending)
             Queue(Kind::Log, KZFormat("log %d %d", static_cast<int>(category), static_cast<int>(level)), text,

@@ -242,6 +242,18 @@ TEST_F(DebugChannel, TakesNoOtherSocketForTheTools) {
     close(shared);
 }
 
+TEST_F(DebugChannel, DropsADeadToolLongBeforeABlockedOne) {
+    const std::unique_ptr<KZNetworkHost> dead = KZENet::CreateClientHost(1, 0, 0);
+    const std::unique_ptr<KZNetworkAddress> address = dead->CreateAddress();
+    address->SetFromOctets(127, 0, 0, 1, mPort);
+    dead->Connect(*address, 4);
+    ASSERT_TRUE(UpdateUntil([&] {
+        dead->Service(0);
+        return gpDebugChannel->HasConnections();
+    }));
+    EXPECT_TRUE(UpdateUntil([] { return !gpDebugChannel->HasConnections(); }));
+}
+
 // A port that is open at one address only is still free at another one.
 TEST_F(DebugChannel, IsOpenToThisMachineOnly) {
     const auto isFreeElsewhere = [this] {
