@@ -40,6 +40,11 @@ expect 1 debug 'cheat' 2>/dev/null
 expect 1 debug 'no such command' 2>/dev/null
 expect 1 debug 'serializemember Gameplay/settings.engine mNoSuchMember' >/dev/null
 
+# A tool of another account is refused, and says so. Only root can start one.
+if stranger=(setpriv --reuid 65534 --clear-groups "$tools/kzdebug") && "${stranger[@]}" --commands >/dev/null 2>&1; then
+  expect 3 "${stranger[@]}" --port $port --assets "$work"
+fi
+
 # A source changes, and the game with it.
 set_music 0.125
 build --reload=$port

@@ -251,9 +251,7 @@ Status Session::Run() {
         if (sIsInterrupted)
             return Failed;
         if (!mClient.IsConnected())
-            return mOptions.StaysToTheEnd() || (mIsEnded && HasText())
-                       ? mStatus
-                       : Fail("the game has gone, or refuses this account, at");
+            return mIsEnded && HasText() ? mStatus : Fail("the game has gone, or refuses this account, at");
         if (!mHasMoreInput && !mOptions.StaysToTheEnd() && HasTimedOut())
             return Fail(mIsEnded ? "the text has not come from" : "no answer in time from");
     }
