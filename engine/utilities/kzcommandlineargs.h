@@ -128,7 +128,7 @@ private:
     mutable KZCriticalSection mLock{"KZCommandLineArgs"};
     Option mOptions[cOptionCount];
     KZString mText;
-    KZArray<KZString> mFaults;
+    KZArray<KZString, KZAllocationCategory::Default> mFaults; // The memory of static objects is no leak.
 };
 
 extern KZCommandLineArgs* const gpCommandLineArgs;
