@@ -218,23 +218,23 @@ void MissionLoader::EnterState() {
 }
 
 void MissionLoader::PollState() {
-    if (mState == MissionLoading) {
-        MissionSystem* mission = mMode.GetMissionSystem();
-        if (mission && mission->IsLoaded() && mission->GetMissionDescription())
+    MissionSystem* mission = mMode.GetMissionSystem();
+    if (mState == MissionLoading && mission) {
+        if (mission->IsLoaded() && mission->GetMissionDescription())
             RequestNextState();
-        else if (mission && mission->IsLoaded())
+        else if (mission->IsLoaded())
             Fail(KZFormat("\"%s\" is no mission.", mMissionAssetName.GetUtf8Ptr()));
     } else if (mState == MapAssetsLoading && !mMode.IsWaitingForBlockFileList()) {
         if (gBlockContent->IsLoaded())
             RequestNextState();
         else if (!gBlockContent->IsLoading())
             Fail("The map's list of blocks cannot be read.");
-    } else if (mState == WorldLoading && mRequestedState == mState && !mMode.IsWorldLoadPending() &&
-               !mMode.IsLoadingCheckpoint()) {
+    } else if ((mState == MissionLoading || mState == WorldLoading) && mRequestedState == mState &&
+               !mMode.IsWorldLoadPending() && !mMode.IsLoadingCheckpoint()) {
         Fail(KZFormat("The map \"%s\" cannot be read.", mMode.GetWorldFileName().GetUtf8Ptr()));
     } else if (mState == NetworkLoading) {
         // A checkpoint makes a new mission system, which has to load its script and what that names again.
-        if (MissionSystem* mission = mMode.GetMissionSystem(); !mission || mission->IsLoaded())
+        if (!mission || mission->IsLoaded())
             RequestNextState();
     } else if (mState == None || (mState == SystemsLoading && AreSystemsLoaded())) {
         RequestNextState();

@@ -134,6 +134,13 @@ TEST(Loading, AMapCanBeWalkedWithoutAMission) {
             co_await Frames(100);
         },
         {"-vlw", "Levels/landfall.vlw"});
+    Play(
+        []() -> GameScript {
+            gpGameManager->SetPendingMode(KZApplicationModeId::Gameplay);
+            co_await Within(10, "the message that the map cannot be read",
+                            [] { return GetGameplayMode().GetLoader().HasFailed(); });
+        },
+        {"-vlw", "Levels/nowhere.vlw"});
 }
 
 GameScript GoBack(i32 count, std::string* restoredState) {
