@@ -64,6 +64,7 @@ exec 9<"$work/player/vorlune2/profile1.key"
 flock 9
 # start_late ARGUMENT...
 start_late() {
+  rm -f "$work/second.log" # What the game before has written must not end the wait.
   XDG_DATA_HOME=$work/player build/bin/vorlune2 -skiplauncher -debugport 0 -gfx_quality 0 -windowsize 160 120 "$@" \
     >"$work/second.log" 2>&1 &
   game=$!
