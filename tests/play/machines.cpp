@@ -147,9 +147,13 @@ u64 Machines::GetRelayedBytes() const {
 }
 
 u16 Machines::FindFreePort() {
-    u16 port = 0;
-    close(OpenSocket(&port));
-    return port;
+    const int descriptor = socket(AF_INET, SOCK_DGRAM, 0);
+    sockaddr_in address;
+    do // Programs that ask for any port get higher ones, so nobody takes this one before its user does.
+        address = MakeAddress(static_cast<u16>(10000 + std::random_device()() % 10000));
+    while (bind(descriptor, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0);
+    close(descriptor);
+    return ntohs(address.sin_port);
 }
 
 Until Machines::Meet() {
