@@ -113,8 +113,8 @@ public:
 
     // The limits are in bytes per second, and 0 means no limit.
     virtual void SetBandwidthLimit(u32 incoming, u32 outgoing) = 0;
-    // Repeats a lost packet more and more slowly, and not about once a second. Only then can a transport count enough
-    // failed retries to drop a dead peer early (KZNetworkConnection::SetTimeout).
+    // Waits longer before each retry of a lost packet, and not always about a second. A dead peer is then dropped after
+    // some seconds, even if KZNetworkConnection::SetTimeout allows a much longer silence.
     virtual void LetRetryDelaysGrow() {}
 
     // The owner calls these when it has handled a Disconnect event and before it stops. They are for

@@ -60,7 +60,8 @@ bool IsPortOfSameAccount(u16 port) {
 // Returns true if one socket has the port for all addresses of this machine and shares it with no other. Otherwise, a
 // program that has gone by now could have sent the packets from the same port.
 bool IsPortExclusive(u16 port) {
-    // Such a socket keeps every address from being bound. The random one cannot be taken in advance to look the same.
+    // Such a socket keeps the port from being bound at any address. This tries a random one, because another program could
+    // occupy a known one to deceive the game.
     const u32 loopback = INADDR_LOOPBACK ^ (std::random_device()() & 0xFFFFFF);
     const sockaddr_in address{AF_INET, htons(port), {htonl(loopback)}, {}};
     const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0), isSharing = 1;
