@@ -44,7 +44,10 @@ public:
     static bool IsEnd(const DebugReply& reply) { return reply.mText == "WARNING: Unable to find file -"; }
 
 private:
+    void CloseHost();
+
     std::unique_ptr<KZNetworkHost> mHost;
+    KZLocalSocket mToGame; // shows the game that this program still runs
     KZSafePtr<KZNetworkConnection> mConnection;
     std::string mAddress;
     u16 mPort = 0;

@@ -1,18 +1,20 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/devtools/kzdebugchannel.h"
 #include "engine/utilities/kzcommandlineargs.h"
-#include "tests/engine/networking/session.h"
-#include "tests/reports.h"
+#include "tests/engine/networking/networkworld.h"
 
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <future>
 #include <map>
 #include <thread>
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
+#include <sys/wait.h>
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::SizeIs;
@@ -70,8 +72,16 @@ protected:
             gpDebugChannel->Initialize();
         }
     }
-    void Connect(Tool* tool) {
-        mWorld.StartClient(tool, mPort, 4);
+    u32 AskForKey() {
+        std::future<u32> key = std::async(std::launch::async, [this, toGame = &mToGame.emplace_back()] {
+            return KZDebugGuard::AskForKey(mPort, 60s, toGame);
+        });
+        EXPECT_TRUE(UpdateUntil([&] { return key.wait_for(0s) == std::future_status::ready; }));
+        return key.get();
+    }
+    void Connect(Tool* tool) { Connect(tool, AskForKey()); }
+    void Connect(Tool* tool, u32 key) {
+        mWorld.StartClient(tool, mPort, 4, key);
         // The tool hears of the connection before the channel does.
         ASSERT_TRUE(
             mWorld.UpdateUntil([=] { return tool->mConnection && gpDebugChannel->HasConnections(); }));
@@ -91,6 +101,7 @@ protected:
 
     NetworkWorld mWorld;
     u16 mPort = static_cast<u16>(20000 + getpid() % 20000);
+    std::deque<KZLocalSocket> mToGame;
 };
 
 TEST_F(DebugChannel, HandsCommandsToHandlersInOrder) {
@@ -157,16 +168,12 @@ TEST_F(DebugChannel, GoesOnWithoutASlowToolAndGivesItTheLogLater) {
     const std::unique_ptr<KZNetworkHost> slow = KZENet::CreateClientHost(1, 0, 0);
     const std::unique_ptr<KZNetworkAddress> address = slow->CreateAddress();
     address->SetFromOctets(127, 0, 0, 1, mPort);
-    // The channel drops a tool that is silent for five seconds, and this test may take longer on a busy machine. A tool
-    // that serves assets may be silent for longer.
-    gpCommandLineArgs->SetSpecified(KZOption::AssetsFromAmp, true);
-    slow->Connect(*address, 4);
+    slow->Connect(*address, 4, AskForKey());
     const auto hasTakenFrame = [&] { return slow->Service(0).mType == KZNetworkEvent::EventType::Receive; };
     ASSERT_TRUE(UpdateUntil([&] {
         gpDebugChannel->SendCommand(Kind::Command, "are you there");
         return hasTakenFrame();
     }));
-    gpCommandLineArgs->SetSpecified(KZOption::AssetsFromAmp, false);
 
     constexpr u32 cNumLines = 10000;
     for (u32 i = 0; i < cNumLines; ++i) {
@@ -189,69 +196,59 @@ TEST_F(DebugChannel, GoesOnWithoutASlowToolAndGivesItTheLogLater) {
     EXPECT_EQ(linesForSlow, tool.mPackets[Kind::Log]);
 }
 
-TEST_F(DebugChannel, TakesOnlyToolsOfItsOwnAccountAndOfRoot) {
+TEST_F(DebugChannel, GivesKeysOnlyToItsOwnAccountAndToRoot) {
     constexpr uid_t cRoot = 0, cUser = 65533, cOther = 65534;
     if (seteuid(cUser) != 0 || seteuid(cRoot) != 0)
         GTEST_SKIP() << "Only root can act for other accounts.";
     const struct {
         uid_t game, tool;
-        const char* level;
         bool isTaken;
-    } cases[] = {{cUser, cUser, "1", true},
-                 {cUser, cRoot, "1", true},
-                 {cUser, cOther, "1", false},
-                 {cRoot, cOther, "0", false},
-                 {cUser, cOther, "2", true}};
+    } cases[] = {{cUser, cUser, true}, {cUser, cRoot, true}, {cUser, cOther, false}, {cRoot, cOther, false}};
     for (const auto& each : cases) {
-        gpCommandLineArgs->SetValue(KZOption::Dev, each.level);
-        Tool tool;
-        EXPECT_EQ(seteuid(each.tool), 0);
-        mWorld.StartClient(&tool, mPort, 4);
-        EXPECT_EQ(seteuid(cRoot) | seteuid(each.game), 0);
-        EXPECT_TRUE(
-            UpdateUntil([&] { return gpDebugChannel->HasConnections() || tool.mNumDisconnects > 0; }));
-        EXPECT_EQ(gpDebugChannel->HasConnections(), each.isTaken) << each.game << " " << each.tool;
+        const pid_t tool = fork();
+        if (tool == 0) {
+            KZLocalSocket toGame;
+            _exit(setuid(each.tool) == 0 && KZDebugGuard::AskForKey(mPort, 60s, &toGame) != 0);
+        }
+        EXPECT_EQ(seteuid(each.game), 0);
+        int status = 0;
+        EXPECT_TRUE(UpdateUntil([&] { return waitpid(tool, &status, WNOHANG) == tool; }));
+        EXPECT_EQ(WEXITSTATUS(status), each.isTaken) << each.game << " " << each.tool;
         EXPECT_EQ(seteuid(cRoot), 0);
-        if (each.isTaken)
-            tool.mConnection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
-        EXPECT_TRUE(UpdateUntil([] { return !gpDebugChannel->HasConnections(); }));
     }
-    gpCommandLineArgs->SetValue(KZOption::Dev, "0");
 }
 
-// The tool has gone before the channel looks, and another socket with the same port is still there: the channel's own, or
-// one that shares its port with everybody.
-TEST_F(DebugChannel, TakesNoOtherSocketForTheTools) {
-    struct Gone : TestSession::Connection {
-        u16 GetRemotePort() const override { return mPort; }
-        u16 mPort = 0;
+TEST_F(DebugChannel, TakesCommandsOnlyWithTheKeyOfAToolThatStillRuns) {
+    std::vector<std::string> heard;
+    gpDebugChannel->AddCommandHandler([&](const KZArray<KZString>& words, const void*, u32) {
+        heard.emplace_back(words[0].GetView());
+        return true;
+    });
+    const auto expectRefusal = [this](u32 key) {
+        Tool stranger;
+        mWorld.StartClient(&stranger, mPort, 4, key);
+        EXPECT_TRUE(UpdateUntil([&] { return stranger.mNumDisconnects == 1; }));
+        EXPECT_FALSE(gpDebugChannel->HasConnections());
     };
-    const int shared = socket(AF_INET, SOCK_DGRAM, 0);
-    const int isReusing = 1;
-    setsockopt(shared, SOL_SOCKET, SO_REUSEADDR, &isReusing, sizeof isReusing);
-    sockaddr_in address{AF_INET, 0, {}, {}};
-    socklen_t size = sizeof address;
-    ASSERT_EQ(bind(shared, reinterpret_cast<sockaddr*>(&address), size), 0);
-    getsockname(shared, reinterpret_cast<sockaddr*>(&address), &size);
-    for (const u16 port : {mPort, ntohs(address.sin_port)}) {
-        Gone tool;
-        tool.mPort = port;
-        gpDebugChannel->OnConnect({KZNetworkEvent::EventType::Connect, &tool, 0, 0, 0, {}});
-        EXPECT_TRUE(tool.mIsClosed);
-    }
-    close(shared);
-}
+    expectRefusal(0);
+    Tool tool;
+    const u32 key = AskForKey();
+    Connect(&tool, key);
+    tool.Send("tool");
+    EXPECT_TRUE(UpdateUntil([&] { return !heard.empty(); }));
 
-TEST_F(DebugChannel, DropsADeadToolLongBeforeABlockedOne) {
-    const std::unique_ptr<KZNetworkHost> dead = KZENet::CreateClientHost(1, 0, 0);
-    const std::unique_ptr<KZNetworkAddress> address = dead->CreateAddress();
-    address->SetFromOctets(127, 0, 0, 1, mPort);
-    dead->Connect(*address, 4);
-    ASSERT_TRUE(UpdateUntil([&] {
-        dead->Service(0);
-        return gpDebugChannel->HasConnections();
-    }));
+    // Another program could have got the port by now.
+    mToGame.clear();
+    tool.Send("stranger");
+    tool.GetHost()->Flush();
     EXPECT_TRUE(UpdateUntil([] { return !gpDebugChannel->HasConnections(); }));
+    expectRefusal(key);
+    EXPECT_THAT(heard, ElementsAre("tool"));
+
+    gpCommandLineArgs->SetValue(KZOption::Dev, "2");
+    Tool other;
+    Connect(&other, 0);
+    gpCommandLineArgs->SetValue(KZOption::Dev, "0");
 }
 
 // A port that is open at one address only is still free at another one.

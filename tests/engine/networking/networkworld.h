@@ -59,11 +59,12 @@ public:
             gpNetworkManager->CreateServerHost(KZNetworkHostProvider::ENet, monitor, ++port, peers, 0, 0);
         return port;
     }
-    static KZNetworkConnection* StartClient(KZNetworkMonitor* monitor, u16 port, u32 channels = 1) {
+    static KZNetworkConnection* StartClient(KZNetworkMonitor* monitor, u16 port, u32 channels = 1,
+                                            u32 data = 0) {
         gpNetworkManager->CreateClientHost(KZNetworkHostProvider::ENet, monitor, 1, 0, 0);
         const std::unique_ptr<KZNetworkAddress> address = monitor->GetHost()->CreateAddress();
         address->SetFromOctets(127, 0, 0, 1, port);
-        return monitor->GetHost()->Connect(*address, channels);
+        return monitor->GetHost()->Connect(*address, channels, data);
     }
 
     // Sends a message to the connection that the payload names.
