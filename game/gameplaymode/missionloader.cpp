@@ -93,6 +93,24 @@ KZArray<KZSafePtr<PowerCoreHousingBlock>> GetHousings(const GameWorld& world) {
     return housings;
 }
 
+// Returns the events of the mission's script, and those behind all names that the mission and the level's blocks define.
+KZArray<const MissionScriptEvent*> FindScriptEvents(const MissionSystem& mission, const GameWorld& world) {
+    const auto& script = mission.GetScript()->mScriptEvents;
+    KZArray<const MissionScriptEvent*> events(script.begin(), script.end());
+    const auto add = [&events](const Event& named) {
+        events.insert(events.end(), named.mScriptEvents.begin(), named.mScriptEvents.end());
+    };
+    mission.GetEvents().ForEachEvent(add);
+    for (const Block* block : world.mBlocks) {
+        const EventsDescription* own = block->GetEvents();
+        for (const Event* named : own ? own->mEvents : KZArray<KZOwned<Event>>()) {
+            if (named)
+                add(*named);
+        }
+    }
+    return events;
+}
+
 } // namespace
 
 void MissionLoader::RequestState(GameplayModeState state) {
@@ -335,12 +353,7 @@ void MissionLoader::SetUpSpawnBlocks() const {
     const MissionSystem* mission = mMode.GetMissionSystem();
     if (!mission || !mission->GetScript())
         return;
-    const auto& script = mission->GetScript()->mScriptEvents;
-    KZArray<const MissionScriptEvent*> events(script.begin(), script.end());
-    mission->GetEvents().ForEachEvent([&](const Event& event) {
-        events.insert(events.end(), event.mScriptEvents.begin(), event.mScriptEvents.end());
-    });
-    for (const MissionScriptEvent* event : events) {
+    for (const MissionScriptEvent* event : FindScriptEvents(*mission, world)) {
         if (const auto* mobs = dynamic_cast<const SpawnGroundMobsEvent*>(event)) {
             const KZString& exit =
                 mobs->mExitSpawnName.IsEmpty() ? mobs->mEntrySpawnName : mobs->mExitSpawnName;

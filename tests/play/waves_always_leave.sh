@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # waves_always_leave.sh PROGRAM: one drifter enters at an exit and leaves at an entry. A named event brings another one that
-# leaves at an entry. The exit of the third does not exist, and the last one flies. Each takes a core away, which ends the
-# mission.
+# leaves at an entry. The exits of the third, and of one that an event of a block brings, do not exist. The last one flies.
+# Each takes a core away, which ends the mission.
 source "$(dirname "$0")/common.bash"
 content=$(cd "$(dirname "$0")/../../content" && pwd)
 mkdir -p "$work"/mod/{Beta,Levels} "$work/build/bin"
@@ -22,7 +22,8 @@ place gate at 5 0 name east entry
 place gate at 0 5 name north entry
 place gate at 0 -5 name south entry
 place gate at 0 20 1
-place pad at 8 8
+place gate at 5 2 name corner entry
+place pad at 8 8 events Levels/away.events
 END_OF_LEVEL
 cat >"$work/mod/Beta/Away.script.json" <<'END_OF_SCRIPT'
 { "class": "MissionScriptDescription", "mScriptEvents": [
@@ -39,8 +40,9 @@ cat >"$work/mod/Beta/Away.events.json" <<'END_OF_EVENTS'
     {"class": "SpawnGroundMobsEvent", "mMobName": "glider", "mCount": 1, "mHealthScale": 1,
      "mEntrySpawnName": "east", "mExitSpawnName": "south"} ] } ] }
 END_OF_EVENTS
+sed 's/east/corner/; s/south/nowhere/' "$work/mod/Beta/Away.events.json" >"$work/mod/Levels/away.events.json"
 sed 's/"mName": "Landfall"/"mName": "Away"/; s|Beta/Landfall.script|Beta/Away.script|; s|landfall.vlw|away.vlw|
-  s|Missions/missions.events|Beta/Away.events|; s/"mStartingPowerCoreCount": 12/"mStartingPowerCoreCount": 4/' \
+  s|Missions/missions.events|Beta/Away.events|; s/"mStartingPowerCoreCount": 12/"mStartingPowerCoreCount": 5/' \
   "$content/Beta/Landfall.mission.json" >"$work/mod/Beta/Away.mission.json"
 "$tools/kzassets" pack "$content" "$work/mod" "$work/build/bin/UCC/tests/away" 2>&1 | tee "$work/pack.log"
 
@@ -49,7 +51,7 @@ timeout 300 "$work/build/bin/playthrough" "$work/plan.json" --player-folder "$wo
 for text in 'Entry.*no entry "west"' 'Exit.*no exit "east"' 'Exit.*no exit "south"' 'Exit.*no exit "nowhere"'; do
   grep -q "$text" "$work/pack.log" || fail "the tool has not said: $text"
 done
-for text in '"west" as an entry' '"east" as an exit' '"south" as an exit' '"nowhere" as an exit' '"north" as an exit' \
-  '"result": "lost".* "warnings": 5, "assertions": 0,'; do
+for text in '"west" as an entry' '"east" as an exit' '"south" as an exit' '"corner" as an exit' '"nowhere" as an exit' \
+  '"north" as an exit' '"result": "lost".* "warnings": 6, "assertions": 0,'; do
   [ "$(grep -c "$text" "$work/play.log")" = 1 ] || fail "the game must say once: $text"
 done
