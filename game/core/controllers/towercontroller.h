@@ -44,6 +44,7 @@ public:
     void AddTargetTypeFlags(TargetTypeFlags flags) { mTargetTypeFlags = mTargetTypeFlags | flags; }
     void RemoveTargetTypeFlags(TargetTypeFlags flags) { mTargetTypeFlags = mTargetTypeFlags & ~flags; }
     void SetTargetingMode(TargetingMode mode) { mTargetingMode = mode; }
+    TargetingMode GetTargetingMode() const { return mTargetingMode; }
     // The lists of candidates are renewed when they are first needed in a frame. This renews them at once.
     void RefreshTargetLists();
     virtual bool AcquireTarget() { return false; }

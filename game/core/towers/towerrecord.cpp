@@ -5,6 +5,7 @@
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/controllers/towercontroller.h"
+#include "game/core/progress/itemsystem.h"
 #include "game/core/towers/towersystem.h"
 #include "game/core/weapons/serializeall.h"
 
@@ -104,6 +105,8 @@ bool Tower::OnSerializeComplete(KZSerializeContext* /*context*/, bool isWriting)
     KZGrannyAnimationController* animations = GetAnimationController();
     if (isWriting || !animations)
         return true;
+    if (gItemSystem) // The checkpoint holds the active items after the towers.
+        gItemSystem->ApplyTargetingToTower(this);
     ShowOwnersColors();
     mFixedAimPoint = mTargetPosition;
     if (mState == TowerState::Retracting)

@@ -6,6 +6,7 @@
 #include "engine/online/kzitems.h"
 #include "engine/online/kzleaderboards.h"
 #include "engine/online/kzonlinemanager.h"
+#include "game/core/controllers/towercontroller.h"
 #include "game/core/descriptions/itemdescription.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/missions/missionsystem.h"
@@ -53,15 +54,17 @@ TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
 
         MissionChoice choice = cLandfall;
         choice.mDifficulty = "brutal";
-        choice.mItems = {cLongBarrels, cSaltLens, 999};
+        choice.mItems = {cLongBarrels, cCoarseSights, cSaltLens, 999};
         co_await StartMission(choice);
         Build("gun", 0);
         Build("inferno", 1);
         SpawnMob("drifter", 1.0f);
         co_await Frames(5);
 
-        // A checkpoint must neither lose the items' effects nor apply and count them again.
+        // A checkpoint must neither lose the items' effects nor apply and count them again, whatever is chosen by then.
         KZPost<MessageType::CheckpointSave>(cNoHandle, cSubscribers);
+        co_await Frames(1);
+        gItemSystem->SetItemActive(cCoarseSights, false);
         KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, 1, false);
         co_await Within(10, "the load", [] { return !IsPlaying(); });
         co_await Until(IsPlaying);
@@ -69,8 +72,9 @@ TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
         const auto& towers = gTowerSystem->GetTowers();
         EXPECT_FLOAT_EQ(GetFactor(*towers.at(0), KZAuraProperty::RangeMax), 1.1f);
         EXPECT_FLOAT_EQ(GetFactor(*towers.at(0), KZAuraProperty::Damage), 1.0f);
+        EXPECT_EQ(towers.at(0)->GetController(0)->GetTargetingMode(), TargetingMode::Strongest);
         EXPECT_FLOAT_EQ(GetFactor(*towers.at(1), KZAuraProperty::RangeMax), 1.0f);
-        EXPECT_EQ(GetStat(KZStat::TowerItemsApplied), 1.0f);
+        EXPECT_EQ(GetStat(KZStat::TowerItemsApplied), 2.0f);
         const Mob* mob = gMobSystem->GetMobs().at(0);
         EXPECT_FLOAT_EQ(mob->GetMaximumHealth(), 1.6f * mob->GetDescription()->mHealth);
         EXPECT_FLOAT_EQ(GetFactor(*gPowerCoreSystem->GetCores().at(0), KZAuraProperty::Speed), 1.25f);
