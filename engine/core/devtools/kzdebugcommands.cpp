@@ -73,8 +73,8 @@ void RunSerializeMember(const KZDebugCommand& command) {
         return;
     }
     KZSerializeContext context(file);
-    const bool ok =
-        ReplaceMember(asset->GetObject(), member, command.mPayload, command.mPayloadSize, &context);
+    const bool ok = asset->GetObject() && ReplaceMember(asset->GetObject(), member, command.mPayload,
+                                                        command.mPayloadSize, &context);
     gpAssetManager->ReleaseAsset(asset->GetRadId());
     gpDebugChannel->Reply(
         command, KZFormat(ok ? "SUCCESS: Serialized member %s" : "ERROR: Failed to serialize member %s",

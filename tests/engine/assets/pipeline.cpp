@@ -145,6 +145,13 @@ TEST(AssetPipeline, ReloadsInPlace) {
     // A file that is gone for a moment must not keep the asset from coming back.
     std::filesystem::remove("a.bytesbin");
     reload(KZAssetState::Failed);
+    world.InUpdate([&] {
+        KZAsset* held = nullptr;
+        ASSERT_TRUE(gpAssetManager->GetLoadedAsset("a.bytes", &held, true))
+            << "until the reload has succeeded";
+        EXPECT_EQ(GetText(held), "new");
+        gpAssetManager->ReleaseAsset(held->GetRadId());
+    });
     WriteFile("a.bytesbin", "newer");
     reload(KZAssetState::Loaded);
     world.InUpdate([&] {
