@@ -38,7 +38,7 @@ private:
     void UpdateFriends();
     const char* DescribeFriend(const KZLobby& lobby, u64 friendId) const;
     void UpdateInvitation(KZLobby* lobby, f32 deltaTime);
-    void UpdateQuestion(f32 deltaTime);
+    void UpdateQuestion(KZLobby* lobby, f32 deltaTime);
 
     bool mIsWithFriend = false;
     const char* mShownStatus = nullptr;

@@ -114,6 +114,16 @@ protected:
         co_await Soon("the mod", [=] { return gpGameUI->GetMissionDescriptions().size() == numMissions; });
     }
 
+    static void ReceiveInvitation(u64 senderId, const std::string& sender) {
+        KZGetCurrentLobby()->HandleEvent({.kind = host::online::LobbyMessage::Kind::Invite,
+                                          .user = {senderId, sender},
+                                          .lobbies = {{.id = senderId}}});
+    }
+    static GameScript CloseNote(const char* text) {
+        co_await UntilText(text);
+        co_await Pick("MessageBox", "$OK");
+        co_await Soon("the note to close", [=] { return GetShownTexts().find(text) == std::string::npos; });
+    }
     // The second player declines an invitation, and the first withdraws another one.
     GameScript InviteInVain() {
         co_await UntilText("Invite");
@@ -129,16 +139,15 @@ protected:
             co_await Pick("MessageBox", "$DECLINE");
             co_await UntilGone("MessageBox");
             co_await UntilText("Will you play against");
-            // Another friend's invitation waits until this question is closed.
-            KZGetCurrentLobby()->HandleEvent({.kind = host::online::LobbyMessage::Kind::Invite,
-                                              .user = {1, "Ada"},
-                                              .lobbies = {{.id = 1}}});
+            // The invitations of other friends wait until this question is closed.
+            ReceiveInvitation(1, "Ada");
+            ReceiveInvitation(2, "Bo");
             co_await mMachines.Meet();
             co_await UntilText("Will you play against Ada");
-            co_await UntilText("Ada is no longer waiting for you");
-            co_await Pick("MessageBox", "$OK");
-            co_await Soon("the note to close",
-                          [] { return GetShownTexts().find("Ada") == std::string::npos; });
+            ReceiveInvitation(1, "Ada"); // a late copy
+            co_await UntilText("Will you play against Bo");
+            co_await CloseNote("Bo is no longer waiting for you");
+            co_await CloseNote("Ada is no longer waiting for you");
             co_await UntilText("is no longer waiting for you");
             co_await Pick("MessageBox", "$OK");
             co_await UntilGone("MessageBox");
