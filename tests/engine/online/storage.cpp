@@ -222,15 +222,15 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
     publishList({locked, update, free});
     download();
     EXPECT_EQ(std::pair(ReadFile(map), ReadFile(pack)), std::pair(oldMap, oldPack));
-    EXPECT_FALSE(std::filesystem::exists(folder / "0000.kzz.new"));
+    EXPECT_FALSE(std::filesystem::exists(folder / "0000.kzz.arriving"));
     Share(*publisher, lateName, "new pack");
     Await([&] { return publisher->HasSentEverything(); });
     download();
     EXPECT_EQ(std::pair(ReadFile(map), ReadFile(pack)), std::pair("new map"s, "new pack"s));
 
     // The game was killed while it replaced the files, or before all had arrived.
-    WriteFile(folder / "0001.kzz.new", "newer pack");
-    WriteFile("UCC/free/0001.kzz.new", "first of several");
+    WriteFile(folder / "0001.kzz.arriving", "newer pack");
+    WriteFile("UCC/free/0001.kzz.arriving", "first of several");
     WriteFile("UCC/free/context.context", "");
     download();
     EXPECT_EQ(ReadFile(pack), "newer pack");
