@@ -63,6 +63,17 @@ kill $game
 wait $game && status=0 || status=$?
 [ $status = 143 ] || fail "the uploader has ended with status $status"
 
+# It also waits for the player's store, which another copy of the game may have.
+exec 3<"$work/modder/vorlune2/profile1.key"
+flock 3
+start_uploader < <(sleep 60 2>/dev/null)
+wait_for grep "Mode loaded" "$work/modder.log"
+flock -u 3
+wait_for grep "Choose the folder" "$work/modder.log"
+! grep "need to login" "$work/modder.log" || fail "the uploader has not waited"
+kill $game
+wait $game || true
+
 # The server's operator has not listed the modder yet.
 upload metadata "could not be recorded"
 sed -n '/.*Your user id is \([0-9]*\).*/{s//\1/p;q}' "$work/modder.log" >"$work/server/publishers.txt"
