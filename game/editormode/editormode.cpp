@@ -512,6 +512,7 @@ void EditorMode::ReportSelection() {
     };
     RoadEdge* edge = nullptr;
     if (count == 1) {
+        std::ranges::fill(mReportedBlocks, nullptr); // The tool no longer shows them.
         Block* block = isSelecting ? mSelectedBlocks[0].Get() : nullptr;
         if (std::exchange(mReportedObject, block).Get() != block)
             SendSelectionProperties(block ? block->CreateEditorProperties(WorldToCell(block->GetPosition()))

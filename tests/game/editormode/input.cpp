@@ -157,7 +157,7 @@ TEST(EditorInput, AMovedBlockIsReportedAgainWhenItIsClicked) {
 
 TEST(EditorInput, EveryPairOfBlocksIsReported) {
     Edit([]() -> GameScript {
-        for (const i32 x : {0, 1, 2, 3})
+        for (const i32 x : {0, 2, 4, 6})
             Place(cFloor, x, 0);
         const std::string record = "newselectedgameobjectproperties{MultiBlockSameIdEditorProperties}";
         Select({0, 1});
@@ -168,6 +168,16 @@ TEST(EditorInput, EveryPairOfBlocksIsReported) {
         EXPECT_EQ(TakeReplies(), record);
         Select({2, 3}); // again, because they may have moved
         co_await Settled();
+        EXPECT_EQ(TakeReplies(), record);
+
+        // One of the two is taken away and added again.
+        co_await Hold(Keyboard_LALT, true);
+        co_await Drag(5, -3, 7, 3);
+        co_await Hold(Keyboard_LALT, false);
+        EXPECT_EQ(TakeReplies(), "newselectedgameobjectproperties{BlockEditorProperties}");
+        co_await Hold(Keyboard_LCONTROL, true);
+        co_await ClickAt(6, 0);
+        co_await Hold(Keyboard_LCONTROL, false);
         EXPECT_EQ(TakeReplies(), record);
     });
 }
