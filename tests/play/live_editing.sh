@@ -40,6 +40,16 @@ expect 1 debug 'cheat' 2>/dev/null
 expect 1 debug 'no such command' 2>/dev/null
 expect 1 debug 'serializemember Gameplay/settings.engine mNoSuchMember' >/dev/null
 
+# The game has places for five tools at a time. The others wait for their turn.
+waiting=()
+for _ in {1..10}; do
+  debug --time 100 'cheat 1' &
+  waiting+=($!)
+done
+for tool in "${waiting[@]}"; do
+  expect 0 wait "$tool"
+done
+
 # A tool of another account is refused, and says so. Only root can start one.
 if stranger=(setpriv --reuid 65534 --clear-groups "$tools/kzdebug") && "${stranger[@]}" --commands >/dev/null 2>&1; then
   expect 3 "${stranger[@]}" --port $port --assets "$work"
