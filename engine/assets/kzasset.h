@@ -55,6 +55,8 @@ public:
 
     // Returns true once the first reload has begun.
     bool IsReloading() const { return mReloading; }
+    // During a reload, and if it fails, the asset keeps its old data. Only the End Frame job replaces it.
+    bool HasData() const { return IsLoaded() || IsReloading(); }
 
     // The parse job calls this.
     void LoadNow();

@@ -37,7 +37,7 @@ public:
     static bool Exists(const KZString& fileName, KZTextureType type);
 
     // Returns null until the asset is loaded. During a reload, it returns the old texture.
-    KZTexture* GetTexture() const { return IsLoaded() || IsReloading() ? mTexture.Get() : nullptr; }
+    KZTexture* GetTexture() const { return HasData() ? mTexture.Get() : nullptr; }
     virtual KZTextureType GetTextureType() const { return KZTextureType::Flat; }
     bool OnLoadFailed() override;
 

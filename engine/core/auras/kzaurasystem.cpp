@@ -82,7 +82,7 @@ KZAsset* KZAuraSystem::FindDescriptionAsset(const KZAuraDescription* description
     const auto found =
         std::find_if(mDescriptionAssets.begin(), mDescriptionAssets.end(), [&](KZAsset* asset) {
             const auto* data = dynamic_cast<KZSerializedDataAsset*>(asset);
-            return data && data->IsLoaded() && data->GetObject() == description;
+            return data && data->HasData() && data->GetObject() == description;
         });
     return description && found != mDescriptionAssets.end() ? *found : nullptr;
 }
@@ -118,7 +118,7 @@ KZAuraDescription* KZAuraSystem::FindDescription(const KZString& name) {
         if (const auto found = mAssetsByName.find(name); found != mAssetsByName.end())
             asset = found->second;
     }
-    if (!asset || !asset->IsLoaded()) {
+    if (!asset || !asset->HasData()) {
         asset = FindLoadedAsset(name);
         if (!asset)
             return nullptr;

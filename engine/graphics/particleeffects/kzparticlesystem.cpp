@@ -36,9 +36,8 @@ constexpr f32 cLongestBriefEffect = 2.0f; // seconds
 constexpr u64 cParticleBudget = 1'000'000;
 constexpr u32 cInstanceOverhead = 32;
 
-// An asset that is being reloaded keeps its object, and is only read in the End Frame job.
 KZParticleEffectData* GetEffectData(const KZAsset* asset) {
-    if (!asset->IsA(KZSerializedDataAsset::cTypeHash) || !(asset->IsLoaded() || asset->IsReloading()))
+    if (!asset->IsA(KZSerializedDataAsset::cTypeHash) || !asset->HasData())
         return nullptr;
     KZSerializable* object = static_cast<const KZSerializedDataAsset*>(asset)->GetObject();
     return object && object->IsA(KZParticleEffectData::cTypeHash) ? static_cast<KZParticleEffectData*>(object)

@@ -8,11 +8,11 @@
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzstringpair.h"
 
-// Returns null for a null asset, for one that is still loading, and for one that holds something else.
+// Returns null for a null asset, for one that has not loaded yet, and for one that holds something else.
 template <class T>
 T* GetRecord(const KZAsset* asset) {
     const auto* data =
-        asset && asset->IsLoaded() ? dynamic_cast<const KZSerializedDataAsset*>(asset) : nullptr;
+        asset && asset->HasData() ? dynamic_cast<const KZSerializedDataAsset*>(asset) : nullptr;
     return data ? dynamic_cast<T*>(data->GetObject()) : nullptr;
 }
 

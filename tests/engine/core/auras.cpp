@@ -6,6 +6,7 @@
 #include "engine/messages/kzmobpayloads.h"
 #include "engine/messages/kzpost.h"
 #include "tests/engine/assets/assetworld.h"
+#include "tests/reports.h"
 
 #include <gtest/gtest.h>
 
@@ -208,14 +209,19 @@ TEST_F(Auras, AreStoredWithTheirObject) {
     KZAuraDescription haste;
     haste.mPersistentEffects = {Change(KZAuraProperty::Speed, 5.0f, 1.0f)};
     haste.mDecayPeriod = -1.0f;
-    Run({{"haste.aura", &haste}}, [] {
+    const ExpectedAssertions expected; // The reload fails.
+    const auto reload = [] {
+        gpAuraSystem->StartUp(); // so that the description's name is known
+        std::filesystem::remove("haste.aurabin");
+        EXPECT_TRUE(gpAssetManager->RequestReload("haste.aura"));
+    };
+    const auto store = [] {
         auto* container = KZCreate<KZAuraContainer>();
         SendAuraStackMessage(container->GetHandle(), "haste.aura", 2.0f, cSource, nullptr, cNoHandle, true);
         container->GetAuraPropertyBag().SetBaseValue(KZAuraProperty::Speed, 1.0f);
         KZStream stream;
         KZSerializeContext context;
         stream.AllocateBuffer(4096);
-        gpAuraSystem->StartUp(); // so that the description's name is known
         ASSERT_TRUE(container->GetAuraPropertyBag().Serialize(&context, &stream, true));
 
         KZStream stored;
@@ -230,7 +236,8 @@ TEST_F(Auras, AreStoredWithTheirObject) {
         gpAuraSystem->Shutdown();
         gpObjectManager->AddToDeleteList(container);
         reading.DestroyCreatedObjects(); // The aura was stored with its target.
-    });
+    };
+    Run({{"haste.aura", &haste}}, store, reload);
 }
 
 TEST_F(Auras, TakeStacksFromSeveralJobsAtOnce) {
