@@ -14,6 +14,7 @@ namespace {
 constexpr u32 cCategory = static_cast<u32>(KZAllocationCategory::Networking);
 
 constexpr u32 cLongestGoodbye = 250; // in milliseconds
+constexpr u32 cLongestCall = 50;     // also in milliseconds
 
 // A connectionless datagram begins with these bytes, which no ENet packet does.
 constexpr u8 cDatagramMark[4] = {};
@@ -176,10 +177,15 @@ public:
 
     KZNetworkEvent Service(u32 timeout) override {
         std::erase_if(mConnections, [](const auto& connection) { return !connection->HasPeer(); });
-        for (const auto& connection : mConnections)
-            connection->LimitRetryDelay();
+        const u32 start = enet_time_get();
         ENetEvent event;
-        return enet_host_service(mHost, &event, timeout) > 0 ? MakeEvent(event) : KZNetworkEvent();
+        do { // ENet repeats lost packets only when it is called, so it is called several times during a long wait.
+            for (const auto& connection : mConnections)
+                connection->LimitRetryDelay();
+            if (enet_host_service(mHost, &event, std::min(timeout, cLongestCall)) > 0)
+                return MakeEvent(event);
+        } while (enet_time_get() - start < timeout);
+        return {};
     }
     KZNetworkEvent GetNextEvent() override {
         ENetEvent event;
