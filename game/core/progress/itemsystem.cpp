@@ -309,29 +309,21 @@ u32 ItemSystem::GetActiveCommanders(KZArray<CommanderDescription*>* out) const {
 
 // Effects.
 
-KZArray<ItemDescription*> ItemSystem::GetActiveItemsForTower(const Tower* tower) const {
+void ItemSystem::ApplyItemsToTower(Tower* tower, bool isRestoring) const {
     KZArray<ItemDescription*> items;
     if (const TowerDescription* description = tower ? tower->GetTowerDescription() : nullptr)
         GetActiveItemsForTowerType(description->mTowerTypeName, tower->mPlayerId, &items);
-    return items;
-}
-
-void ItemSystem::ApplyItemsToTower(Tower* tower) const {
-    ApplyTargetingToTower(tower);
-    for (const ItemDescription* item : GetActiveItemsForTower(tower)) {
-        StackAurasOnSelf(*tower, item->mTowerAuras);
-        KZPost<MessageType::TowerItemApplied>(tower->GetHandle(), cSubscribers, item->mId);
-    }
-}
-
-void ItemSystem::ApplyTargetingToTower(Tower* tower) const {
-    for (const ItemDescription* item : GetActiveItemsForTower(tower)) {
+    for (const ItemDescription* item : items) {
         if (item->mAddTargetTypeFlags != TargetTypeFlags{})
             tower->AddTargetFlags(item->mAddTargetTypeFlags);
         if (item->mRemoveTargetTypeFlags != TargetTypeFlags{})
             tower->RemoveTargetFlags(item->mRemoveTargetTypeFlags);
         if (item->mTargetingMode != TargetingMode{})
             tower->SetTargetPriority(item->mTargetingMode);
+        if (isRestoring)
+            continue;
+        StackAurasOnSelf(*tower, item->mTowerAuras);
+        KZPost<MessageType::TowerItemApplied>(tower->GetHandle(), cSubscribers, item->mId);
     }
 }
 
