@@ -178,8 +178,7 @@ BlockList EditorMode::GetDistinctSelection() const {
 
 void EditorMode::ClearSelection() {
     mSelectedBlocks.clear();
-    mReportedObject = nullptr;
-    std::ranges::fill(mReportedBlocks, nullptr); // Now even an empty selection differs, and is reported.
+    ForgetReports();
 }
 
 void EditorMode::AddToSelection(u32 index) {

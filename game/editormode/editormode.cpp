@@ -504,25 +504,35 @@ void EditorMode::SendGameWorldProperties() {
     gpObjectManager->AddToDeleteList(properties);
 }
 
+// The tool shows only what it was sent last, so each report replaces those of the other kinds.
+void EditorMode::ForgetReports() {
+    mReportedObject = nullptr;
+    std::ranges::fill(mReportedBlocks, nullptr); // Now even an empty selection differs, and is reported.
+}
+
 void EditorMode::ReportSelection() {
     const std::size_t count = mSelectedBlocks.size();
     const bool isSelecting = mEditState == EditorEditState::Select;
     const auto getRoad = [&](u32 i) {
         return count == 2 ? dynamic_cast<RoadBlock*>(mSelectedBlocks[i].Get()) : nullptr;
     };
-    RoadEdge* edge = nullptr;
+    const bool areRoads = isSelecting && getRoad(0) && getRoad(1);
+    RoadEdge* edge = areRoads ? getRoad(0)->GetRoadEdgeTo(getRoad(1)) : nullptr;
+    if (std::exchange(mReportedRoadEdge, edge).Get() != edge) {
+        ForgetReports();
+        SendSelectionProperties(nullptr);
+    }
     if (count == 1) {
-        std::ranges::fill(mReportedBlocks, nullptr); // The tool no longer shows them.
         Block* block = isSelecting ? mSelectedBlocks[0].Get() : nullptr;
-        if (std::exchange(mReportedObject, block).Get() != block)
-            SendSelectionProperties(block ? block->CreateEditorProperties(WorldToCell(block->GetPosition()))
-                                          : nullptr);
-    } else if (isSelecting && getRoad(0) && getRoad(1)) {
-        edge = getRoad(0)->GetRoadEdgeTo(getRoad(1));
-    } else if (isSelecting && mReportedBlocks != mSelectedBlocks) {
+        if (mReportedObject.Get() == block)
+            return;
+        ForgetReports();
+        mReportedObject = block;
+        SendSelectionProperties(block ? block->CreateEditorProperties(WorldToCell(block->GetPosition()))
+                                      : nullptr);
+    } else if (isSelecting && !areRoads && mReportedBlocks != mSelectedBlocks) {
+        ForgetReports();
         mReportedBlocks = mSelectedBlocks;
         SendSelectionProperties(count >= 2 ? CreateSharedProperties(mSelectedBlocks) : nullptr);
     }
-    if (std::exchange(mReportedRoadEdge, edge).Get() != edge)
-        SendSelectionProperties(nullptr);
 }

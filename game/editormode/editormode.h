@@ -203,6 +203,7 @@ private:
     void StartPlayTest(const KZString& path);
     void StepHistory(i32 direction);
     void SendLevelState(bool isDirty);
+    void ForgetReports();
     void ReportSelection();
 
     // editorview.cpp

@@ -175,7 +175,7 @@ std::vector<Row> GetRows() {
         {"E addselectedblock 1", Selected("BuildableBlock")},
         {"E addblockgroup pads", "addblockgroup|" + dirty},
         {"E selectblockgroup 0 1", Selected("MultiBlock"), THEN(IsSelected({1, 2, 0}))},
-        {"E setblockgroupvisibility 0 0", dirty, THEN(!At(0).IsVisible() && At(1).IsVisible() && IsSelected({1}))},
+        {"E setblockgroupvisibility 0 0", dirty + "|" + Selected("BuildableBlock"), THEN(!At(0).IsVisible() && At(1).IsVisible() && IsSelected({1}))},
         {"E setblockgroupselectable 1 0", dirty + "|" + Selected(""), THEN(!At(1).mSelectable && IsSelected({}))},
         {"E setblockgroupname 1 towers", dirty},
         {"E setblockgroupname 2 nobody"},

@@ -170,15 +170,30 @@ TEST(EditorInput, EveryPairOfBlocksIsReported) {
         co_await Settled();
         EXPECT_EQ(TakeReplies(), record);
 
-        // One of the two is taken away and added again.
+        for (u32 i = 0; i < 2; ++i) { // One of the two is taken away and added again.
+            co_await Hold(Keyboard_LALT, true);
+            co_await Drag(5, -3, 7, 3);
+            co_await Hold(Keyboard_LALT, false);
+            EXPECT_EQ(TakeReplies(), "newselectedgameobjectproperties{BlockEditorProperties}");
+            co_await Hold(Keyboard_LCONTROL, true);
+            co_await ClickAt(6, 0);
+            co_await Hold(Keyboard_LCONTROL, false);
+            EXPECT_EQ(TakeReplies(), record);
+        }
+    });
+}
+
+TEST(EditorInput, ARoadIsReportedAgainWhenItsNeighbourIsNoLongerSelected) {
+    Edit([]() -> GameScript {
+        Place(cRoad, 0, 0);
+        Place(cRoad, 6, 0, true);
+        Select({0, 1});
+        co_await Settled();
+        TakeReplies();
         co_await Hold(Keyboard_LALT, true);
         co_await Drag(5, -3, 7, 3);
         co_await Hold(Keyboard_LALT, false);
-        EXPECT_EQ(TakeReplies(), "newselectedgameobjectproperties{BlockEditorProperties}");
-        co_await Hold(Keyboard_LCONTROL, true);
-        co_await ClickAt(6, 0);
-        co_await Hold(Keyboard_LCONTROL, false);
-        EXPECT_EQ(TakeReplies(), record);
+        EXPECT_THAT(TakeReplies(), testing::EndsWith("{RoadBlockEditorProperties}"));
     });
 }
 
