@@ -8,7 +8,9 @@ if [[ ${1:--} != -* ]]; then
   preset=$1
   shift
 fi
-install_packages play test
+install_packages play
+note=
+install_packages test || note="Packages are missing, as the first lines say, so tests may have failed or been left out."
 use_temporary_player_folder
 warnings_are_errors=ON
 export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS:-}" # the system's libraries hide their locks
@@ -21,8 +23,10 @@ fi
 build_house "$preset" "${chosen[@]}"
 results=$folder/Testing/Temporary
 rm -f "$results/LastTestsFailed.log"
-ctest --test-dir "$folder" --output-on-failure --no-tests=error -j "$(nproc)" "$@" && exit
-status=$?
+status=0
+ctest --test-dir "$folder" --output-on-failure --no-tests=error -j "$(nproc)" "$@" || status=$?
+grep -s '^SKIPPED: ' "$results/LastTest.log" || true
 # The output above can be very long, and CI shows only its end.
 [ ! -f "$results/LastTestsFailed.log" ] || scripts/showfailures.py "$results"
+[ -z "$note" ] || echo "$note" >&2
 exit $status

@@ -8,13 +8,14 @@ as_root() {
   if [ "$(id -u)" -eq 0 ]; then "$@"; else command -v sudo >/dev/null && sudo "$@"; fi
 }
 
-# install_packages SECTION...: installs what is missing of those sections of packages.txt.
+# install_packages SECTION...: installs what is missing of those sections of packages.txt, or says what it could not
+# install and returns 1. It never removes a package, because that could be a part of the user's desktop.
 install_packages() {
   local packages missing
   packages=$(awk -v sections=" $* " '/^## / { chosen = index(sections, " " $2 " ") } chosen && /^[^#]/' packages.txt)
   if ! command -v dpkg-query >/dev/null; then
     # shellcheck disable=SC2086 # all on one line
-    echo "This system has no dpkg, so nothing is installed. The build needs what Debian calls:" $packages >&2
+    echo "This system has no dpkg, so nothing is installed. This script needs what Debian calls:" $packages >&2
     return 0
   fi
   # shellcheck disable=SC2086 # one word a package
@@ -25,10 +26,11 @@ install_packages() {
 
   echo "Installing $missing"
   # shellcheck disable=SC2086
-  if ! { as_root apt-get -qq update &&
-    as_root env DEBIAN_FRONTEND=noninteractive apt-get -q install -y --no-install-recommends $missing; }; then
-    echo "Could not install what is missing. As root, run: apt-get install $missing" >&2
-    exit 1
+  if ! { as_root apt-get -qq update && as_root env DEBIAN_FRONTEND=noninteractive \
+    apt-get -q install -y --no-remove --no-install-recommends $missing; }; then
+    echo "These packages are missing and could not be installed: $missing" >&2
+    echo "As root, run: apt-get install --no-remove $missing" >&2
+    return 1
   fi
 }
 

@@ -2,6 +2,10 @@
 # outlives_the_sound_server.sh PROGRAM: restarts the sound server while the game plays. The game must be heard again.
 source "$(dirname "$0")/common.bash"
 
+if ! command -v pulseaudio >/dev/null; then
+  echo "SKIPPED: $(basename "$0") needs the package pulseaudio, which only CI installs."
+  exit 77
+fi
 export XDG_RUNTIME_DIR=$work HOME=$work PULSE_SERVER=unix:$work/sound
 export ASAN_OPTIONS=detect_leaks=0 # What the sound libraries leak is not the game's.
 start_server() {
