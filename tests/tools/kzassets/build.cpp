@@ -199,7 +199,9 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         {"Towers/gun.events.json",
          R"({"class": "EventsDescription", "mEvents": [{"mName": "bangs", "mScriptEvents": [
             {"class": "SpawnParticlesMissionEvent", "mParticleName": "smoke", "mBoneName": "muzzle"},
+            {"class": "FollowCurveEvent", "mCurveName": "bay"},
             {"class": "PlaySoundMissionEvent", "mCueName": "bang"}]}]})"},
+        {"CurveEditor/bay.curve", ""},
         {"Towers/gun.tower.json", R"({"class": "TowerDescription", "mTowerTypeName": "gun",
             "mModelAssetName": "Towers/gun.mid", "mNameStringTableId": "$GUN",
             "mFirePointNodeNameArray": ["muzzle"],
@@ -241,9 +243,10 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("23 assets, 23 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("24 assets, 24 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
+    EXPECT_THAT(ReadDatabase().at("Towers\\gun.events"), testing::Contains("CurveEditor\\bay.curve"));
 
     struct Mistake {
         const char* mSource;
@@ -272,9 +275,10 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          ":1: mEvents[0].mName: nothing triggers the event \"pops\""},
         {"Towers/gun.events.json", "smoke", "steam",
          ":2: mEvents[0].mScriptEvents[0].mParticleName: there is no"},
+        {"Towers/gun.events.json", "\"bay", "\"bog", "there is no asset \"CurveEditor/bog.curve\""},
         {"Towers/gun.events.json", "\"bang\"", "\"pop\"", "there is no sound \"pop\""},
         {"Towers/gun.events.json", "\"class\": \"PlaySoundMissionEvent\", \"mCueName\": \"bang\"", "",
-         ":3: mEvents[0].mScriptEvents[1].class: must name a kind of event"},
+         ":4: mEvents[0].mScriptEvents[2].class: must name a kind of event"},
         {"Towers/gun.events.json", "PlaySoundMissionEvent\", \"mCueName\": \"bang\"",
          "WaitTimeMissionEvent\"", ":1: mEvents[0].mScriptEvents: must have no WaitTimeMissionEvent"},
         {"Towers/gun.events.json", "\"mName\": \"bangs\", ", "", ":1: mEvents[0].mName: must be given"},
