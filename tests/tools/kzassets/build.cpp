@@ -224,6 +224,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
             "mControllerDescriptions": [{"class": "TeslaLightningControllerDescription",
                 "mMaximumRange": 100, "mWeaponFirePeriod": 1,
                 "mWeaponAuras": [{"mAura": "Towers/spark.aura", "mStacks": 1}]}]})"},
+        {"Towers/lamp.specialweapon.json", R"({"class": "SpecialWeaponDescription", "mTypeName": "lamp",
+            "mControllerDescriptions": [{"class": "ResourceBlastControllerDescription"}]})"},
         {"Towers/gun.mob.json",
          R"({"class": "MobDescription", "mMobName": "walker", "mSpeed": 40, "mHealth": 9,
             "mModelAssetName": "Towers/gun.mid", "mCoreCapacity": 0})"},
@@ -243,7 +245,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("24 assets, 24 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("25 assets, 25 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.events"), testing::Contains("CurveEditor\\bay.curve"));
@@ -321,6 +323,10 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          ":6: mControllerDescriptions[0].mWeaponCoolDown: must be above 0"},
         {"Towers/gun.tower.json", "\"mYawRatePerSecond\": 90,", "",
          ":1: mYawRatePerSecond: must be above 0, or the tower cannot aim"},
+        {"Towers/gun.tower.json", "\"mYawAimNodeName\": \"root\",", "",
+         ":1: mYawAimNodeName: must be given, or the tower cannot aim"},
+        {"Towers/lamp.specialweapon.json", "ResourceBlast", "TeleportCore",
+         ":2: mControllerDescriptions[0].mTargetTypeFlags: must be given"},
         {"Towers/gun.tower.json",
          "\"mWeaponDamage\": 5, \"mWeaponAuras\": [{\"mAura\": \"Towers/slow.aura\", \"mStacks\": 1}]",
          "\"mWeaponDamage\": 0", ":8: mControllerDescriptions[0].mWeaponDamage: must be above 0"},
