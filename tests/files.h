@@ -2,6 +2,7 @@
 
 // Files for tests, in folders that end with the test.
 
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -25,9 +26,13 @@ inline void WriteFile(const std::filesystem::path& path, std::string_view bytes)
 class TemporaryFolder {
 public:
     TemporaryFolder() {
-        std::string path = std::filesystem::temp_directory_path() / "vorlune2-XXXXXX";
-        if (!mkdtemp(path.data()))
-            std::abort();
+        const char* chosen = std::getenv("TMPDIR");
+        const std::string folder = chosen ? chosen : "/tmp";
+        std::string path = folder + "/vorlune2-XXXXXX";
+        if (!mkdtemp(path.data())) {
+            std::perror((folder + ": no temporary folder can be made here").c_str());
+            std::exit(1);
+        }
         mPath = path;
     }
     ~TemporaryFolder() {

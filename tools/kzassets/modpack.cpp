@@ -66,9 +66,12 @@ public:
 
 private:
     static fs::path MakeTemporaryFolder() {
-        std::string path = fs::temp_directory_path() / "kzassets-mod-XXXXXX";
+        const char* chosen = std::getenv("TMPDIR");
+        const std::string folder = chosen ? chosen : "/tmp";
+        std::string path = folder + "/kzassets-mod-XXXXXX";
         if (!mkdtemp(path.data()))
-            throw std::system_error(errno, std::generic_category(), path);
+            throw std::system_error(errno, std::generic_category(),
+                                    folder + ": no temporary folder can be made here");
         return path;
     }
 
