@@ -374,9 +374,11 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
             rule.mCompile(contentFolder / source, &asset);
             if (rule.mCompile == &CompileMovie && asset.mErrors.empty())
                 CheckMovie(contentFolder, source, &asset);
-        } else {
+        } else if (rule.mCompileInTree) {
             const std::unique_lock lock(sRecordMutex);
             rule.mCompileInTree(contentFolder, contentFolder / source, &asset);
+        } else {
+            asset.mErrors.push_back((contentFolder / source).string() + ": this kind of file makes no asset");
         }
         // A library has thrown. One source must not end the build of the others.
     } catch (const std::exception& problem) {
