@@ -59,7 +59,10 @@ private:
 
 // Two sources of one asset would overwrite each other's work from build to build.
 bool HaveAssetsOneSource(const BuiltAssets& assets) {
-    std::map<std::string, std::string> sources;
+    const auto isBefore = [](const std::string& a, const std::string& b) {
+        return KZStrCmp(a.c_str(), b.c_str(), true) < 0;
+    };
+    std::map<std::string, std::string, decltype(isBefore)> sources;
     bool ok = true;
     for (const auto& [source, asset] : assets) {
         const auto [first, isNew] = sources.emplace(asset.mName, source);

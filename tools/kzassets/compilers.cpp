@@ -351,6 +351,10 @@ std::string GetAssetName(const std::string& source) {
     return name;
 }
 
+bool IsSameName(const std::string& a, const std::string& b) {
+    return KZStrCmp(a.c_str(), b.c_str(), true) == 0;
+}
+
 bool IsProgramFile(const std::string& source) {
     return FindRule(source).mClassHash == 0;
 }

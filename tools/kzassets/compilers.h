@@ -48,6 +48,8 @@ struct CompiledAsset {
 // Returns "Towers\laser.tower" for the source "Towers/laser.tower.json", and an empty name for a file that produces
 // no asset.
 std::string GetAssetName(const std::string& source);
+// The game ignores the case of names.
+bool IsSameName(const std::string& a, const std::string& b);
 // Whether the source makes no asset but a file that the program opens by its name.
 bool IsProgramFile(const std::string& source);
 // Whether the source is of no known kind, so that its asset is a copy of it.

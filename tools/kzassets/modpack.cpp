@@ -101,7 +101,7 @@ std::vector<PackedAsset> AddEntries(const Database& database, std::map<std::stri
 bool IsSoundFile(const std::string& source) {
     const std::string ending = fs::path(source).extension().string();
     return std::ranges::any_of(std::array{".wav", ".ogg", ".mp3", ".flac"},
-                               [&](const char* known) { return KZStrCmp(ending.c_str(), known, true) == 0; });
+                               [&](const char* known) { return IsSameName(ending, known); });
 }
 
 // Returns what a mod may use of the game's assets: their names, and the names that they define.
@@ -242,18 +242,18 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
             compiled.mWarnings.push_back(
                 (modFolder / source).string() +
                 ": is larger than 16 MB when packed, so the mod can be played but not published");
-        if (files.contains(name))
+        if (std::ranges::any_of(files, [&](const auto& file) { return IsSameName(file.first, name); }))
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": another source of the mod makes the same asset");
-        const auto replaced =
-            std::ranges::find(assets, name, [](const auto& known) { return known.second.mName; });
+        const auto isReplaced = [&](const auto& known) { return IsSameName(known.second.mName, name); };
+        const auto replaced = std::ranges::find_if(assets, isReplaced);
         if (replaced != assets.end())
             WarnIfHidden(modFolder / source, replaced->second, &compiled);
         overlay.Report(compiled.mErrors);
         overlay.Report(compiled.mWarnings);
         ok = ok && compiled.mErrors.empty();
         // The game may make the asset that this one replaces from another kind of source.
-        std::erase_if(assets, [&](const auto& known) { return known.second.mName == name; });
+        std::erase_if(assets, isReplaced);
         assets[source] = {name, compiled.mClassHash, std::move(compiled.mReferences), {}};
         files[name] = {name, std::move(compiled.mBytes), 0, compiled.mClassHash, {}};
         KZFile::GetLastWriteTime((modFolder / source).c_str(), &files[name].mTime);

@@ -13,7 +13,7 @@ namespace {
 
 GreyPicture ReadSource(const fs::path& path, bool isHeightfield, CompiledAsset* asset) {
     GreyPicture picture;
-    if (path.extension() == ".json") {
+    if (IsSameName(path.extension(), ".json")) {
         for (const f32 value : EvaluateTerrainRecipe(path, isHeightfield, asset))
             picture.mValues.push_back(static_cast<u16>(std::lround(value * 65535)));
         picture.mWidth = picture.mHeight = static_cast<u32>(std::lround(std::sqrt(picture.mValues.size())));

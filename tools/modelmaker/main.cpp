@@ -50,7 +50,7 @@ FilePtr Load(const fs::path& source) {
 // The model that an animation moves.
 fs::path FindModel(const fs::path& animation) {
     for (const fs::path& input : modelmaker::MakeModel(animation).inputs) {
-        if (input.extension() == ".model") {
+        if (modelmaker::HasEnding(input, ".model")) {
             return input;
         }
     }
@@ -60,7 +60,8 @@ fs::path FindModel(const fs::path& animation) {
 bool IsBackwards(const fs::path& model) {
     std::vector<std::string> errors;
     std::vector<fs::path> inputs;
-    return model.extension() == ".model" && modelmaker::ReadDescription(model, errors, inputs).isBackwards;
+    return modelmaker::HasEnding(model, ".model") &&
+           modelmaker::ReadDescription(model, errors, inputs).isBackwards;
 }
 
 void WritePicture(const char* target, const modelmaker::Picture& picture) {
@@ -103,7 +104,7 @@ void DrawSheet(const char* target, f32 pixelsPerUnit, std::span<char*> sources) 
     const u32 size = sources.size() == 1 ? 960 : 320;
     std::vector<std::future<modelmaker::Picture>> tiles;
     for (const fs::path source : sources) {
-        const bool isAnimation = source.extension() == ".animation";
+        const bool isAnimation = modelmaker::HasEnding(source, ".animation");
         for (u32 i = 0; i < (isAnimation ? cTimes : 1); ++i) {
             tiles.push_back(std::async(std::launch::async, [=] {
                 const fs::path model = isAnimation ? FindModel(source) : source;

@@ -289,15 +289,20 @@ void CheckSize(const GrannyModel& model, const std::filesystem::path& source, Ma
 
 } // namespace
 
+bool HasEnding(const std::filesystem::path& source, const char* ending) {
+    return strcasecmp(source.extension().c_str(), ending) == 0;
+}
+
 MakeResult MakeModel(const std::filesystem::path& source) {
     MakeResult result;
-    if (source.extension() == ".glb") {
+    const bool isFinished = HasEnding(source, ".glb");
+    if (isFinished) {
         std::ifstream file(source, std::ios::binary);
         result.bytes.assign(std::istreambuf_iterator<char>(file), {});
         if (!file) {
             result.errors.push_back(source.string() + ": cannot be read");
         }
-    } else if (source.extension() == ".animation") {
+    } else if (HasEnding(source, ".animation")) {
         const Movement movement = ReadMovement(source, result.errors, result.inputs);
         if (result.errors.empty()) {
             result.bytes = WriteBinary(MakeDocument(movement, source.stem().string()));
@@ -328,7 +333,7 @@ MakeResult MakeModel(const std::filesystem::path& source) {
         ListNames(*file->info.models[0], result);
         ListEvents(file->info, result);
         CheckSize(*file->info.models[0], source, result);
-        if (source.extension() == ".glb") {
+        if (isFinished) {
             CheckEvents(file->info, source, result);
             for (const std::string& text : DescribeUnusedParts(result.bytes)) {
                 result.warnings.push_back(source.string() + ": " + text);

@@ -18,6 +18,9 @@ struct MakeResult {
     std::vector<std::string> events;           // that its animations raise
 };
 
+// Ignores the case, because the content's sources may be written either way.
+bool HasEnding(const std::filesystem::path& source, const char* ending);
+
 // It is thread-safe.
 MakeResult MakeModel(const std::filesystem::path& source);
 

@@ -365,7 +365,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     Write("../mod/other.item.json", sources.at("Items/lens.item.json"));
     Write("../mod/other.stringtable.json", "{\"texts\": {\n\"GUN\": \"Rifle\", \"OTHER\": \"Other\"}}");
     Write("../mod/above.stringtable.json", R"({"sortKey": -1, "texts": {"GUN": "Rifle"}})");
-    Write("../mod/Towers/gun.mob.json", R"({"class": "MobDescription", "mMobName": "runner", "mSpeed": 40,
+    Write("../mod/Towers/Gun.mob.json", R"({"class": "MobDescription", "mMobName": "runner", "mSpeed": 40,
         "mHealth": 9, "mModelAssetName": "Towers/gun.mid"})");
     testing::internal::CaptureStderr();
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
@@ -376,7 +376,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
             HasSubstr(", with 7 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
             HasSubstr("other.item.json:1: mId: \"7\" is also that of Items/lens.item"),
             HasSubstr("other.stringtable.json:2: texts: \"GUN\" is also that of game.stringtable"),
-            HasSubstr("Towers/gun.mob.json: the game has another file of this name"),
+            HasSubstr("Towers/Gun.mob.json: the game has another file of this name"),
             HasSubstr("other.mission.json:4: mName: \"first\" is also that of Beta/first.mission")));
     Write("../mod/mine.sounds", sources.at("vorlune2_patch.sounds"));
     testing::internal::CaptureStderr();

@@ -225,6 +225,7 @@ TEST_F(ModelMaker, NamesFileAndLineOfMistakes) {
         {"b.model", "bone root\n    bone yaw aim\n        box red size 1 1 1",
          "b.model: the bone \"yaw\" would tip"},
         {"a.glb", "glTF", "a.glb: Too short"},
+        {"A.GLB", "glTF", "A.GLB: Too short"},
     };
     for (const auto& [name, text, mistake] : cases) {
         if (text) {
