@@ -112,7 +112,8 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
     const auto begin = std::chrono::steady_clock::now();
     const i64 beginTime =
         std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
-    const fs::path sources = fs::absolute(contentFolder).lexically_normal();
+    // The cache knows the sources by their real place, because the project may also be reached through a link.
+    const fs::path sources = fs::weakly_canonical(contentFolder);
     const fs::path root = fs::weakly_canonical(programFolder) / "../..";
     const fs::path compiledFolder = (root / "compiledassets/win32").lexically_normal();
     const fs::path cachePath = compiledFolder.parent_path() / "kzassets.cache";
@@ -160,8 +161,18 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
                      contentFolder.c_str(), cRootSource, contentFolder.c_str());
         return 1;
     }
-    for (const auto& [source, asset] : known)
-        fs::remove(getOutputPath(source), error);
+    for (auto& [source, asset] : known) {
+        const auto heir =
+            std::ranges::find(assets, asset.mName, [](const auto& entry) { return entry.second.mName; });
+        if (heir == assets.end() || getOutputPath(heir->first) != getOutputPath(source)) {
+            std::error_code ignored;
+            fs::remove(getOutputPath(source), ignored);
+            continue;
+        }
+        // Another source makes this asset now. Until it compiles, the last good one stays.
+        heir->second.mClassHash = asset.mClassHash;
+        heir->second.mReferences = std::move(asset.mReferences);
+    }
 
     std::atomic<u32> numFailed = 0;
     {

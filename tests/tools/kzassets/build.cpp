@@ -444,6 +444,20 @@ TEST_F(Build, NeverLosesAssetsSilently) {
                 testing::AllOf(HasSubstr("cut.PNG: the picture cannot be read"), HasSubstr("as .glb"),
                                HasSubstr("latin.stringtable.json:2: is not UTF-8")));
 
+    for (const char* name : {"cut.PNG", "tower.gltf", "latin.stringtable.json"})
+        Remove(name);
+    Write("palette.txt", "red");
+    Write("gun.model", "bone root\n    box red size 30 30 30\n");
+    EXPECT_EQ(Run(), 0);
+    const std::string model = ReadOutput("gun.glbbin");
+    Remove("gun.model");
+    Write("gun.glb", "damaged");
+    EXPECT_EQ(Run(), 1);
+    EXPECT_EQ(ReadOutput("gun.glbbin"), model) << "a source with mistakes replaces no asset of another one";
+    EXPECT_TRUE(ReadDatabase().contains("gun.glb"));
+    EXPECT_THAT(CompileAsset(mRoot / "content", "palette.txt").mErrors,
+                ElementsAre(HasSubstr("makes no asset")));
+
     fs::remove_all(mRoot / "content");
     Write("mod.lua", "");
     EXPECT_EQ(Run(), 1);
