@@ -123,19 +123,14 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
         return IsProgramFile(source) ? programFolder / name : compiledFolder / (name + "bin");
     };
 
-    std::error_code error;
-    fs::recursive_directory_iterator files(contentFolder, error);
-    if (error) {
-        std::fprintf(stderr, "%s: %s\n", contentFolder.c_str(), error.message().c_str());
+    if (!fs::is_directory(contentFolder)) {
+        std::fprintf(stderr, "%s: is no folder\n", contentFolder.c_str());
         return 1;
     }
     BuiltAssets known = ReadCache(cachePath);
     BuiltAssets assets;
     std::vector<BuiltAssets::value_type*> changed;
-    for (const fs::directory_entry& file : files) {
-        if (!file.is_regular_file())
-            continue;
-        const std::string source = file.path().lexically_relative(contentFolder).string();
+    for (const std::string& source : ListFiles(contentFolder)) {
         const std::string name = GetAssetName(source);
         if (name.empty())
             continue;
@@ -198,7 +193,8 @@ int BuildContent(const fs::path& contentFolder, const fs::path& programFolder, b
             for (const fs::path& input : compiled.mInputs) {
                 const FileStamp read = GetFileStamp(input);
                 // A source that was saved during the build may have been read before that, so it counts as changed.
-                asset.mInputs.push_back({fs::absolute(input), read.mTime < beginTime ? read : FileStamp()});
+                const fs::path name = fs::absolute(input).lexically_relative(fs::absolute(contentFolder));
+                asset.mInputs.push_back({sources / name, read.mTime < beginTime ? read : FileStamp()});
             }
             asset.mInputs.push_back(
                 {fs::absolute(getOutputPath(source)), GetFileStamp(getOutputPath(source))});

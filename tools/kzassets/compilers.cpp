@@ -339,6 +339,25 @@ void WarnIfMisplaced(const fs::path& contentFolder, const std::string& source, C
 
 } // namespace
 
+std::vector<std::string> ListFiles(const fs::path& folder) {
+    // A link may lead back to a folder around it, whose files have been listed already.
+    const auto isInsideItself = [](const fs::path& inner, int depth) {
+        fs::path outer = inner.parent_path();
+        while (depth-- > 0 && !fs::equivalent(inner, outer))
+            outer = outer.parent_path();
+        return fs::equivalent(inner, outer);
+    };
+    std::vector<std::string> names;
+    fs::recursive_directory_iterator file(folder, fs::directory_options::follow_directory_symlink);
+    for (; file != fs::recursive_directory_iterator(); ++file) {
+        if (file->is_regular_file())
+            names.push_back(file->path().lexically_relative(folder).string());
+        else if (file->is_directory() && isInsideItself(file->path(), file.depth()))
+            file.disable_recursion_pending();
+    }
+    return names;
+}
+
 std::string GetAssetName(const std::string& source) {
     const Rule rule = FindRule(source);
     const bool isHidden = source.starts_with('.') || source.find("/.") != std::string::npos;

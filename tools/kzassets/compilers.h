@@ -45,6 +45,8 @@ struct CompiledAsset {
     std::vector<std::string> mWarnings;
 };
 
+// Returns the names of all files in the folder, as seen from there. Links to other folders are followed.
+std::vector<std::string> ListFiles(const std::filesystem::path& folder);
 // Returns "Towers\laser.tower" for the source "Towers/laser.tower.json", and an empty name for a file that produces
 // no asset.
 std::string GetAssetName(const std::string& source);

@@ -22,15 +22,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::vector<std::string> ListFiles(const fs::path& folder) {
-    std::vector<std::string> names;
-    for (const fs::directory_entry& file : fs::recursive_directory_iterator(folder)) {
-        if (file.is_regular_file())
-            names.push_back(file.path().lexically_relative(folder).string());
-    }
-    return names;
-}
-
 // A temporary tree of links in which the mod lies over the game's content. Sources find the files that they
 // include in either of the two.
 class Overlay {

@@ -465,6 +465,28 @@ TEST_F(Build, NeverLosesAssetsSilently) {
     EXPECT_EQ(ReadOutput("a.luabin"), "good");
 }
 
+TEST_F(Build, LinksAreFollowed) {
+    Write(cRootSource, R"({"class": "KZGlobalSettings"})");
+    Write("../mod/own.lua", "");
+    Write("../shared/a.lua", "");
+    Write("../more/b.lua", "");
+    fs::create_directory_symlink("../shared", mRoot / "content/linked");
+    fs::create_directory_symlink("../shared", mRoot / "mod/linked");
+    fs::create_directory_symlink("../more", mRoot / "shared/more");
+    fs::create_directory_symlink("../shared", mRoot / "more/endless");
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, HasSubstr("3 assets, 3 built"));
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("3 assets packed"));
+
+    // The project itself may be reached through a link, too.
+    fs::create_directory_symlink(mRoot, mRoot / "project");
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(BuildContent(mRoot / "project/content", mRoot / "project/build/bin", false), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("3 assets, 0 built"));
+}
+
 TEST_F(Build, ModsBecomePacksThatTheGameCanMount) {
     Write("base.lua", "base");
     Write("../mod/a.js", "load('z.lua'); load('base.lua');");
