@@ -2,7 +2,7 @@
 # Sourced by the scripts in the root: offers install_packages SECTION..., and build_house PRESET [TARGET...], which builds
 # into $folder.
 set -euo pipefail
-cd "$(dirname "${BASH_SOURCE[0]}")/.."
+cd -P "$(dirname "${BASH_SOURCE[0]}")/.." # A link to the project must not count as another project.
 
 as_root() {
   if [ "$(id -u)" -eq 0 ]; then "$@"; else command -v sudo >/dev/null && sudo "$@"; fi
@@ -50,17 +50,23 @@ choose_folder() {
   [ "$1" = release ] || folder=build/$1
 }
 
+# Whether $folder can build these sources. One that came along when the project was copied or moved names the old place.
+is_configured() {
+  [ -f "$folder/build.ninja" ] &&
+    [ "$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$folder/CMakeCache.txt")" -ef . ]
+}
+
 # configure_house PRESET: runs CMake, which finds the packages that have been installed since its last run.
 configure_house() {
   local options=()
   choose_folder "$1"
-  [ -f "$folder/build.ninja" ] || options=(-DHOUSE_WERROR="$warnings_are_errors")
+  is_configured || options=(--fresh -DHOUSE_WERROR="$warnings_are_errors")
   cmake --preset "$1" "${options[@]}" >/dev/null
 }
 
 build_house() {
   choose_folder "$1"
-  [ -f "$folder/build.ninja" ] || configure_house "$1"
+  is_configured || configure_house "$1"
   shift
   cmake --build "$folder" ${1:+--target "$@"}
 }
