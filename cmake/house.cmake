@@ -49,8 +49,13 @@ endif()
 find_program(HOUSE_CCACHE ccache)
 if(HOUSE_CCACHE)
     # These settings let checkouts in different folders share their results, precompiled headers included. The inode
-    # cache saves hashing a precompiled header again for each source.
-    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
+    # cache saves hashing a precompiled header again for each source. A checkout with a blank in its path does not
+    # share: ccache could not shorten the paths in its lists of dependencies, and would hand them to the others.
+    set(shared_folder ${CMAKE_SOURCE_DIR})
+    if(shared_folder MATCHES " ")
+        set(shared_folder "")
+    endif()
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${shared_folder} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
         CCACHE_INODECACHE=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
         ${HOUSE_CCACHE})
     set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
