@@ -5,7 +5,8 @@ source "$(dirname "$0")/scripts/prepare.sh"
 
 mapfile -t programs < <(find bench -name '*.cpp' -path "*${1:-}*" | sort | sed 's/\.cpp$//; s|/|_|g')
 [ ${#programs[@]} -gt 0 ] || { echo "No benchmark has \"$1\" in its path." >&2; exit 1; }
-install_packages play test
+install_packages play
+install_packages test || true # Most benchmarks need none of them.
 build_house release content "${programs[@]}"
 use_temporary_player_folder
 export BENCH_RESULTS=$XDG_DATA_HOME/results
