@@ -104,6 +104,7 @@ TEST_F(WindowInput, KnowsKeyboardLayouts) {
     const auto isLetter = [](const Message& message) { return message.mId == cChar; };
     const auto isRelease = [](const Message& message) { return message.mId == cKeyUp; };
     EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(mMessages, isRelease); }));
+    EXPECT_FALSE(SDL_IsTextInputActive()) << "an input method would take the keys";
     sWindow->SetTyping(true);
     Do("xdotool key h");
     EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(mMessages, isLetter); }));
