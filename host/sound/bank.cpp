@@ -157,6 +157,10 @@ std::optional<Pcm> DecodeVorbis(const std::vector<u8>& bytes) {
 
 } // namespace
 
+bool IsPattern(const std::string& event) {
+    return event.find_first_of("*?[") != std::string::npos;
+}
+
 bool IsNameOf(const std::string& event, const std::string& sound) {
     return fnmatch(event.c_str(), sound.c_str(), FNM_CASEFOLD) == 0;
 }

@@ -28,7 +28,7 @@ struct Layer {
 };
 
 struct Event {
-    std::string name; // With a *, it is a pattern for many names.
+    std::string name; // may be a pattern for many names
     Bus bus = Bus::Effects;
     bool loop = false;
     bool isPersistent = false; // An event that stops its bus leaves it playing.
@@ -62,6 +62,8 @@ struct Pcm {
 };
 
 // Whether an event of this name plays when a sound is asked for. Case is ignored.
+// Whether the event's name is a pattern with *, ? or a set such as [0-9].
+bool IsPattern(const std::string& event);
 bool IsNameOf(const std::string& event, const std::string& sound);
 
 // Returns nothing and sets `error` if the file is missing, truncated or not a bank.

@@ -83,7 +83,7 @@ struct Player::LoadedBank {
     std::vector<Event> events;
     std::vector<std::shared_ptr<Sample>> samples;
     std::map<std::string, const Event*, std::less<>> byName; // in lower case
-    std::vector<const Event*> patterns;                      // the events whose names have a *
+    std::vector<const Event*> patterns;                      // the events whose names are patterns
 
     // The name is in lower case.
     const Event* Find(const std::string& eventName) const {
@@ -262,7 +262,7 @@ u32 Player::AddSoundBank(const std::string& path, const std::string& name) {
     }
     for (const Event& event : bank->events) {
         bank->byName.emplace(ToLower(event.name), &event);
-        if (event.name.find('*') != std::string::npos)
+        if (IsPattern(event.name))
             bank->patterns.push_back(&event);
         for (const Layer& layer : event.layers)
             for (const u32 sample : layer.samples)

@@ -93,7 +93,7 @@ public:
             for (const AssetReference& reference : asset.mReferences) {
                 if (IsTrigger(reference))
                     mTriggeredEvents.insert(reference.mText);
-                if (reference.mKind == NameKind::Sound && reference.mText.find('*') != std::string::npos)
+                if (reference.mKind == NameKind::Sound && host::sound::IsPattern(reference.mText))
                     mSoundPatterns.push_back(reference.mText);
                 if (IsUnique(reference))
                     mOwners.emplace(MakeUniqueKey(source, reference), &source);

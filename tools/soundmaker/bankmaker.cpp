@@ -93,8 +93,12 @@ public:
             const std::string like = GetText(source, "like", "");
             if (!mEvents.isMember(like) || mEvents[like].isMember("like"))
                 throw SourceError(source["like"], "\"like\" must name an event that has no \"like\" itself");
+            const auto isSound = [](const std::string& member) {
+                return member == "play" || member == "layers";
+            };
+            const bool hasOwnSound = std::ranges::any_of(source.getMemberNames(), isSound);
             for (const std::string& member : mEvents[like].getMemberNames())
-                if (!json.isMember(member))
+                if (!json.isMember(member) && !(hasOwnSound && isSound(member)))
                     json[member] = mEvents[like][member];
         }
         CheckMembers(json, {"play", "layers", "bus", "volume", "loop", "limit", "pitchSpread", "distances",

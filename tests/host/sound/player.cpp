@@ -48,6 +48,7 @@ Bank MakeBank() {
     add("Line_*_kee[0-9]*", 0);
     add("Wide", 4).loop = true;
     Event& music = add("Music", 1);
+    add("Digit[0-9]", 0);
     music.bus = Bus::Music;
     music.loop = true;
     music.layers[0].follow = Layer::Follow::FadeOut;
@@ -125,6 +126,8 @@ TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
     EXPECT_EQ(Play("line_keel_eng01"), 0u);
     EXPECT_FALSE(mPlayer->GetLastError().empty());
 
+    EXPECT_NE(Play("digit7"), 0u);
+    EXPECT_EQ(Play("digits"), 0u);
     Run(0.05f);
     mPlayer->Pause(pausedThenStopped);
     mPlayer->Stop(stopped);

@@ -46,7 +46,8 @@ TEST_F(SoundMaker, TakesWaveFilesAndTheMembersOfOtherEvents) {
     ASSERT_TRUE(host::sound::WriteWave(mFolder / "a.wav", wave));
     ASSERT_THAT(Make(R"({ "sounds": { "a": "a.wav" }, "events": {
         "Near": { "play": "a", "volume": -20, "limit": 2, "distances": [10, 90] },
-        "Far": { "like": "Near", "distances": [50, 500] } } })"),
+        "Far": { "like": "Near", "distances": [50, 500] },
+        "Loud": { "like": "Near", "layers": [ { "play": "a", "volume": 20 } ] } } })"),
                 testing::IsEmpty());
     std::string error;
     const std::optional<host::sound::Bank> bank = host::sound::ReadBank(mFolder / "a.msscmp", error);
@@ -57,6 +58,7 @@ TEST_F(SoundMaker, TakesWaveFilesAndTheMembersOfOtherEvents) {
     EXPECT_EQ(far.limit, 2u);
     EXPECT_EQ(far.minDistance, 50.0f);
     EXPECT_FLOAT_EQ(far.layers.at(0).gain, 0.1f);
+    EXPECT_EQ(bank->events[1].layers.size(), 1u) << "its own layers replace the other event's sound";
 }
 
 TEST_F(SoundMaker, NamesTheLineOfEachMistake) {
