@@ -6,6 +6,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "host/window/window.h"
 
 KZAudioManager* gpAudioManager = nullptr;
 
@@ -25,6 +26,9 @@ u32 KZAudioManager::Initialize(const KZManagerInitParams* params) {
           MessageType::QueueSoundDialogue, MessageType::PauseSound, MessageType::UnpauseSound,
           MessageType::PauseAllSounds, MessageType::UnpauseAllSounds, MessageType::AssetReloaded})
         Subscribe(heard);
+    // No message tells of a window that opens behind another one. Without a display, none would ever activate it.
+    mIsWindowActive = !params->mWindow || !params->mWindow->GetSDLWindow() ||
+                      gpCommandLineArgs->IsSpecified(KZOption::MilesAudition);
     StartLoad();
     return type;
 }
@@ -42,8 +46,10 @@ void KZAudioManager::HandleMessage(KZMessage* message) {
             break;
         case MessageType::WindowActivated:
             if (const auto* data = KZRead<MessageType::WindowActivated>(message);
-                data && !gpCommandLineArgs->IsSpecified(KZOption::MilesAudition))
-                Mute(!*data);
+                data && !gpCommandLineArgs->IsSpecified(KZOption::MilesAudition)) {
+                mIsWindowActive = *data;
+                SetMasterVolume(mMasterVolume);
+            }
             break;
         case MessageType::PlayAndForgetSound:
             if (const auto* data = KZRead<MessageType::PlayAndForgetSound>(message))
@@ -95,6 +101,11 @@ void KZAudioManager::HandleMessage(KZMessage* message) {
     }
     if (!message->IsHandled())
         KZManager::HandleMessage(message);
+}
+
+void KZAudioManager::Mute(bool mute) {
+    mIsMuted = mute;
+    SetMasterVolume(mMasterVolume);
 }
 
 void KZAudioManager::OnEnginePause(bool isPaused, bool pauseAllSounds) {

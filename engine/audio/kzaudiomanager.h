@@ -45,7 +45,8 @@ public:
     virtual void StopAllSounds(u32 /*unused*/) {}
     virtual void PauseAllSounds() {}
     virtual void ResumeAllSounds() {}
-    virtual void Mute(bool /*mute*/) {}
+    // Silences the game or ends that. It is also silent while its window is not active.
+    void Mute(bool mute);
     virtual void SetSoundVolume(u64 /*id*/, f32 /*volume*/) {}
 
     // Volumes are linear, from 0 to 1. The intensity, also from 0 to 1, blends from calm music to combat music.
@@ -83,6 +84,8 @@ protected:
     u32 mMusicCue = 0;
     bool mMusicEnabled = false;
 
+    bool IsSilent() const { return mIsMuted || !mIsWindowActive; }
+
 private:
     struct Dialogue {
         KZString mCue;
@@ -96,6 +99,8 @@ private:
     f32 mMasterVolume = 0.0f;
     f32 mMusicVolume = 0.0f;
     f32 mEffectsVolume = 0.0f;
+    bool mIsMuted = false;
+    bool mIsWindowActive = true;
     f32 mDialogueVolume = 0.0f;
     f32 mMusicIntensity = 0.0f;
     f32 mLastSettingsMusicIntensity = 0.0f; // the game's changes last until the setting changes

@@ -261,13 +261,9 @@ void KZAudioManagerMiles::SetListener(const KZVector3& position, const KZVector3
     Call(&Player::SetListener, ToSound(position), ToSound(velocity), ToSound(forward), ToSound(up));
 }
 
-void KZAudioManagerMiles::Mute(bool mute) {
-    Call(&Player::SetMasterVolume, mute ? 0.0f : GetMasterVolume() * cMixGain);
-}
-
 void KZAudioManagerMiles::SetMasterVolume(f32 volume) {
     KZAudioManager::SetMasterVolume(volume);
-    Call(&Player::SetMasterVolume, volume * cMixGain);
+    Call(&Player::SetMasterVolume, IsSilent() ? 0.0f : volume * cMixGain);
     LogUpdate("Master Volume", volume);
 }
 

@@ -43,7 +43,6 @@ public:
     void StopAllSounds(u32 unused) override;
     void PauseAllSounds() override;
     void ResumeAllSounds() override;
-    void Mute(bool mute) override;
     void SetSoundVolume(u64 id, f32 volume) override;
     void SetMasterVolume(f32 volume) override;
     void SetMusicVolume(f32 volume) override;

@@ -131,7 +131,7 @@ void EditorMode::Deactivate() {
     mSaveState = SaveState::Idle;
     mIsLevelChangeQueued = false;
     gTimeScale = 1.0f;
-    gpAudioManager->Mute(!gpDeviceManager->mIsActive);
+    gpAudioManager->Mute(false);
     for (const KZAsset* asset :
          {std::exchange(mGlobalSettingsAsset, nullptr).Get(), std::exchange(mSettingsAsset, nullptr).Get()}) {
         if (asset)

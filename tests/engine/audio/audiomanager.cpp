@@ -124,7 +124,7 @@ class SoundBanks : public World {
 protected:
     static void WriteBank(const char* fileName, std::initializer_list<const char*> events) {
         host::sound::Bank bank;
-        bank.samples.push_back({"tick", false, 44100, 1, std::vector<u8>(2000)});
+        bank.samples.push_back({"tick", false, 44100, 1, std::vector<u8>(2000, 50)});
         for (const char* name : events) {
             host::sound::Event& event = bank.events.emplace_back();
             event.name = name;
@@ -168,6 +168,41 @@ TEST_F(SoundBanks, PatchesComeFirstAndEverySoundCompletes) {
     manager.Shutdown();
     EXPECT_EQ(manager.PlayCue("shot", cNoHandle), 0u);
     gpObjectManager->AddToDeleteList(listener);
+}
+
+// Whatever else changes the volume, the game is silent while its window is inactive or a mode has muted it.
+TEST_F(SoundBanks, AreSilentWhileAnybodyWantsIt) {
+    gpCommandLineArgs->Initialize("");
+    WriteBank("vorlune2_base.msscmp", {"shot"});
+    KZAudioManagerMiles::sIsRenderedByCaller = true;
+    KZAudioManagerMiles manager;
+    gpObjectManager->RegisterMessageTarget(&manager, cAudioManagerHandle);
+    const KZManagerInitParams params;
+    manager.Initialize(&params);
+    const auto isHeard = [&] {
+        manager.SetMasterVolume(1.0f);
+        manager.PlayCue("shot", cNoHandle);
+        manager.Update(0.0f);
+        std::vector<i16> sound(4410);
+        manager.Render(sound);
+        return std::ranges::max(sound) > 1000;
+    };
+    const auto activate = [](bool isActive) {
+        KZPost<MessageType::WindowActivated>(cNoHandle, cSubscribers, isActive);
+    };
+    EXPECT_TRUE(isHeard());
+    activate(false);
+    EXPECT_FALSE(isHeard());
+    manager.Mute(true);
+    activate(true);
+    EXPECT_FALSE(isHeard());
+    activate(false);
+    manager.Mute(false);
+    EXPECT_FALSE(isHeard());
+    activate(true);
+    EXPECT_TRUE(isHeard());
+    manager.Shutdown();
+    KZAudioManagerMiles::sIsRenderedByCaller = false;
 }
 
 } // namespace
