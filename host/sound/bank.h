@@ -32,9 +32,10 @@ struct Event {
     Bus bus = Bus::Effects;
     bool loop = false;
     bool isPersistent = false; // An event that stops its bus leaves it playing.
-    u32 limit = 0;            // instances that may play at once, and only one starts in a pass; 0: any number
-    f32 pitchSpread = 0.0f;   // the pitch varies randomly by up to this fraction
-    f32 minDistance = 100.0f; // full volume up to this distance
+    // So many instances are heard at once, the nearest ones, and only one starts in a pass. 0 means any number.
+    u32 limit = 0;
+    f32 pitchSpread = 0.0f;    // the pitch varies randomly by up to this fraction
+    f32 minDistance = 100.0f;  // full volume up to this distance
     f32 maxDistance = 3000.0f; // silent beyond this distance
     std::vector<Layer> layers;
     std::vector<Bus> stops; // the buses that playing the event stops
@@ -61,9 +62,9 @@ struct Pcm {
     std::vector<i16> values; // interleaved
 };
 
-// Whether an event of this name plays when a sound is asked for. Case is ignored.
 // Whether the event's name is a pattern with *, ? or a set such as [0-9].
 bool IsPattern(const std::string& event);
+// Whether an event of this name plays when a sound is asked for. Case is ignored.
 bool IsNameOf(const std::string& event, const std::string& sound);
 
 // Returns nothing and sets `error` if the file is missing, truncated or not a bank.

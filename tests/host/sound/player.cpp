@@ -44,11 +44,13 @@ Bank MakeBank() {
     };
     add("Shot", 0).limit = 2;
     add("Loop", 1).loop = true;
+    add("Flame", 1).loop = true;
+    bank.events.back().limit = 1;
     add("Ogg", 2);
     add("Line_*_kee[0-9]*", 0);
+    add("Digit[0-9]", 0);
     add("Wide", 4).loop = true;
     Event& music = add("Music", 1);
-    add("Digit[0-9]", 0);
     music.bus = Bus::Music;
     music.loop = true;
     music.layers[0].follow = Layer::Follow::FadeOut;
@@ -124,10 +126,10 @@ TEST_F(SoundPlayer, EveryInstanceCompletesExactlyOnce) {
     const u64 playing = Play("music");
     EXPECT_EQ(Play("nothing"), 0u);
     EXPECT_EQ(Play("line_keel_eng01"), 0u);
-    EXPECT_FALSE(mPlayer->GetLastError().empty());
-
     EXPECT_NE(Play("digit7"), 0u);
     EXPECT_EQ(Play("digits"), 0u);
+    EXPECT_FALSE(mPlayer->GetLastError().empty());
+
     Run(0.05f);
     mPlayer->Pause(pausedThenStopped);
     mPlayer->Stop(stopped);
@@ -198,6 +200,47 @@ TEST_F(SoundPlayer, PlacesSoundsAndFollowsVariables) {
     Run(0.1f);
     EXPECT_NEAR(Loudness(Run(0.3f), 0) / full, 0.1, 0.02);
     mPlayer->SetMasterVolume(0);
+    Run(0.1f);
+    EXPECT_LT(Loudness(Run(0.1f), 0), 1);
+}
+
+TEST_F(SoundPlayer, HearsTheNearestCopies) {
+    mPlayer->SetListener({}, {}, {0, 1, 0}, {0, 0, -1});
+    const Vector far{0, 2500, 0}, left{-150, 0, 0}, right{300, 0, 0};
+    Play("shot", &far);
+    Run(0.01f);
+    Play("shot", &far);
+    Run(0.01f);
+    const u64 farthest = Play("shot", &far), nearest = Play("shot", &left);
+    EXPECT_GT(Loudness(Run(0.05f), 0), 1000);
+    EXPECT_EQ(mProblems[farthest], cLimitReached);
+    EXPECT_EQ(mProblems[nearest], 0u);
+    Run(0.2f);
+
+    // A loop waits for its turn.
+    Play("flame", &right);
+    Run(0.1f);
+    const u64 nearer = Play("flame", &left);
+    Run(0.1f);
+    std::vector<i16> sound = Run(0.1f);
+    EXPECT_GT(Loudness(sound, 0), 2 * Loudness(sound, 1));
+    mPlayer->Stop(nearer);
+    Run(0.1f);
+    sound = Run(0.1f);
+    EXPECT_GT(Loudness(sound, 1), 2 * Loudness(sound, 0));
+}
+
+TEST_F(SoundPlayer, GoesOnWithLoopsAfterAPause) {
+    Play("loop");
+    Run(0.1f);
+    mPlayer->PauseLoops(Bus::Effects);
+    Play("stopeffects");
+    Run(0.1f);
+    EXPECT_LT(Loudness(Run(0.1f), 0), 1);
+    mPlayer->Resume(0);
+    Run(0.1f);
+    EXPECT_GT(Loudness(Run(0.1f), 0), 1000);
+    Play("stopeffects");
     Run(0.1f);
     EXPECT_LT(Loudness(Run(0.1f), 0), 1);
 }
