@@ -8,6 +8,7 @@
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
+#include "engine/networking/kzplayers.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/spawnevents.h"
 #include "game/core/missions/missionsystem.h"
@@ -33,6 +34,13 @@ u64 PlayCue(const KZString& cue, KZMessageData_MsgResults* results) {
     if (sound && results && results->mResultsMsgTarget != cNoHandle)
         KZPost<MessageType::SoundPlayed>(cNoHandle, results->mResultsMsgTarget, sound, results);
     return sound;
+}
+
+// In a match, a sound that has no place would seem to come from the player's own side.
+bool IsOfRival(RuntimeHandle source) {
+    const auto* object = dynamic_cast<const KZGameObject3D*>(gpObjectManager->GetObjectByHandle(source));
+    const u32 rival = GetLocalPlayerId() == 1 ? 2 : 1;
+    return IsOnline() && object && object->mPlayerPermissions == static_cast<i32>(rival);
 }
 
 template <class List>
@@ -113,15 +121,15 @@ void FollowCurveEvent::Execute(RuntimeHandle, KZMessageData_MsgResults*) const {
 
 // Sounds.
 
-void PlaySoundMissionEvent::Execute(RuntimeHandle, KZMessageData_MsgResults* results) const {
+void PlaySoundMissionEvent::Execute(RuntimeHandle source, KZMessageData_MsgResults* results) const {
     if (mHasSubtitle)
         Broadcast<MessageType::QueueSoundDialogue>(mCueName, mEssential, mDelay);
-    else
+    else if (!IsOfRival(source))
         PlayCue(mCueName, results);
 }
 
 void PlaySoundMissionEvent::ExecuteAtPosition(RuntimeHandle source, const KZVector3&) const {
-    if (mHasSubtitle)
+    if (mHasSubtitle || IsOfRival(source))
         return Execute(source, nullptr);
     const u64 sound = PlayCue(mCueName, nullptr);
     KZLogPrintf(KZLogCategory::MissionSystem, KZLogLevel::Verbose,

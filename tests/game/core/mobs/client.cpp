@@ -2,9 +2,11 @@
 
 #include "tests/game/core/mobs/mobtest.h"
 
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/fileio/kzstream.h"
 #include "engine/networking/kznetworkgame.h"
 #include "engine/networking/kznetworkmanager.h"
+#include "game/core/descriptions/missionevents.h"
 
 namespace {
 
@@ -52,6 +54,30 @@ protected:
 
     MobNetworkObject mHostMob;
 };
+
+// A sound without a place seems to come from the player's own side.
+TEST_F(Client, DoesNotHearTheRivalsSoundsAsItsOwn) {
+    struct Sounds : KZAudioManagerNone {
+        u64 PlayCue(const KZString&, RuntimeHandle) override { return ++mNumPlayed; }
+        u64 mNumPlayed = 0;
+    } sounds;
+    KZAudioManager* const previous = std::exchange(gpAudioManager, &sounds);
+    Mob* mob = SpawnMob("drifter");
+    const auto isHeardFrom = [&](i32 players) {
+        mob->mPlayerPermissions = players;
+        const u64 before = sounds.mNumPlayed;
+        PlaySoundMissionEvent().Execute(mob->GetHandle(), nullptr);
+        return sounds.mNumPlayed > before;
+    };
+    EXPECT_TRUE(isHeardFrom(1)) << "there is no rival";
+    {
+        const ClientRole role;
+        EXPECT_FALSE(isHeardFrom(1));
+        EXPECT_TRUE(isHeardFrom(2));
+        EXPECT_TRUE(isHeardFrom(3));
+    }
+    gpAudioManager = previous;
+}
 
 TEST_F(Client, BuildsAMobFromItsSnapshotsAndScalesItsHealthOnce) {
     const ClientRole role;
