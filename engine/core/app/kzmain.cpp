@@ -11,6 +11,7 @@
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzbuild.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "host/graphics/shadercache.h"
 #include "host/window/key.h"
 #include "host/window/messagebox.h"
 #include "host/window/window.h"
@@ -225,6 +226,7 @@ int KZMain(KZGame* game, int argumentCount, const char* const* arguments) {
         KZCommandLineArgs::PrintHelp();
         return 0;
     }
+    host::graphics::ReserveShaderCache();
     gpAllocTopLevel->Start();
     KZCrashHandler::Install(KZFormat("dump_%s.dmp", cBuildNumber), 2, 1);
     KZCrashHandler::SetBuild(GetBuildString());
