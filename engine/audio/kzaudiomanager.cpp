@@ -119,6 +119,7 @@ void KZAudioManager::OnEnginePause(bool isPaused, bool pauseAllSounds) {
 }
 
 void KZAudioManager::StopEffectsAndDialogue() {
+    PauseEffectLoops(); // Their owners go on with them afterwards.
     PlayGameCue(cStopAllEffectsAndDialogueCue, cNoHandle);
     if (mReadingTime > 0.0f)
         EndDialogue();

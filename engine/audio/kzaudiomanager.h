@@ -36,14 +36,18 @@ public:
     // that is not essential is dropped if others are waiting.
     virtual void QueueDialogue(const KZString& cue, bool isEssential, f32 delayAfter);
     virtual void ClearDialogueQueue();
-    // Ends the line that is being spoken. The next one in the queue follows.
+    // Ends the line that is being spoken. The next one in the queue follows. Loops only pause until ResumeAllSounds.
     void StopEffectsAndDialogue();
 
     virtual void StopSound(u64 /*id*/, u32 /*unused*/) {}
     virtual void PauseSound(u64 /*id*/) {}
     virtual void ResumeSound(u64 /*id*/) {}
     virtual void StopAllSounds(u32 /*unused*/) {}
+    // Ends all sounds that are newer than this one, except for the music. 0 is older than any.
+    virtual void StopSoundsAfter(u64 /*id*/) {}
+    virtual u64 GetNewestSound() const { return 0; }
     virtual void PauseAllSounds() {}
+    virtual void PauseEffectLoops() {}
     virtual void ResumeAllSounds() {}
     // Silences the game or ends that. It is also silent while its window is not active.
     void Mute(bool mute);
@@ -80,11 +84,11 @@ public:
     void Update(f32 deltaTime) override;
 
 protected:
+    bool IsSilent() const { return mIsMuted || !mIsWindowActive; }
+
     std::span<const char* const> mGameCueNames;
     u32 mMusicCue = 0;
     bool mMusicEnabled = false;
-
-    bool IsSilent() const { return mIsMuted || !mIsWindowActive; }
 
 private:
     struct Dialogue {
@@ -95,12 +99,12 @@ private:
     void OnEnginePause(bool isPaused, bool pauseAllSounds);
     void EndDialogue();
 
+    bool mIsMuted = false;
+    bool mIsWindowActive = true;
     KZSafePtr<KZEngineSettings> mSettings; // those that have taken over the user's volumes
     f32 mMasterVolume = 0.0f;
     f32 mMusicVolume = 0.0f;
     f32 mEffectsVolume = 0.0f;
-    bool mIsMuted = false;
-    bool mIsWindowActive = true;
     f32 mDialogueVolume = 0.0f;
     f32 mMusicIntensity = 0.0f;
     f32 mLastSettingsMusicIntensity = 0.0f; // the game's changes last until the setting changes

@@ -240,8 +240,20 @@ void KZAudioManagerMiles::StopAllSounds(u32 /*unused*/) {
     Call(&Player::Stop, 0);
 }
 
+void KZAudioManagerMiles::StopSoundsAfter(u64 id) {
+    Call(&Player::StopAfter, id, mMusicInstance);
+}
+
+u64 KZAudioManagerMiles::GetNewestSound() const {
+    return mPlayer ? mPlayer->GetNewestId() : 0;
+}
+
 void KZAudioManagerMiles::PauseAllSounds() {
     Call(&Player::Pause, 0);
+}
+
+void KZAudioManagerMiles::PauseEffectLoops() {
+    Call(&Player::PauseLoops, host::sound::Bus::Effects);
 }
 
 void KZAudioManagerMiles::ResumeAllSounds() {

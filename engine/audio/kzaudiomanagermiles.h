@@ -41,7 +41,10 @@ public:
     void PauseSound(u64 id) override;
     void ResumeSound(u64 id) override;
     void StopAllSounds(u32 unused) override;
+    void StopSoundsAfter(u64 id) override;
+    u64 GetNewestSound() const override;
     void PauseAllSounds() override;
+    void PauseEffectLoops() override;
     void ResumeAllSounds() override;
     void SetSoundVolume(u64 id, f32 volume) override;
     void SetMasterVolume(f32 volume) override;

@@ -19,22 +19,22 @@ bool CheckpointStore::WriteResumeFile(KZStream* stream) const {
         return false;
     // The first and the latest checkpoint are always kept, since they serve restarting and resuming.
     u32 oldest = GetCount();
-    u64 size = mCheckpoints[0].size();
+    u64 size = Get(0).size();
     while (oldest > 1 && GetCount() - oldest + 1 < cMaxResumeRecords) {
-        size += mCheckpoints[oldest - 1].size();
+        size += Get(oldest - 1).size();
         if (size > cResumeFileBudget && oldest < GetCount())
             break;
         --oldest;
     }
 
     const auto writeNumber = [&](u32 number) { return stream->Write(&number, sizeof number); };
-    const auto writeRecord = [&](const KZArray<u8>& bytes) {
+    const auto writeRecord = [&](std::span<const u8> bytes) {
         return writeNumber(static_cast<u32>(bytes.size())) && stream->Write(bytes.data(), bytes.size());
     };
     bool ok = writeNumber(cStreamVersion) && writeNumber(cFormatVersion) &&
-              writeNumber(GetCount() - oldest + 1) && writeRecord(mCheckpoints[0]);
+              writeNumber(GetCount() - oldest + 1) && writeRecord(Get(0));
     for (u32 i = oldest; i < GetCount(); ++i)
-        ok = ok && writeRecord(mCheckpoints[i]);
+        ok = ok && writeRecord(Get(i));
     return ok && stream->AppendDigest();
 }
 
@@ -48,13 +48,13 @@ bool CheckpointStore::ReadResumeFile(KZStream* stream) {
         count > cMaxResumeRecords)
         return false;
 
-    KZArray<KZArray<u8>> records(count);
-    for (KZArray<u8>& record : records) {
+    KZArray<Checkpoint> records(count);
+    for (Checkpoint& record : records) {
         u32 size = 0;
         if (!stream->ReadU32(&size) || size > stream->GetBytesLeft())
             return false;
-        record.resize(size);
-        stream->Read(record.data(), size);
+        record.mBytes.resize(size);
+        stream->Read(record.mBytes.data(), size);
     }
     // A file may also end without the digest.
     if (const u64 rest = stream->GetBytesLeft();

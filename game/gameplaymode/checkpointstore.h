@@ -17,11 +17,14 @@ public:
 
     u32 GetCount() const { return static_cast<u32>(mCheckpoints.size()); }
     bool IsEmpty() const { return mCheckpoints.empty(); }
-    std::span<const u8> Get(u32 index) const { return mCheckpoints[index]; }
+    std::span<const u8> Get(u32 index) const { return mCheckpoints[index].mBytes; }
+    u64 GetNewestSound(u32 index) const { return mCheckpoints[index].mNewestSound; }
     // A count of 1 means the latest checkpoint. Counts below 1, or beyond the list, mean the first.
     u32 GetIndexBack(i32 count) const;
 
-    void Add(std::span<const u8> bytes) { mCheckpoints.emplace_back(bytes.begin(), bytes.end()); }
+    void Add(std::span<const u8> bytes, u64 newestSound = 0) {
+        mCheckpoints.push_back({{bytes.begin(), bytes.end()}, newestSound});
+    }
     void DropAfter(u32 index) { mCheckpoints.resize(index + 1); }
     void Clear() { mCheckpoints = {}; }
 
@@ -31,5 +34,10 @@ public:
     bool ReadResumeFile(KZStream* stream);
 
 private:
-    KZArray<KZArray<u8>> mCheckpoints;
+    struct Checkpoint {
+        KZArray<u8> mBytes;
+        u64 mNewestSound = 0; // Later sounds end when the checkpoint is loaded. The file does not hold this.
+    };
+
+    KZArray<Checkpoint> mCheckpoints;
 };

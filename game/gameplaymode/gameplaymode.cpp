@@ -152,6 +152,8 @@ void GameplayMode::Reset() {
         ClearGameplayObjects();
         MissionSystem::StopAmbientSound();
         gpAudioManager->ClearDialogueQueue();
+        gpAudioManager->StopEffectsAndDialogue();
+        gpAudioManager->StopSoundsAfter(0);
         if (mView) {
             mView->EndFlythrough();
             mReticles->SetVisible(false);

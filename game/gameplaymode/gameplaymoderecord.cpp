@@ -1,5 +1,6 @@
 // The gameplay mode's record, and the checkpoints and the resume file that are made of it.
 
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/core/auras/kzauracontainer.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzstatsmanager.h"
@@ -137,7 +138,7 @@ bool GameplayMode::SaveCheckpoint() {
     const bool ok = SerializeCheckpoint(&stream, true);
     mSavingCheckpoint = false;
     if (ok)
-        mCheckpoints.Add({stream.GetBuffer(), stream.GetPosition()});
+        mCheckpoints.Add({stream.GetBuffer(), stream.GetPosition()}, gpAudioManager->GetNewestSound());
     Log(ok ? KZLogLevel::Info : KZLogLevel::Warning,
         ok ? KZFormat("Checkpoint save successful.  Size = %d", static_cast<int>(stream.GetPosition()))
            : KZString("Checkpoint save failed."));
@@ -158,6 +159,8 @@ void GameplayMode::BeginCheckpointLoad(u32 index, bool pause) {
     if (gpGameUI)
         gpGameUI->RemovePlayerPanels();
     ClearGameplayObjects();
+    MissionSystem::StopAmbientSound();
+    gpAudioManager->StopSoundsAfter(mCheckpoints.GetNewestSound(index));
     KZPostDelayed<MessageType::CheckpointLoad>(cCheckpointLoadDelay, GetHandle(), cSubscribers,
                                                static_cast<i32>(index), pause);
 }

@@ -1,6 +1,7 @@
 #include "game/gameplaymode/missionloader.h"
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/audio/kzaudiomanager.h"
 #include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzstatsmanager.h"
@@ -426,6 +427,8 @@ void MissionLoader::BecomeReady() {
     mMode.NameResumeFile();
 
     mMode.FinishCheckpointLoad();
+    if (!gpGameManager->IsEnginePaused())
+        gpAudioManager->ResumeAllSounds(); // Loops from before the checkpoint have paused while it was loading.
     KZPost<MessageType::GameWorldReadyToPlay>(self, cSubscribers);
     if (isRestored && !(isResumed && isCovered))
         mRequestedState = Playing;

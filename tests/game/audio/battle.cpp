@@ -118,4 +118,37 @@ TEST_F(Battle, TheAmbienceGoesOnAfterAPause) {
     });
 }
 
+// Nobody stops the loop that a script has started, so it follows the mission.
+TEST_F(Battle, ALoopFollowsTheMissionToACheckpointAndEndsWithIt) {
+    Record([this]() -> GameScript {
+        GetVolumes().mMusicVolume = 0.0f;
+        co_await StartMission(cLandfall);
+        gpAudioManager->PlayCue("TOW_laser_beam", cNoHandle);
+        co_await Frames(2 * cFramesPerSecond);
+        const f64 level = GetLevel(1);
+        gpGameManager->RequestEnginePause(true, false, false);
+        co_await Frames(2 * cFramesPerSecond);
+        EXPECT_LT(GetLevel(1), level - 3.0);
+        gpGameManager->RequestEnginePause(false, false, false);
+        co_await Frames(2 * cFramesPerSecond);
+        EXPECT_NEAR(GetLevel(1), level, 1.0);
+        GetGameplayMode().SaveCheckpoint();
+        gpAudioManager->PlayCue("TOW_inferno_flame", cNoHandle);
+        co_await Frames(2 * cFramesPerSecond);
+        EXPECT_GT(GetLevel(1), level + 2.0);
+
+        KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, 1, false);
+        co_await Until([] { return !IsPlaying(); });
+        co_await Until([] { return IsPlaying(); });
+        co_await Frames(2 * cFramesPerSecond);
+        EXPECT_NEAR(GetLevel(1), level, 1.0);
+
+        gpAudioManager->PlayCue("AMB_reef_night", cNoHandle); // which no pause interrupts
+        GetGameplayMode().ReturnToMenu();
+        co_await Within(30, "the menu", [] { return !GetGameplayMode().IsActive(); });
+        co_await Frames(2 * cFramesPerSecond);
+        EXPECT_LT(GetLevel(1), -80.0);
+    });
+}
+
 } // namespace
