@@ -64,8 +64,8 @@ void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, 
     panel.SetSpecialWeaponStatus(isIdle, fraction, timeText);
 }
 
-// The statistic of this name also counts the cores that drift home. They are not safe yet. A client's cores do not know
-// their owner, but their housings do.
+// The statistic of this name also counts the cores that drift home. They are not safe yet. In a
+// level that two machines share, the cores belong to whoever may use their housing.
 i32 CountCoresInHousing() {
     const u32 owner = IsOnline() ? GetLocalPlayerId() : ~0u;
     return static_cast<i32>(std::ranges::count_if(gPowerCoreSystem->GetCores(), [=](const PowerCore* core) {

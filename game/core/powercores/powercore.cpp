@@ -79,6 +79,8 @@ void PowerCore::SetUpOnce(u32 /*changedMembers*/) {
     if (!KZ_ASSERT(housing, "Failed to find Power Core Housing Block named: %s",
                    mNetworkObject.mHousingName.GetUtf8Ptr()))
         return;
+    if (isNew && !IsAuthority())
+        mPlayerPermissions = housing->mPlayerPermissions; // The host does not send them.
     const bool hasReturned = !isNew && !mHousing;
     SitIn(housing);
     if (!mInitialized)

@@ -62,11 +62,16 @@ TEST_F(Client, DoesNotHearTheRivalsSoundsAsItsOwn) {
         u64 mNumPlayed = 0;
     } sounds;
     KZAudioManager* const previous = std::exchange(gpAudioManager, &sounds);
-    Mob* mob = SpawnMob("drifter");
+    PowerCoreNetworkObject housed;
+    housed.mHousingName = cHousingName;
+    housed.mHousingSlot = static_cast<u16>(gPowerCoreSystem->GetCores()[0]->GetParentBoneIndex());
+    housed.mCoreState = static_cast<i32>(PowerCoreState::Held);
     const auto isHeardFrom = [&](i32 players) {
-        mob->mPlayerPermissions = players;
+        GetHousing()->mPlayerPermissions = players;
+        auto* core = KZCreate<PowerCore>();
+        Send(housed, KZSnapshotKind::Full, core);
         const u64 before = sounds.mNumPlayed;
-        PlaySoundMissionEvent().Execute(mob->GetHandle(), nullptr);
+        PlaySoundMissionEvent().Execute(core->GetHandle(), nullptr);
         return sounds.mNumPlayed > before;
     };
     EXPECT_TRUE(isHeardFrom(1)) << "there is no rival";
