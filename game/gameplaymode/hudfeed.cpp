@@ -64,13 +64,11 @@ void UpdateReconPanel(const HudReconPanel& panel, const MissionSystem& mission, 
     panel.SetSpecialWeaponStatus(isIdle, fraction, timeText);
 }
 
-// The statistic of this name also counts the cores that drift home. They are not safe yet. In a
-// level that two machines share, the cores belong to whoever may use their housing.
+// The statistic of this name also counts the cores that drift home. They are not safe yet.
 i32 CountCoresInHousing() {
     const u32 owner = IsOnline() ? GetLocalPlayerId() : ~0u;
     return static_cast<i32>(std::ranges::count_if(gPowerCoreSystem->GetCores(), [=](const PowerCore* core) {
-        const KZGameObject3D* housing = core && core->IsInHousing() ? core->GetParent() : nullptr;
-        return housing && (static_cast<u32>(housing->mPlayerPermissions) & owner);
+        return core && core->IsInHousing() && (static_cast<u32>(core->mPlayerPermissions) & owner);
     }));
 }
 
