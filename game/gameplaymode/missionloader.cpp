@@ -428,7 +428,7 @@ void MissionLoader::BecomeReady() {
 
     mMode.FinishCheckpointLoad();
     if (!gpGameManager->IsEnginePaused())
-        gpAudioManager->ResumeAllSounds(); // Loops from before the checkpoint have paused while it was loading.
+        gpAudioManager->ResumeAllSounds(); // Going back has paused the older loops.
     KZPost<MessageType::GameWorldReadyToPlay>(self, cSubscribers);
     if (isRestored && !(isResumed && isCovered))
         mRequestedState = Playing;
