@@ -203,7 +203,6 @@ private:
     void StartPlayTest(const KZString& path);
     void StepHistory(i32 direction);
     void SendLevelState(bool isDirty);
-    void ForgetReports();
     void ReportSelection();
 
     // editorview.cpp
@@ -285,9 +284,8 @@ private:
     bool mBlockTransformationMode = false;
 
     // The selection that was last reported to the tool.
-    KZSafePtr<Block> mReportedObject;
     KZSafePtr<RoadEdge> mReportedRoadEdge;
-    BlockList mReportedBlocks; // unless it was a single one
+    BlockList mReportedBlocks;
 
     // The view.
     KZSafePtr<KZGameCamera> mCameraObject; // owned, with its three components

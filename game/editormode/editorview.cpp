@@ -259,7 +259,8 @@ void EditorMode::DrawOverlays() {
     DrawGizmo();
     const bool isUnselecting = mEditState == EditorEditState::RectangleUnselect;
     if (mCameraExtentsMode == EditorCameraMode::Orbit) {
-        if (const KZVector3 point = GetGameWorld()->ApplyDuplicateOffset({}, false);
+        const GameWorld& world = *GetGameWorld();
+        if (const KZVector3 point = world.ApplyDuplicateOffset(world.mWorldBounds.mMin, false);
             point != KZVector3::cZero)
             mOverlay->DrawLine(point, point + KZVector3::cUnitZ * 1000.0f, cSkyBlue);
         DrawBlockMarks();

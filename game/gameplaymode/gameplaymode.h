@@ -117,6 +117,9 @@ public:
     }
     bool IsMissionForTwoPlayers() const override;
 
+    // Returns false for a command that is not this mode's.
+    bool HandleEditorCommand(const KZArray<KZString>& words);
+
 protected:
     bool IsReadyToLoadWorld() const override;
     void OnWorldLoaded() override;
@@ -125,7 +128,6 @@ private:
     // Defined in gameplaymode.cpp.
     bool IsReadyForNetworkGame();
     bool IsWorldReady() const { return mGameWorldReady && GetWorld(); }
-    bool HandleEditorCommand(const KZArray<KZString>& words);
     void ResetRun();
     void ClearGameplayObjects();
     void FollowHostsClock() const;

@@ -86,6 +86,7 @@ PlayerReticles::PlayerReticles(GameplayView& view) : mView(view) {
 }
 
 PlayerReticles::~PlayerReticles() {
+    gCameraFollowsReticle = !gpCommandLineArgs->IsSpecified(KZOption::FreeCamera);
     GiveDevices(0, cAnyDevice);
     GiveDevices(1, 0);
     for (ReticleObject* reticle : mReticles)

@@ -182,7 +182,7 @@ std::vector<Row> GetRows() {
         {"E requestblockgroupdata", "blockgroupdata west 0 1|blockgroupdata towers 1 0|blockgroupdatafinished"},
         {"E addselectedblock 3", Selected("RoadBlock")},
         {"E setblockgroupselection 1", dirty, THEN(At(1).mSelectable && !At(3).mSelectable)},
-        {"E removeblockgroup 0", dirty, THEN(At(0).IsVisible() && IsSelected({}) && World().mBlockGroups.size() == 1)},
+        {"E removeblockgroup 0", dirty + "|" + Selected(""), THEN(At(0).IsVisible() && IsSelected({}) && World().mBlockGroups.size() == 1)},
         {"E selectblockgroup 0 0", Selected("RoadBlock"), THEN(IsSelected({3}))},
 
         // Keyframes.
@@ -205,11 +205,11 @@ std::vector<Row> GetRows() {
          THEN(At(0).mTransforms.size() == 1 && At(3).mTransforms.size() == 2)},
 
         // Deleting and replacing. Without a display, the question about a block with keyframes is answered with No.
-        {"E deleteselectedblocks 3 0 3 77", Dirty({"pad", "gate", "road"}), THEN(World().mBlockGroups[0].mBlockIndices[0] == 2)},
+        {"E deleteselectedblocks 3 0 3 77", Dirty({"pad", "gate", "road"}) + "|" + Selected(""), THEN(World().mBlockGroups[0].mBlockIndices[0] == 2)},
         {"E addselectedblock 0", Selected("BuildableBlock")},
         {"setblockbrush 2 1", Dirty({"gate", "road", "floor_2"}), THEN(GetPlace(2) == "135 15 15")},
         {"E savebrush " + brush},
-        {"E clearselection", "", THEN(Editor().GetEditState() == EditorEditState::Select && !Editor().GetBrush().GetAnchor())},
+        {"E clearselection", Selected(""), THEN(Editor().GetEditState() == EditorEditState::Select && !Editor().GetBrush().GetAnchor())},
         {"E loadbrush " + brush, Dirty({"gate", "road", "floor_2"}),
          THEN(Editor().GetEditState() == EditorEditState::Brush && Editor().GetBrush().GetAnchor()->GetDescription()->mId == 2)},
 

@@ -2,6 +2,7 @@
 
 #include "engine/core/app/kzmain.h"
 #include "engine/fileio/kzfile.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "game/core/blocks/spawnblock.h"
 #include "host/window/messagebox.h"
 #include "host/window/window.h"
@@ -222,8 +223,10 @@ TEST(EditorFiles, AFailedSaveOrLoadSaysSoAndLosesNothing) {
         EXPECT_EQ(ReadFile(path), saved);
 
         // The numbers of spawn points go on from those in the file.
-        co_await Do("loadlevel " + path);
-        EXPECT_EQ(Place(cGate, 4, 0)->GetName(), "spawn02");
+        for (u32 round = 0; round < 2; ++round) {
+            co_await Do("loadlevel " + path);
+            EXPECT_EQ(Place(cGate, 4, 0)->GetName(), "spawn02");
+        }
     });
 }
 
@@ -329,15 +332,18 @@ TEST(EditorFiles, APlayTestRunsTheKeyframesAndReturnsToTheSameLevel) {
         const std::string path = GetPath("level.vlw");
         co_await Do("savelevel " + path);
         const std::string level = DescribeLevel();
+        gpGameUI->mSelections.mMissionId = "Landfall";
         for (u32 round = 0; round < 2; ++round) {
+            co_await Do("toggleparticles");
             Send("editorcommand switchtogameplaymode " + path);
             co_await PassLoadingScreen();
+            EXPECT_EQ(gpGameUI->GetSelectedMissionId(), ""); // which the loading screen names
+            EXPECT_TRUE(gpParticleSystem->IsVisible());
             EXPECT_FALSE(Send("editorcommand newlevel"));
             co_await Within(15.0f, "the pad to rise", [] {
                 return GetGameplayMode().GetWorld()->mBuildableBlocks.at(0)->GetPosition().z == 75.0f;
             });
-            gpGameManager->SetPendingMode(KZApplicationModeId::Editor);
-            KZPost<MessageType::EditorLoadLevel>(cNoHandle, Editor().GetHandle(), KZString(path.c_str()));
+            EXPECT_TRUE(GetGameplayMode().HandleEditorCommand({"switchtoeditormode", path.c_str()}));
             co_await Settled();
             EXPECT_EQ(DescribeLevel(), level);
         }

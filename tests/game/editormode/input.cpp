@@ -183,17 +183,25 @@ TEST(EditorInput, EveryPairOfBlocksIsReported) {
     });
 }
 
-TEST(EditorInput, ARoadIsReportedAgainWhenItsNeighbourIsNoLongerSelected) {
+TEST(EditorInput, EverySelectionOfRoadsIsReported) {
     Edit([]() -> GameScript {
         Place(cRoad, 0, 0);
         Place(cRoad, 6, 0, true);
-        Select({0, 1});
+        Place(cRoad, 0, 6);
         co_await Settled();
         TakeReplies();
+        Select({0, 1});
+        co_await Settled();
+        EXPECT_EQ(TakeReplies(), "newselectedgameobjectproperties");
         co_await Hold(Keyboard_LALT, true);
         co_await Drag(5, -3, 7, 3);
         co_await Hold(Keyboard_LALT, false);
-        EXPECT_THAT(TakeReplies(), testing::EndsWith("{RoadBlockEditorProperties}"));
+        EXPECT_EQ(TakeReplies(), "newselectedgameobjectproperties{RoadBlockEditorProperties}");
+        co_await Press(Keyboard_ESC);
+        EXPECT_EQ(TakeReplies(), "newselectedgameobjectproperties");
+        Select({0, 2}); // These are not joined.
+        co_await Settled();
+        EXPECT_EQ(TakeReplies(), "newselectedgameobjectproperties{MultiBlockSameIdEditorProperties}");
     });
 }
 

@@ -473,6 +473,7 @@ TEST(Playing, TwoPlayersShareTheMachine) {
         EXPECT_TRUE(IsPlaying());
         co_await LeaveMission();
         EXPECT_EQ(gpUserManager->GetPlayerForDeviceMask(1), 1u);
+        EXPECT_TRUE(gCameraFollowsReticle); // The editor's camera does so, too.
     });
 }
 
