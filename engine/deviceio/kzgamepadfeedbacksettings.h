@@ -1,6 +1,6 @@
 #pragma once
 
-// How gamepads rumble, for each kind of event.
+// How gamepads rumble, for each kind of event. These settings can be stored, but have no effect.
 
 #include "engine/fileio/kzrecord.h"
 

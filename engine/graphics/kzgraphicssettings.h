@@ -28,13 +28,13 @@ struct KZBloomSettings : KZSerializable {
 
 struct KZShadowsSettings : KZSerializable {
     f32 mObjectsEpsilon = 0.0001f;
-    f32 mObjectsViewScale = 1.0f;
+    f32 mObjectsViewScale = 1.0f; // has no effect
     f32 mPower = 4.0f;
     f32 mShadowFadeMulitplier = 4.0f;
     bool mShadowsEnabled = true;
     bool mWarpedShadowsEnabled = false;
-    KZVector3 mWorldMax;
-    KZVector3 mWorldMin;
+    KZVector3 mWorldMax; // has no effect
+    KZVector3 mWorldMin; // has no effect
 
     KZ_RECORD(KZShadowsSettings, KZSerializable, 0, 0xC6958BAD, mObjectsEpsilon, mObjectsViewScale, mPower,
               mShadowFadeMulitplier, mShadowsEnabled, mWarpedShadowsEnabled, mWorldMax, mWorldMin)
@@ -44,7 +44,7 @@ struct KZGraphicsSettings : KZSerializable {
     f32 mCameraNear = 0.0f, mCameraFar = 0.0f, mCameraHFOV = 0.0f;
     f32 mFirstPersonCameraHFOV = 0.0f;
     KZColor mClearColor;
-    KZVector3 mXboxGamma{0.75f, 0.75f, 0.75f};
+    KZVector3 mXboxGamma{0.75f, 0.75f, 0.75f}; // has no effect
     f32 mSpecularPower = 8.0f;
     f32 mMaxLightResolution = 2.0f;
     f32 mDistortionScale = 0.02f;

@@ -24,7 +24,7 @@ struct KZDirectionalLightSettings : KZSerializable {
     KZColor mColor{1.0f, 1.0f, 1.0f, 1.0f};
     KZVector3 mDirection{45.0f, 0.0f, -45.0f};
     f32 mIntensity = 1.0f;
-    KZVector3 mShadowCasterDirection{45.0f, 0.0f, -45.0f};
+    KZVector3 mShadowCasterDirection{45.0f, 0.0f, -45.0f}; // has no effect
 
     // This record is embedded by value, so it marks itself as registered.
     KZDirectionalLightSettings() { mStateWord = cTypeHash; }

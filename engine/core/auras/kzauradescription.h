@@ -19,9 +19,15 @@ struct KZAuraTriggerEffectDescription : KZSerializable {
     KZ_RECORD(KZAuraTriggerEffectDescription, KZSerializable, 0, 0x5CDA6D1C, mAuraAsset, mTriggerType, mValue)
 };
 
-KZ_ENUM(KZAuraProperty, u8, Damage, Health, RangeMin, RangeMax, RateOfFire, Cooldown, Shield, Speed,
-        Suppression, ShieldPenetrationPercentage, ShieldBonusDamage, ShieldEffectiveness, ShieldEMP, Stealth,
-        Untargetable, Detection);
+KZ_ENUM(KZAuraProperty, u8, Damage,
+        Health, // changes only through the auras of items
+        RangeMin, RangeMax,
+        RateOfFire, // the time between shots, so a lower value fires faster
+        Cooldown, Shield, Speed, Suppression, ShieldPenetrationPercentage, ShieldBonusDamage,
+        ShieldEffectiveness, ShieldEMP,
+        Stealth,      // hides the target until it is near
+        Untargetable, // reveals a target with Stealth
+        Detection);   // hides the target from every tower
 
 // How an aura changes a property of its target while it lasts.
 struct KZAuraPersistentEffectDescription : KZSerializable {
@@ -54,7 +60,8 @@ KZ_FLAGS(KZAuraFlags, u32, Mobs = 0x01,
          DependOnShield = 0x100);
 
 struct KZAuraDescription : KZSerializable {
-    KZString mNameLocalized, mDescriptionLocalized, mIcon;
+    KZString mNameLocalized, mDescriptionLocalized;
+    KZString mIcon; // has no effect
     KZAuraFlags mFlags{};
     f32 mRadius = 0.0f;
     f32 mMaxStackSize = 0.0f;

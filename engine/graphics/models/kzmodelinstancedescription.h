@@ -74,9 +74,9 @@ struct KZModelInstanceDescription : KZSerializable {
     KZVector3 mBoundingSphereOffset;
     f32 mBoundingSphereRadius = 0.0f; // 0 for the sphere around the model
     f32 mMaxVisibleDistance = 0.0f;   // 0 for no limit
-    f32 mAnimationLODDistanceMin = 0.0f, mAnimationLODDistanceMax = 0.0f;
 
     // These are stored, but have no effect.
+    f32 mAnimationLODDistanceMin = 0.0f, mAnimationLODDistanceMax = 0.0f;
     f32 mBoundingSphereScale = 0.0f;
     f32 mFadeOutDistance = 0.0f;
     u8 mShadowPass = 2;

@@ -29,7 +29,7 @@ struct CameraActionSettings : KZSerializable {
     KZVector3 mHostPIPCameraPosition;
     KZVector3 mHostPIPCameraForward{0.0f, 1.0f, 0.0f};
     KZVector3 mHostPIPCameraRight{1.0f, 0.0f, 0.0f};
-    KZVector3 mClientPIPCameraPosition;
+    KZVector3 mClientPIPCameraPosition; // has no effect
     KZVector3 mClientPIPCameraForward{0.0f, 1.0f, 0.0f};
     KZVector3 mClientPIPCameraRight{1.0f, 0.0f, 0.0f};
 
@@ -43,7 +43,7 @@ struct CameraActionSettings : KZSerializable {
 struct GameCameraSettings : KZSerializable {
     CameraActionSettings mCameraActionSettings;
     f32 mAcceleration = 0.0f;
-    f32 mDrag = 0.0f;
+    f32 mDrag = 0.0f; // has no effect
     f32 mSpeedMax = 0.0f;
     f32 mRotateSpeedMultiplier = 0.0f;
 

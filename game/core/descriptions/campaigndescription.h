@@ -18,7 +18,7 @@ struct CampaignDescription : KZSerializable {
 struct ChapterDescription : KZSerializable {
     KZString mCampaignId;            // the mId of its campaign
     KZString mChapterSelectionImage; // has no effect
-    KZString mChapterSelectionSWF;
+    KZString mChapterSelectionSWF;   // has no effect
     KZString mId;
     KZString mMissionSelectionImage; // has no effect
     i32 mSortOrder = 0;

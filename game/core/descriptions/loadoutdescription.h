@@ -27,7 +27,7 @@ struct LoadoutDescription : KZSerializable {
     KZString mId;
     KZArray<KZString> mItemAssets;
     LoadoutRestriction mItemRestriction{};
-    i32 mSortOrder = 0;
+    i32 mSortOrder = 0; // has no effect: the mission gives the order
     KZString mStringIdDesc;
     KZString mStringIdName;
 

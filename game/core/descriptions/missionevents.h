@@ -72,7 +72,7 @@ struct WaitForTowerBuildMissionEvent : WaitMissionEvent {
 };
 
 struct WaveMissionEvent : ImmediateMissionEvent {
-    u32 mWaveBonus = 0;
+    u32 mWaveBonus = 0; // has no effect
 
     KZ_RECORD(WaveMissionEvent, ImmediateMissionEvent, 0, 0x851E5989, mWaveBonus)
 };
@@ -146,6 +146,7 @@ struct SpawnPositionParticlesMissionEvent : ImmediateMissionEvent {
               mParticleName, mPosition)
 };
 
+// This event has no effect.
 struct ModifyEnvironmentEffectMissionEvent : ImmediateMissionEvent {
     bool mEnabled = false;
     KZString mName;
@@ -165,6 +166,7 @@ struct ModifyTowerAvailabilityMissionEvent : ImmediateMissionEvent {
               mTowerTypeName)
 };
 
+// This event has no effect.
 struct AllowSpecialWeaponMissionEvent : ImmediateMissionEvent {
     bool mAllow = false;
 
@@ -194,6 +196,7 @@ struct TriggerSpecialWeaponMissionEvent : ImmediateMissionEvent {
               mTargetMobType, mTriggerCooldown, mX, mY)
 };
 
+// This event has no effect.
 struct ShowTutorialMissionEvent : ImmediateMissionEvent {
     f32 mHideAfterDelay = 0.0f;
     KZString mName;
@@ -203,6 +206,7 @@ struct ShowTutorialMissionEvent : ImmediateMissionEvent {
     KZ_RECORD(ShowTutorialMissionEvent, ImmediateMissionEvent, 0, 0xCDDB3BCA, mHideAfterDelay, mName)
 };
 
+// This event has no effect.
 struct ModifyPreferredHousingMissionEvent : ImmediateMissionEvent {
     u32 mStorageBuilding = 0;
 

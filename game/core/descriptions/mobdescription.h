@@ -14,7 +14,7 @@ KZ_ENUM(MobStrength, u8, Normal, Strong, Boss);
 struct MobDescription : KZSerializable {
     KZString mMobName;
     MobStrength mStrength{};
-    MobAbility mAbility{};
+    MobAbility mAbility{}; // has no effect; that of the event which brings the mob counts
     f32 mHealth = 0.0f;
     f32 mSpeed = 0.0f;
     u16 mCoreCapacity = 0;

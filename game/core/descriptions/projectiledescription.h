@@ -10,7 +10,7 @@ struct ProjectileDescription : KZSerializable {
     KZString mProjectileTypeName;
     KZString mModelAssetName;
     bool mShowModel = false;
-    KZString mAuraBoneAttachment;
+    KZString mAuraBoneAttachment; // has no effect
     KZString mMobTargetNodeName;
     KZArray<KZOwned<KZAuraReference>> mDefaultAuras;
     KZArray<KZStringPair> mEventMap;

@@ -22,7 +22,8 @@ struct ScoreSystemSettings : KZSerializable {
     MountainClimber mMountainClimber;
     f32 mTickUpdateSpeed = 0.0f;
     f32 mInterestRate = 0.0f;
-    f32 mBoostValueConstant = 0.0f, mHousingCoreValueConstant = 0.0f, mLooseCoreValueConstant = 0.0f;
+    f32 mBoostValueConstant = 0.0f; // has no effect
+    f32 mHousingCoreValueConstant = 0.0f, mLooseCoreValueConstant = 0.0f;
     u32 mBossBonusResourceAmount = 0; // has no effect
 
     // The resources granted at each tick: a fixed offset, plus a slope for each interval of waves.

@@ -37,7 +37,7 @@ struct SpawnGroundMobsEvent : SpawnMobsEvent {
 };
 
 struct SpawnFlyingMobsEvent : SpawnMobsEvent {
-    KZString mSplineName;
+    KZString mSplineName; // has no effect
 
     void Execute(RuntimeHandle source, KZMessageData_MsgResults* results) const override;
 
@@ -47,7 +47,7 @@ struct SpawnFlyingMobsEvent : SpawnMobsEvent {
 struct SpawnAmbientObjectsEvent : ImmediateMissionEvent {
     u32 mCount = 0;
     f32 mInterval = 0.0f;
-    KZString mSplineName;
+    KZString mSplineName; // has no effect
 
     KZ_RECORD(SpawnAmbientObjectsEvent, ImmediateMissionEvent, 0, 0x5C478525, mCount, mInterval, mSplineName)
 };
