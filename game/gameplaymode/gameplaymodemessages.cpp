@@ -243,11 +243,10 @@ void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {
 void GameplayMode::StoreResult(bool hasWon) {
     const auto store = [=, this] {
         gGameStats->OnMissionEnded();
+        if (!hasWon)
+            return SaveResume(); // This saves the profile, too.
         SaveUserProfile();
-        if (hasWon)
-            DeleteResumeFile();
-        else
-            SaveResume();
+        DeleteResumeFile();
     };
     if (KZUserStorage* storage = gpOnlineManager->GetUserStorage())
         storage->ChangeTogether(store);

@@ -236,6 +236,33 @@ TEST(Checkpoints, CancelAnEndThatIsOnItsWay) {
     });
 }
 
+TEST(Checkpoints, LeaveAloneWhatPlayTimeHasEarned) {
+    Play([]() -> GameScript {
+        const auto getCredit = [] { return GetStat(KZStat::OnlineItemPlaytimeCredit); };
+        const auto playUntil = [](f32 time) {
+            return Within(70, "the time", [=] { return GetGameplayMode().GetMissionTime() > time; });
+        };
+        co_await StartMission(cLandfall);
+        Build("gun", 0);
+        KZItems& items = *gpOnlineManager->GetItems();
+        items.SetCreditRange(100.0f, 100.0f);
+        gpStatsManager->SetStatValue(1, KZStat::OnlineItemPlaytimeCredit, 50.0f);
+        GetGameplayMode().SaveCheckpoint();
+        std::string restored;
+        for (int round = 0; round < 2; ++round) {
+            co_await playUntil(61.0f);
+            EXPECT_EQ(items.TakeNewItems().size(), round == 0 ? 1u : 0u);
+            EXPECT_EQ(getCredit(), 0.0f) << "The same minute counts again.";
+            co_await GoBack(1, &restored);
+            EXPECT_EQ(getCredit(), 0.0f) << "What was spent is back.";
+        }
+        // A mission that begins anew earns anew.
+        co_await GoBack(-1, &restored);
+        co_await playUntil(61.0f);
+        EXPECT_NEAR(getCredit(), 60.0f, 0.1f);
+    });
+}
+
 KZString GetResumeFileName() {
     return GameUI::MakeResumeFileName("Landfall", gpGameUI->GetSelectedGameType(),
                                       gpGameUI->GetSelectedDifficulty());
@@ -306,16 +333,20 @@ TEST(ResumeFile, IsWrittenHoweverTheMissionIsLeft) {
         RunGame({.mArguments = options}, [] { return ExpectResumedTowers(1, "the end of the program"); }), 0);
 }
 
-TEST(ResumeFile, LeavesTheItemsThatWereEarnedBeforeToBeTold) {
+TEST(ResumeFile, LeavesAloneWhatWasEarned) {
     const TemporaryPlayerFolder folder;
     const auto earn = []() -> GameScript {
         co_await StartMission(cLandfall);
         Build("gun", 0);
         gpOnlineManager->GetItems()->AwardInternalItem(101);
+        gpStatsManager->SetStatValue(1, KZStat::OnlineItemPlaytimeCredit, 70.0f);
         co_await LeaveMission();
     };
     const auto resume = []() -> GameScript {
+        EXPECT_EQ(GetStat(KZStat::OnlineItemPlaytimeCredit), 70.0f);
+        gpStatsManager->SetStatValue(1, KZStat::OnlineItemPlaytimeCredit, 90.0f); // earned in another mission
         co_await ExpectResumedTowers(1);
+        EXPECT_EQ(GetStat(KZStat::OnlineItemPlaytimeCredit), 90.0f);
         EXPECT_THAT(gpOnlineManager->GetItems()->TakeNewItems(), testing::ElementsAre(101));
     };
     EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, earn), 0);
