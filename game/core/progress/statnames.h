@@ -14,7 +14,7 @@ constexpr const char* cNumString = "num";
 
 // Single values.
 constexpr const char* cMissionCompletionLevelString = "mcl"; // total:mcl:<mission>, the best level
-constexpr const char* cTowerItemAppliedString = "tia";       // tia:<tower>
+constexpr const char* cTowerItemAppliedString = "tia";       // tia:<tower>, how many of them carry items
 constexpr const char* cItemString = "item";                  // item:<id>, 1 if it is active
 constexpr const char* cMobWaveString = "mw";                 // mw:<wave>, the mission time of its start
 

@@ -17,6 +17,7 @@
 #include "game/core/progress/itemsystem.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
+#include "game/core/weapons/specialweapon.h"
 #include "tests/game/gameplaymode/landfall.h"
 
 using testing::ElementsAre;
@@ -56,6 +57,7 @@ TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
         choice.mDifficulty = "brutal";
         choice.mItems = {cLongBarrels, cCoarseSights, cSaltLens, 999};
         co_await StartMission(choice);
+        co_await Until([] { return !GetGameplayMode().GetCheckpoints().IsEmpty(); });
         Build("gun", 0);
         Build("inferno", 1);
         SpawnMob("drifter", 1.0f);
@@ -75,6 +77,12 @@ TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
         EXPECT_EQ(towers.at(0)->GetController(0)->GetTargetingMode(), TargetingMode::Strongest);
         EXPECT_FLOAT_EQ(GetFactor(*towers.at(1), KZAuraProperty::RangeMax), 1.0f);
         EXPECT_EQ(GetStat(KZStat::TowerItemsApplied), 2.0f);
+        const auto getGunsWithItems = [] {
+            u32 inMission = 0, inTotal = 0;
+            gGameStats->GetTowerItemsApplied("gun", &inMission, &inTotal);
+            return inMission;
+        };
+        EXPECT_EQ(getGunsWithItems(), 1u);
         const Mob* mob = gMobSystem->GetMobs().at(0);
         EXPECT_FLOAT_EQ(mob->GetMaximumHealth(), 1.6f * mob->GetDescription()->mHealth);
         EXPECT_FLOAT_EQ(GetFactor(*gPowerCoreSystem->GetCores().at(0), KZAuraProperty::Speed), 1.25f);
@@ -84,15 +92,25 @@ TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
         EXPECT_GT(waves.at(3).mStartTime, waves.at(2).mStartTime);
         EXPECT_THAT(waves.at(3).mIcons,
                     ElementsAre("Mobs/Icons/strider.png", "Mobs/Icons/drifter.png", "Mobs/Icons/glider.png"));
+
+        KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, -1, false);
+        co_await Within(10, "the load", [] { return !IsPlaying(); });
+        co_await Until(IsPlaying);
+        EXPECT_EQ(getGunsWithItems(), 0u);
     });
 }
 
-TEST(WholeGame, AWinWithGunsOnlyTakesAGun) {
-    for (const bool builds : {false, true}) {
+TEST(WholeGame, AWinWithGunsOnlyTakesAGunAndNoSpecialWeapon) {
+    for (const auto& [builds, fires] : {std::pair(false, false), {true, false}, {true, true}}) {
         Play([=]() -> GameScript {
-            co_await StartMission(cLandfall);
+            MissionChoice choice = cLandfall;
+            choice.mCommander = "sela";
+            co_await StartMission(choice);
             if (builds)
                 Build("gun", 0);
+            if (fires)
+                KZPost<MessageType::SpecialWeaponFired>(gTowerSystem->GetActiveSpecialWeapon()->GetHandle(),
+                                                        cSubscribers);
             co_await Frames(5);
             auto* result = KZCreate<KZMessageData_MissionEnded>();
             result->mWinningPlayers = 1;
@@ -100,7 +118,7 @@ TEST(WholeGame, AWinWithGunsOnlyTakesAGun) {
             co_await Frames(5);
             const std::vector<std::string> achieved = GetAchieved();
             EXPECT_THAT(achieved, testing::Contains("first_light"));
-            EXPECT_EQ(std::ranges::count(achieved, "old_reliable"), builds);
+            EXPECT_EQ(std::ranges::count(achieved, "old_reliable"), builds && !fires);
         });
     }
 }
