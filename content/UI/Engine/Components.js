@@ -501,7 +501,6 @@ define('List', {
             this.rows[i].show(this.first + i);
         this.bar.show(this.entries.length, this.rows.length, this.first);
     },
-    onWheel: function (delta) { this.scrollTo(this.first - delta); },
     onSelect: function () {},
     onHighlight: function () {}
 });

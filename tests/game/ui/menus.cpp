@@ -544,6 +544,27 @@ TEST(Screens, KeepTheItemsThatAModeDoesNotAllow) {
     });
 }
 
+TEST(Screens, MoveAListByOneForEachNotchOfTheWheel) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await OpenMainMenu();
+        co_await Choose(Device::Mouse, "$MENU_PLAY");
+        co_await UntilShown("MissionSelect");
+        RunInMovie(R"(
+            global.list = findScene('MissionSelect').Missions.List;
+            list.onHighlight = function (index) { global.highlighted = index; };
+            for (var labels = [], i = 0; i < 20; ++i)
+                labels.push({label: 'Mission ' + i});
+            list.items = labels;)");
+        PointAt("list.rows[0]");
+        co_await Frames(3);
+        for (i32 index = 1; index < 12; ++index) {
+            co_await TurnWheelOn("list.rows[0]");
+            EXPECT_EQ(RunInMovie("return getFocus(1).index;").GetInt(), index);
+            EXPECT_EQ(RunInMovie("return highlighted;").GetInt(), index);
+        }
+    });
+}
+
 // Mods are read while the main menu is already open, and the next mission may begin at any moment.
 TEST(Screens, ListTheMissionsOfALateModAndStayClosedAfterwards) {
     PlayWithoutWarnings([]() -> GameScript {

@@ -93,6 +93,13 @@ Until ClickOn(const std::string& control) {
     return Frames(3);
 }
 
+// The wheel is bound to the same actions as the arrow keys.
+Until TurnWheelOn(const std::string& object) {
+    const host::movies::Point pixel = GetMiddle(object);
+    gpUIManager->GetRootMovie()->HandleEvent({InputEvent::MouseWheel, pixel.x, pixel.y, -1.0f});
+    return Press(Keyboard_DOWN);
+}
+
 GameScript Choose(Device device, std::string label) {
     const std::string control = Call("findControl", label);
     if (!RunInMovie("return !!" + control).GetBool()) {

@@ -25,6 +25,8 @@ enum class Device { Keys, Pad, Mouse };
 void PointAt(const std::string& object, f32 aside = 0.0f);
 // Clicks there.
 Until ClickOn(const std::string& object);
+// Turns the wheel there by one notch, downwards.
+Until TurnWheelOn(const std::string& object);
 // Reaches the control with the label and presses it.
 GameScript Choose(Device device, std::string label);
 Until GoBack(Device device);

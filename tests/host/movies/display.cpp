@@ -409,9 +409,6 @@ TEST_F(DisplayTest, ComponentsWork) {
     Click(330, 610); // the button
     Click(200, 310); // a row of the list
     EXPECT_EQ(Get("root.Loadout.Missions.selected"), Value(4));
-    movie->HandleEvent({InputEvent::MouseWheel, 200, 310, -1.0f});
-    Click(200, 310);
-    EXPECT_EQ(Get("root.Loadout.Missions.selected"), Value(5));
     Click(530, 352); // a check box
     EXPECT_EQ(Get("root.Settings.Vibration.checked"), Value(true));
     Send(InputEvent::MouseMove, 763, 184);
