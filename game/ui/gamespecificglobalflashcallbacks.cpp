@@ -169,12 +169,7 @@ const LoadoutDescription* FindLoadout(Arguments arguments, KZFlashValue::Kind se
 
 KZFlashValue IsCommanderAllowedInLoadout(Arguments arguments) {
     const LoadoutDescription* loadout = FindLoadout(arguments, KZFlashValue::Kind::String);
-    const auto isMeant = [&](const KZString& asset) {
-        const CommanderDescription* commander = gItemSystem->FindCommanderDescription(asset);
-        return commander && commander->mId.GetView() == arguments[1].GetString();
-    };
-    return loadout && (loadout->mCommanderRestriction == LoadoutRestriction::Any ||
-                       (gItemSystem && std::ranges::any_of(loadout->mCommanderAssets, isMeant)));
+    return loadout && GameUI::IsCommanderAllowed(*loadout, arguments[1].GetString());
 }
 
 KZFlashValue IsItemAllowedInLoadout(Arguments arguments) {

@@ -167,6 +167,7 @@ public:
     KZString SelectMissionFromFilters(const KZString& campaignId, const KZString& chapterId,
                                       const KZString& missionId) const;
     KZString GetMissionAssetFileName(const KZString& missionId) const;
+    static bool IsCommanderAllowed(const LoadoutDescription& loadout, std::string_view commanderId);
     static bool IsItemAllowed(const LoadoutDescription& loadout, u32 itemId);
     // Returns the items that the selected mode allows.
     KZArray<u32> LeaveOutForbidden(KZArray<u32> items) const;
@@ -175,8 +176,9 @@ public:
     KZArray<const MissionDescription*> GetMissionDescriptions() const override { return mMissions; }
     KZString GetSelectedGameType() const override { return mSelections.mModeLoadoutId; }
     KZString GetSelectedDifficulty() const override { return mSelections.mDifficultyId; }
-    KZString GetSelectedCommander() const override { return mSelections.mCommanderId; }
-    // The player's items stay selected in a mode that does not allow them, and are left out here.
+    // The player's commander and items stay selected where they are not allowed. Here, the first commander who is takes the
+    // other's place, and the items are left out.
+    KZString GetSelectedCommander() const override;
     KZArray<u32> GetSelectedLoadoutItems() const override {
         return LeaveOutForbidden(mSelections.mUserLoadoutItemIds);
     }

@@ -233,6 +233,15 @@ KZString GameUI::GetMissionAssetFileName(const KZString& missionId) const {
     return "";
 }
 
+bool GameUI::IsCommanderAllowed(const LoadoutDescription& loadout, std::string_view commanderId) {
+    const auto isMeant = [=](const KZString& asset) {
+        const CommanderDescription* commander = gItemSystem->FindCommanderDescription(asset);
+        return commander && commander->mId.GetView() == commanderId;
+    };
+    return loadout.mCommanderRestriction == LoadoutRestriction::Any ||
+           (gItemSystem && std::ranges::any_of(loadout.mCommanderAssets, isMeant));
+}
+
 bool GameUI::IsItemAllowed(const LoadoutDescription& loadout, u32 itemId) {
     const auto isMeant = [=](const KZString& asset) {
         const ItemDescription* item = gItemSystem->FindItemDescription(asset);
@@ -240,6 +249,19 @@ bool GameUI::IsItemAllowed(const LoadoutDescription& loadout, u32 itemId) {
     };
     return loadout.mItemRestriction == LoadoutRestriction::Any ||
            (gItemSystem && std::ranges::any_of(loadout.mItemAssets, isMeant));
+}
+
+KZString GameUI::GetSelectedCommander() const {
+    const KZString &chosen = mSelections.mCommanderId, &mode = mSelections.mModeLoadoutId;
+    if (chosen.IsEmpty() || mSelections.mMissionId.IsEmpty() || !gItemSystem)
+        return chosen;
+    KZArray<CommanderDescription*> allowed;
+    gItemSystem->GetCommandersForMission(mSelections.mMissionId, &allowed);
+    if (const LoadoutDescription* loadout = mode.IsEmpty() ? nullptr : FindLoadoutDescription(mode))
+        std::erase_if(allowed, [=](const auto* each) { return !IsCommanderAllowed(*loadout, each->mId); });
+    if (std::ranges::count(allowed, chosen, &CommanderDescription::mId))
+        return chosen;
+    return allowed.empty() ? KZString("") : allowed[0]->mId;
 }
 
 KZArray<u32> GameUI::LeaveOutForbidden(KZArray<u32> items) const {

@@ -4,6 +4,7 @@ var scene = this;
 var box = this.Container.Choices;
 var portraits = {maren: 'keeper', ilka: 'scout', bram: 'caravan', sela: 'archivist'};
 var commanders = [];
+var chosenCommander = game.GetSelectedCommanderId() || 'maren'; // stays chosen for other missions where it is not allowed
 var owned = [];
 var items = []; // those that the mode allows; the others stay chosen for other modes
 
@@ -26,12 +27,13 @@ function describe(entry) {
 function update() {
     box.Items.buttons.forEach(function (button, index) { button.isSelected = items[index].isChosen; });
     scene.OnUpdateSelection(owned.filter(function (item) { return item.isChosen; }).map(function (item) { return item.id; }),
-        [commanders.length > 0 ? commanders[box.Commanders.selected].id : '']);
+        [chosenCommander]);
 }
 
 box.Commanders.onHighlight = function (index) { describe(commanders[index]); };
 box.Commanders.onSelect = function (index) {
     this.selected = index;
+    chosenCommander = commanders[index].id;
     update();
 };
 
@@ -59,7 +61,7 @@ function showCommanders(missionId, loadoutId) {
         return {showsTick: true, label: translate(commander.name).split(' ').pop(),
             icon: textureSource('UI/Game/Images/Missions/character-' + (portraits[commander.id] || 'station') + '.tga')};
     }), 1);
-    box.Commanders.selected = indexOfId(commanders, game.GetSelectedCommanderId() || 'maren');
+    box.Commanders.selected = indexOfId(commanders, chosenCommander);
     box.NoCommanders.visible = commanders.length === 0;
     describe(commanders[box.Commanders.selected]);
 }

@@ -544,6 +544,19 @@ TEST(Screens, KeepTheItemsThatAModeDoesNotAllow) {
     });
 }
 
+TEST(Screens, KeepTheCommanderThatAMissionDoesNotAllow) {
+    PlayWithoutWarnings([]() -> GameScript {
+        GetLandfall().mAllowedCommandersAssets = {"Commanders/bram.commander", "Commanders/sela.commander"};
+        gpGameUI->mSelections.mCommanderId = "ilka";
+        co_await OpenMainMenu();
+        co_await OpenLoadout(Device::Keys);
+        EXPECT_EQ(gpGameUI->GetSelectedCommander(), "bram");
+        EXPECT_EQ(gpGameUI->GetSelectedCommanderId(), "ilka");
+        co_await Choose(Device::Keys, "Sela");
+        EXPECT_EQ(gpGameUI->GetSelectedCommander(), "sela");
+    });
+}
+
 TEST(Screens, MoveAListByOneForEachNotchOfTheWheel) {
     PlayWithoutWarnings([]() -> GameScript {
         co_await OpenMainMenu();
