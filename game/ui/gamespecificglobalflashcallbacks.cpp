@@ -143,7 +143,9 @@ KZFlashValue GetAllTowerTypes(Arguments) {
     if (gTowerSystem)
         gTowerSystem->GetTowerDescriptionsForLevel(0, &towers);
     return KZToFlashArray(towers, [](const TowerDescription* tower) {
-        return KZMakeFlashObject({{"towertype", tower->mTowerTypeName}, {"name", tower->mNameStringTableId}});
+        return KZMakeFlashObject({{"towertype", tower->mTowerTypeName},
+                                  {"name", tower->mNameStringTableId},
+                                  {"icon", tower->mUIIcon}});
     });
 }
 

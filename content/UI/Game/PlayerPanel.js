@@ -99,6 +99,9 @@ define('Shop', {
     // The offers stand in a grid of icons, or in rows if there is one column.
     open: function (title, offers, columns, firstIndex) {
         var scene = sceneOf(this);
+        // More rows than these would not fit into the window.
+        if (offers.length > (columns > 1 ? 6 * columns : 9))
+            columns = Math.max(4, Math.ceil(offers.length / 6));
         var grid = this.add({type: 'IconGrid', x: 16, y: 46, width: innerWidth, columns: columns,
             cellHeight: columns > 1 ? 76 : 44, onSelect: this.buy.bind(this), onHighlight: this.describe.bind(this)});
         this.heading.text = title;

@@ -187,6 +187,29 @@ TEST(TowerPanels, TakeAClickBetweenTwoOffersForTheOneThatIsLit) {
     });
 }
 
+TEST(TowerPanels, FitIntoTheWindowWithAnyNumberOfOffers) {
+    PlayWithoutWarnings([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        gpGameUI->ShowBuildUI(true, 1, FindPad(GetGoodPlace(0))->GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
+        for (const char* columns : {"1", "5"}) {
+            for (const char* count : {"9", "30", "60"}) {
+                const KZFlashValue fits = RunInMovie(std::string(R"(
+                    var shop = findScene('HudTowerBuildPanel').Pin.add({type: 'Shop'});
+                    for (var offers = []; offers.length < )") +
+                                                     count + R"(;)
+                        offers.push({icon: '', name: 'Mast', desc: 'One<br>Two<br>Three', cost: 1, bars: [[1, 1, 1, 1],
+                            [1, 1, 1, 1], [1, 1, 1, 1]]});
+                    shop.open('', offers, )" + columns +
+                                                     R"(, 0);
+                    shop.remove();
+                    return shop.y >= 0;)");
+                EXPECT_TRUE(fits.GetBool()) << count << " in " << columns;
+            }
+        }
+    });
+}
+
 // The mouse lay there when the panel was last used, and the game puts the cursor on the first offer in between.
 TEST(TowerPanels, SellWhatTheMouseComesBackTo) {
     PlayWithoutWarnings([]() -> GameScript {
