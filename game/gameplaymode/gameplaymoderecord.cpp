@@ -14,6 +14,7 @@
 #include "game/core/missions/missionsystem.h"
 #include "game/core/mobs/mobsystem.h"
 #include "game/core/powercores/powercoresystem.h"
+#include "game/core/progress/gamestats.h"
 #include "game/core/progress/itemsystem.h"
 #include "game/core/progress/scoresystem.h"
 #include "game/core/progress/statnames.h"
@@ -187,6 +188,12 @@ void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
         // The moment at which a saved game goes on is no place to go back to.
         mCheckpoints.DropAfter(mResumingFromSave && index > 0 ? index - 1 : index);
         mHud.RequestRefresh();
+        // A mission that was lost has been credited and counted up to its end.
+        if (const f32 end = GetStat(1, MakeStatString(cLostString, mResumeFileName));
+            mResumingFromSave && end > 0.0f) {
+            mOutcome.mCreditedPlaytime = end;
+            gGameStats->OnLostMissionResumed();
+        }
     } else {
         // Play must not go on in a world that was read halfway, and must not be saved either.
         Log(KZLogLevel::Error, "Checkpoint load failed.");
@@ -220,13 +227,20 @@ void GameplayMode::NameResumeFile() {
 }
 
 void GameplayMode::SaveResume() {
-    // The profile, which holds the credit for the play time, must not fall behind the saved game.
-    KZPost<MessageType::InternalPlayerItemsEdited>(GetHandle(), cSubscribers);
     const auto hasBuilt = [](u32 player) {
         return gpStatsManager->GetStatValue(player, KZStat::TowersBuilt) > 0.0f;
     };
     // A look at a mission must not replace an earlier game.
-    if (mResumeFileName.IsEmpty() || (mCheckpoints.GetCount() < 2 && !hasBuilt(1) && !hasBuilt(2)))
+    const bool isKept =
+        !mResumeFileName.IsEmpty() && (mCheckpoints.GetCount() > 1 || hasBuilt(1) || hasBuilt(2));
+    if (isKept) {
+        const KZString lost = MakeStatString(cLostString, mResumeFileName);
+        gpStatsManager->SetNamedStatSaveOptions(lost, cStatSaveOption_Profile);
+        gpStatsManager->SetNamedStatValue(1, lost, mOutcome.mWinners == 0u ? GetMissionTime() : 0.0f);
+    }
+    // The profile, which also holds the credit for the play time, must not fall behind the saved game.
+    KZPost<MessageType::InternalPlayerItemsEdited>(GetHandle(), cSubscribers);
+    if (!isKept)
         return;
     // The file ends with the moment to go on from. In a lost mission, and while a checkpoint is loading, this is the latest
     // checkpoint.

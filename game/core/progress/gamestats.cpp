@@ -133,18 +133,34 @@ u32 CountStartedWaves() {
     return mission ? std::min(count, mission->GetWaveNumber()) : count;
 }
 
+f32 CountSurvivedWaves() {
+    const u32 waves = CountStartedWaves();
+    return static_cast<f32>(GetStat(1, KZStat::MissionWon) > 0.0f || waves == 0 ? waves : waves - 1);
+}
+
+f32 CountTowersBuilt(const KZString& type, u32 level) {
+    return static_cast<f32>(
+        gpStatsManager->GetNamedStatArraySize(1, MakeStatString(cTowerTypeBuiltString, type, level)));
+}
+
+template <class Total>
+void AddToTotal(const Total& total, const KZString& figure, f32 value) {
+    if (const f32 counted = GetStat(1, MakeStatString(cCountedString, figure)); value > counted)
+        AddToStat(1, total, value - counted);
+}
+
 void AccumulateTowerTotals() {
     bool builtAllAtLevel0 = true, builtAll = true;
     for (const auto& [type, level] : GetTowerKinds()) {
-        const i32 count =
-            gpStatsManager->GetNamedStatArraySize(1, MakeStatString(cTowerTypeBuiltString, type, level));
-        builtAll = builtAll && count > 0;
-        builtAllAtLevel0 = builtAllAtLevel0 && (count > 0 || level > 0);
-        if (count == 0 || level > 0)
+        const f32 count = CountTowersBuilt(type, level);
+        builtAll = builtAll && count > 0.0f;
+        builtAllAtLevel0 = builtAllAtLevel0 && (count > 0.0f || level > 0);
+        if (level > 0)
             continue;
-        AddToStat(1, MakeStatString(cTotalString, cTowerTypeBuiltString, type, 0), static_cast<f32>(count));
-        if (const f32 items = GetStat(1, MakeStatString(cTowerItemAppliedString, type)); items > 0.0f)
-            AddToStat(1, MakeStatString(cTotalString, cTowerItemAppliedString, type), items);
+        const KZString built = MakeStatString(cTowerTypeBuiltString, type, 0);
+        const KZString items = MakeStatString(cTowerItemAppliedString, type);
+        AddToTotal(MakeStatString(cTotalString, built), built, count);
+        AddToTotal(MakeStatString(cTotalString, items), items, GetStat(1, items));
     }
     gpStatsManager->SetStatValue(1, KZStat::BuiltAllTowerTypesLevel0, builtAllAtLevel0);
     gpStatsManager->SetStatValue(1, KZStat::BuiltAllTowerTypesAllLevels, builtAll);
@@ -192,7 +208,7 @@ void GameStats::ResetPlayerStats(u32 player) const {
     for (const KZStat stat : cMissionStats)
         gpStatsManager->SetStatValue(player, stat, 0.0f);
     gpStatsManager->SetStatValue(player, KZStat::PowerCoreFreedMinTimeToExit, cMissingStat);
-    for (const char* token : {cItemString, cTowerItemAppliedString, cMobWaveString})
+    for (const char* token : {cCountedString, cItemString, cTowerItemAppliedString, cMobWaveString})
         gpStatsManager->SetNamedStatsMatching(player, MakeStatString(token, "*"), 0.0f);
     for (const char* name : cPlainLists)
         clear(name);
@@ -260,6 +276,20 @@ void GameStats::OnMissionEnded() {
     }
 }
 
+void GameStats::OnLostMissionResumed() const {
+    const auto remember = [](const KZString& figure, f32 value) {
+        gpStatsManager->SetNamedStatValue(1, MakeStatString(cCountedString, figure), value);
+    };
+    for (const Total& total : cTotals)
+        remember(KZStatsManager::GetStatName(total.mMission), GetStat(1, total.mMission));
+    remember(cMobWaveString, CountSurvivedWaves());
+    for (const auto& [type, level] : GetTowerKinds()) {
+        const KZString items = MakeStatString(cTowerItemAppliedString, type);
+        remember(MakeStatString(cTowerTypeBuiltString, type, 0), CountTowersBuilt(type, 0));
+        remember(items, GetStat(1, items));
+    }
+}
+
 void GameStats::LimitWhatTheHostReported() const {
     if (IsAuthority())
         return;
@@ -288,7 +318,8 @@ void GameStats::AccumulateTotals() const {
     const bool isOnline = gpGameSession && IsOnline();
     AddToStat(1, isOnline ? KZStat::TotalGamesPlayedMP : KZStat::TotalGamesPlayedSP, 1.0f);
     for (const Total& total : cTotals)
-        AddToStat(1, isOnline ? total.mOnline : total.mOffline, GetStat(1, total.mMission));
+        AddToTotal(isOnline ? total.mOnline : total.mOffline, KZStatsManager::GetStatName(total.mMission),
+                   GetStat(1, total.mMission));
 
     using Level = MissionCompletionLevel;
     const bool won = GetStat(1, KZStat::MissionWon) > 0.0f;
@@ -302,9 +333,7 @@ void GameStats::AccumulateTotals() const {
     RegisterMissionSaveOptions(name); // The menus do not list every mission that can be played.
     gpStatsManager->SetNamedStatValue(1, MakeStatString(cTotalString, cMissionCompletionLevelString, name),
                                       std::max(static_cast<f32>(level), GetMissionCompletionLevel(name)));
-    const u32 waves = CountStartedWaves();
-    AddToStat(1, MakeStatString(cTotalString, cMobWaveString, name),
-              static_cast<f32>(won || waves == 0 ? waves : waves - 1));
+    AddToTotal(MakeStatString(cTotalString, cMobWaveString, name), cMobWaveString, CountSurvivedWaves());
 
     if (gTowerSystem)
         AccumulateTowerTotals();

@@ -15,6 +15,9 @@ public:
     void OnPlayingStarted();
     void FixedUpdate(f32 deltaTime);
     void OnMissionEnded();
+    // Call this when a mission that was lost, and has ended, goes on from its saved game. Its next end then adds to the
+    // totals only what is new.
+    void OnLostMissionResumed() const;
     // Reduces what a client has heard from its host to what a match of this length could bring. Call it before the
     // statistics are used.
     void LimitWhatTheHostReported() const;

@@ -1,6 +1,7 @@
 // Starting, leaving, saving and restoring missions.
 
 #include "engine/fileio/kzserializecontext.h"
+#include "engine/messages/kzgamepayloads.h"
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/threads/kzframeclock.h"
@@ -351,6 +352,25 @@ TEST(ResumeFile, LeavesAloneWhatWasEarned) {
     };
     EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, earn), 0);
     EXPECT_EQ(RunGame({.mArguments = {"-noflythrough"}}, resume), 0);
+}
+
+TEST(ResumeFile, OfALostMissionCountsOnlyWhatIsNewWhenItEndsAgain) {
+    Play([]() -> GameScript {
+        co_await StartMission(cLandfall);
+        for (const u32 numTowers : {1u, 2u}) {
+            gpStatsManager->SetStatValue(1, KZStat::Resources, 1000.0f);
+            Build("gun", numTowers - 1);
+            co_await Frames(10);
+            auto* result = KZCreate<KZMessageData_MissionEnded>();
+            result->mWinningPlayers = 0;
+            KZPost<MessageType::MissionEnded>(cNoHandle, cSubscribers, result);
+            co_await Frames(5);
+            EXPECT_EQ(GetStat(KZStat::TotalTowersBuiltSP), numTowers);
+            EXPECT_EQ(gpStatsManager->GetNamedStatValue(1, "total:tb:gun:0"), numTowers);
+            co_await LeaveMission();
+            co_await ExpectResumedTowers(numTowers);
+        }
+    });
 }
 
 TEST(ResumeFile, IsWrittenAtEachWaveAndKeepsTheWaysBack) {
