@@ -12,7 +12,7 @@
 constexpr const char* cTotalString = "total"; // over the player's lifetime
 constexpr const char* cNumString = "num";
 constexpr const char* cCountedString = "counted"; // what the totals already have of a mission that goes on
-constexpr const char* cLostString = "lost";       // lost:<saved game>, the mission time of its end, or 0
+constexpr const char* cLostString = "lost"; // lost:<saved game>, the play time credited until the loss, or 0
 
 // Single values.
 constexpr const char* cMissionCompletionLevelString = "mcl"; // total:mcl:<mission>, the best level
