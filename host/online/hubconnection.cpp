@@ -7,22 +7,32 @@ namespace host::online {
 namespace {
 
 constexpr u32 cMaxEventsPerUpdate = 1024;
+// After this time, the player goes on without the server, and meets others on the local network.
+constexpr std::chrono::seconds cLongestLookUp(2);
 
 } // namespace
 
-HubConnection::HubConnection(const std::optional<ENetAddress>& address, UserId hubId,
-                             const Identity* identity, const User& user)
-    : mHubId(hubId), mHost(address ? CreateHost(nullptr, 1) : nullptr), mWaiting{{.user = user}} {
+HubConnection::HubConnection(AddressLookUp address, UserId hubId, const Identity* identity, const User& user)
+    : mAddress(std::move(address)), mHubId(hubId), mIdentity(identity), mWaiting{{.user = user}} {}
+
+bool HubConnection::Connect() {
+    const std::optional<ENetAddress>& address = mAddress.get();
+    mHost = address ? CreateHost(nullptr, 1) : nullptr;
     if (!mHost)
-        return;
+        return false;
     mHost->maximumPacketSize = cMaxLobbyMessageSize;
     if (ENetPeer* peer = enet_host_connect(mHost.get(), &*address, cNumChannels, cLobbyConnection))
-        mChannel.emplace(peer, identity, Session::Role::Client);
+        mChannel.emplace(peer, mIdentity, Session::Role::Client);
+    return mChannel.has_value();
 }
 
 bool HubConnection::Update(const Receive& receive) {
-    if (!mChannel)
-        return false;
+    if (!mChannel) {
+        if (mAddress.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+            return std::chrono::steady_clock::now() - mStart < cLongestLookUp;
+        if (!Connect())
+            return false;
+    }
     mChannel->Update();
     ENetEvent event;
     for (u32 i = 0; i < cMaxEventsPerUpdate && enet_host_service(mHost.get(), &event, 0) > 0; ++i) {

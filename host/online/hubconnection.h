@@ -3,6 +3,7 @@
 // A player's connection to a lobby hub, or the attempt to make one. Used by one thread.
 
 #include "host/online/lobbychannel.h"
+#include "host/online/serveraddress.h"
 
 #include <functional>
 
@@ -12,10 +13,9 @@ class HubConnection {
 public:
     using Receive = std::function<void(const LobbyMessage& message)>;
 
-    // The hub must own the key with this id. Without an address, the connection counts as lost at once. The identity
+    // The hub must own the key with this id. If its address is not found soon, the connection counts as lost. The identity
     // must outlive it.
-    HubConnection(const std::optional<ENetAddress>& address, UserId hubId, const Identity* identity,
-                  const User& user);
+    HubConnection(AddressLookUp address, UserId hubId, const Identity* identity, const User& user);
 
     // Returns false once the connection is lost. The callback must not destroy it.
     bool Update(const Receive& receive);
@@ -26,7 +26,12 @@ public:
     int GetSocket() const { return mHost ? mHost->socket : -1; }
 
 private:
+    bool Connect();
+
+    AddressLookUp mAddress;
+    std::chrono::steady_clock::time_point mStart = std::chrono::steady_clock::now();
     UserId mHubId;
+    const Identity* mIdentity;
     HostPointer mHost;
     std::optional<LobbyChannel> mChannel; // declared after its host, so that it is destroyed first
     std::vector<LobbyMessage> mWaiting;

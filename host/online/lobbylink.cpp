@@ -1,7 +1,5 @@
 #include "host/online/lobbylink.h"
 
-#include "host/online/serverlink.h"
-
 #include <arpa/inet.h>
 
 #include <algorithm>
@@ -123,10 +121,8 @@ void LobbyLink::UpdateHub() {
 void LobbyLink::TryToMoveToServer() {
     if (!mMovableLobby || mHubHost->connectedPeers > 1)
         return mServerAttempt.reset();
-    if (!mServerAttempt && !mServerAddress.valid() && Clock::now() >= mServerRetry)
-        mServerAddress = std::async(std::launch::async, ResolveServerAddress, mServer->address);
-    if (mServerAddress.valid() && mServerAddress.wait_for(0s) == std::future_status::ready)
-        mServerAttempt = Connect(mServerAddress.get(), GetUserIdOfKey(mServer->key));
+    if (!mServerAttempt && Clock::now() >= mServerRetry)
+        mServerAttempt = ConnectToServer();
     if (!mServerAttempt)
         return;
     if (!mServerAttempt->Update([](const LobbyMessage&) {})) {
@@ -160,13 +156,15 @@ bool LobbyLink::MoveToNeighbour(const LobbyMessage& invitation) {
 
 // The connection to the hub.
 
-std::unique_ptr<HubConnection> LobbyLink::Connect(const std::optional<ENetAddress>& address,
-                                                  UserId hubId) const {
-    return std::make_unique<HubConnection>(address, hubId, mIdentity, mUser);
+std::unique_ptr<HubConnection> LobbyLink::Connect(const ENetAddress& address, UserId hubId) const {
+    std::promise<std::optional<ENetAddress>> known;
+    known.set_value(address);
+    return std::make_unique<HubConnection>(known.get_future(), hubId, mIdentity, mUser);
 }
 
 std::unique_ptr<HubConnection> LobbyLink::ConnectToServer() const {
-    return Connect(ResolveServerAddress(mServer->address), GetUserIdOfKey(mServer->key));
+    return std::make_unique<HubConnection>(LookUpServer(mServer->address), GetUserIdOfKey(mServer->key),
+                                           mIdentity, mUser);
 }
 
 void LobbyLink::Disconnect() {

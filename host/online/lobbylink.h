@@ -8,8 +8,6 @@
 #include "host/online/hubconnection.h"
 #include "host/online/lobbyhub.h"
 
-#include <future>
-
 namespace host::online {
 
 // A community's server, with the key that it showed when it was first reached.
@@ -62,7 +60,7 @@ private:
     bool UsesServer() const;
     void Enter(const LobbyMessage& request);
     void OpenHub();
-    std::unique_ptr<HubConnection> Connect(const std::optional<ENetAddress>& address, UserId hubId) const;
+    std::unique_ptr<HubConnection> Connect(const ENetAddress& address, UserId hubId) const;
     std::unique_ptr<HubConnection> ConnectToServer() const;
     void Disconnect();
     void OnConnectionLost();
@@ -93,8 +91,7 @@ private:
 
     // The request that opened the player's own lobby, until somebody is invited to it on this machine.
     std::optional<LobbyMessage> mMovableLobby;
-    std::optional<LobbyMessage> mInvitation;                // sent once the lobby has moved to this machine
-    std::future<std::optional<ENetAddress>> mServerAddress; // looking it up may take long
+    std::optional<LobbyMessage> mInvitation; // sent once the lobby has moved to this machine
     std::unique_ptr<HubConnection> mServerAttempt;
 
     std::optional<Discovery> mDiscovery;

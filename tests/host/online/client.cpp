@@ -1,11 +1,15 @@
 #include "host/online/client.h"
 
 #include "host/online/lobbies.h"
+#include "host/online/serveraddress.h"
 #include "tests/host/online/testserver.h"
+#include "tests/ownnetwork.h"
 #include "tests/waituntil.h"
 
 #include <gmock/gmock.h>
 
+#include <arpa/inet.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -431,6 +435,49 @@ TEST_F(OnlineClient, AScoreThatFoundNoRoomIsShownAndSentAgain) {
         EXPECT_TRUE(RunUntil(*ada, [&] {
             return !Ask(*bob, &Client::Read, ReadRanks{getBoard(i), 1, 9}).entries.empty();
         }));
+}
+
+// Makes a name server that never answers the only one. Returns false if the system does not allow that.
+bool SilenceNameServers(const std::filesystem::path& configuration) {
+    WriteFile(configuration, "nameserver 127.0.0.1\noptions timeout:30 attempts:1\n");
+    const sockaddr_in address = {AF_INET, htons(53), {htonl(INADDR_LOOPBACK)}, {}};
+    return unshare(CLONE_NEWNS) == 0 && mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+           mount(configuration.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr) == 0 &&
+           bind(socket(AF_INET, SOCK_DGRAM, 0), reinterpret_cast<const sockaddr*>(&address),
+                sizeof address) == 0;
+}
+
+TEST_F(OnlineClient, NeitherProgressNorNeighboursWaitForANameServer) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    if (!SilenceNameServers(mFolder / "resolv.conf"))
+        GTEST_SKIP() << "The system does not allow another name server.";
+    const std::string server = "community.example";
+    const auto open = [&](const std::string& name) {
+        auto client = Open(name, server);
+        Database::Open(mFolder / name / "online.db", [](const std::string&) {
+        })->Run("REPLACE INTO servers VALUES (?, zeroblob(32))", server); // as if it had answered before
+        client->RunCallbacks();
+        return client;
+    };
+    auto ada = open("ada");
+    const auto bob = open("bob");
+    std::optional<LobbyMessage> event;
+    ada->GetLobbies().Create(true, 2);
+    ASSERT_TRUE(WaitUntil([&] { return (event = ada->GetLobbies().NextEvent()).has_value(); }));
+    ada->GetLobbies().SetData({"map", "channel"});
+    const LobbyId lobby = event->GetLobby().id;
+    EXPECT_NE(lobby, 0u);
+    EXPECT_TRUE(WaitUntil([&] {
+        bob->GetLobbies().Search({{"map", "channel"}});
+        return WaitUntil([&] { return (event = bob->GetLobbies().NextEvent()).has_value(); }) &&
+               event->GetLobby().id == lobby;
+    }));
+
+    ada->GetProfile().WriteFile("save", "earned");
+    ada.reset();
+    EXPECT_EQ(open("ada")->GetProfile().ReadFile("save"), "earned");
+    EXPECT_EQ(LookUpServer(server).wait_for(0s), std::future_status::timeout)
+        << "Somebody has waited for it.";
 }
 
 TEST_F(OnlineClient, ALaterSearcherWaitsForTheLobbyOfAnEarlierOne) {
