@@ -3,6 +3,7 @@
 #include "engine/allocator/kzcontainers.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "host/online/discovery.h"
+#include "host/online/enettime.h"
 #include "host/online/retries.h"
 
 #include <enet/enet.h>
@@ -11,10 +12,12 @@
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 constexpr u32 cCategory = static_cast<u32>(KZAllocationCategory::Networking);
 
-constexpr u32 cLongestGoodbye = 250; // in milliseconds
-constexpr u32 cLongestCall = 50;     // also in milliseconds
+constexpr std::chrono::milliseconds cLongestGoodbye(250);
+constexpr u32 cLongestWait = 50; // in milliseconds
 
 // A connectionless datagram begins with these bytes, which no ENet packet does.
 constexpr u8 cDatagramMark[4] = {};
@@ -177,21 +180,24 @@ public:
 
     KZNetworkEvent Service(u32 timeout) override {
         std::erase_if(mConnections, [](const auto& connection) { return !connection->HasPeer(); });
-        const u32 start = enet_time_get();
-        ENetEvent event;
-        do { // ENet repeats lost packets only when it is called, so it is called several times during a long wait.
+        const auto end = Clock::now() + std::chrono::milliseconds(timeout);
+        while (true) {
             for (const auto& connection : mConnections)
                 connection->LimitRetryDelay();
-            if (enet_host_service(mHost, &event, std::min(timeout, cLongestCall)) > 0)
+            if (ENetEvent event; host::online::ServiceHost(mHost, &event) > 0)
                 return MakeEvent(event);
-        } while (enet_time_get() - start < timeout);
-        return {};
+            if (Clock::now() >= end)
+                return {};
+            // ENet repeats lost packets only when it is called, so it is called several times during a long wait.
+            enet_uint32 condition = ENET_SOCKET_WAIT_RECEIVE;
+            enet_socket_wait(mHost->socket, &condition, std::min(timeout, cLongestWait));
+        }
     }
     KZNetworkEvent GetNextEvent() override {
         ENetEvent event;
         return enet_host_check_events(mHost, &event) > 0 ? MakeEvent(event) : KZNetworkEvent();
     }
-    void Flush() override { enet_host_flush(mHost); }
+    void Flush() override { host::online::FlushHost(mHost); }
 
     void BroadcastReliable(u8 channel, const void* data, u32 size) override {
         Broadcast(channel, data, size, ENET_PACKET_FLAG_RELIABLE);
@@ -213,8 +219,8 @@ public:
     void NotifyPeersOfShutdown() override {
         // A peer drops what arrives together with the goodbye, and that may be the result of the match.
         const auto isWaiting = [](const auto& connection) { return connection->GetNumWaitingPackets() > 0; };
-        const u32 start = enet_time_get();
-        while (std::ranges::any_of(mConnections, isWaiting) && enet_time_get() - start < cLongestGoodbye)
+        const auto end = Clock::now() + cLongestGoodbye;
+        while (std::ranges::any_of(mConnections, isWaiting) && Clock::now() < end)
             Service(10);
         for (const auto& connection : mConnections)
             connection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);

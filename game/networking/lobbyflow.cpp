@@ -28,7 +28,7 @@ constexpr const char* cMemberStateKey = "lobbyMemberState";
 constexpr std::chrono::seconds cSilenceOfALostPartner(3);
 constexpr std::chrono::seconds cTimeToAccept(40); // The ready check takes 30, and its answer may come late.
 constexpr f64 cLongStandstill = 7.0;              // in seconds
-constexpr f64 cTimeToNoticeTheLoss = 12.0;
+constexpr f64 cTimeToNoticeTheLoss = 18.0;        // Without a lobby, it takes up to 16.
 
 namespace KZLobbyState {
 constexpr const char *cWaiting = "waiting", *cPendingReadyCheck = "pending_ready_check",

@@ -35,7 +35,7 @@ bool HubConnection::Update(const Receive& receive) {
     }
     mChannel->Update();
     ENetEvent event;
-    for (u32 i = 0; i < cMaxEventsPerUpdate && enet_host_service(mHost.get(), &event, 0) > 0; ++i) {
+    for (u32 i = 0; i < cMaxEventsPerUpdate && ServiceHost(mHost.get(), &event) > 0; ++i) {
         if (event.type == ENET_EVENT_TYPE_DISCONNECT)
             return false;
         if (event.type == ENET_EVENT_TYPE_CONNECT) {

@@ -1,7 +1,5 @@
 #include "host/online/lobbychannel.h"
 
-#include <enet/time.h>
-
 namespace host::online {
 
 namespace {
@@ -27,7 +25,7 @@ void LobbyChannel::Send(const LobbyMessage& message) {
 
 std::optional<LobbyMessage> LobbyChannel::Receive(const ENetEvent& event) {
     const PacketPointer packet(event.packet);
-    mLastPacketTime = enet_time_get();
+    mLastPacketTime = GetENetTime();
     const bool isReliable = event.channelID == cRequestChannel;
     if (!HasKeys()) {
         mIsBroken |= isReliable && !mSession.AcceptGreeting(GetBytes(*packet));
@@ -41,9 +39,9 @@ std::optional<LobbyMessage> LobbyChannel::Receive(const ENetEvent& event) {
     return mIsBroken ? std::nullopt : std::move(message);
 }
 
-// ENet's own time-out may come many seconds later. Its time follows the machine's clock, which can also be set back.
+// ENet's own time-out may come many seconds later.
 bool LobbyChannel::IsBroken() const {
-    const u32 now = enet_time_get(), lastAcknowledgement = mPeer->lastReceiveTime;
+    const u32 now = GetENetTime(), lastAcknowledgement = mPeer->lastReceiveTime;
     u32 silence = ENET_TIME_DIFFERENCE(now, mLastPacketTime);
     if (HasKeys() && lastAcknowledgement != 0)
         silence = std::min(silence, ENET_TIME_DIFFERENCE(now, lastAcknowledgement));

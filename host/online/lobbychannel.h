@@ -3,6 +3,7 @@
 // One end of the authenticated and encrypted connection between a player and a lobby hub. A player stays in a
 // lobby for as long as the connection lasts.
 
+#include "host/online/enettime.h"
 #include "host/online/lobbyprotocol.h"
 #include "host/online/packets.h"
 #include "host/online/retries.h"
@@ -39,7 +40,7 @@ public:
 private:
     ENetPeer* mPeer;
     Session mSession;
-    u32 mLastPacketTime = enet_time_get(); // or when the connection began
+    u32 mLastPacketTime = GetENetTime(); // or when the connection began
     bool mIsBroken = false;
 };
 

@@ -105,7 +105,7 @@ void LobbyLink::OpenHub() {
 
 void LobbyLink::UpdateHub() {
     ENetEvent event;
-    for (u32 i = 0; i < cMaxEventsPerUpdate && enet_host_service(mHubHost.get(), &event, 0) > 0; ++i) {
+    for (u32 i = 0; i < cMaxEventsPerUpdate && ServiceHost(mHubHost.get(), &event) > 0; ++i) {
         if (!mHub->HandleEvent(event)) {
             const PacketPointer packet(event.packet);
             enet_peer_disconnect_now(event.peer, 0);

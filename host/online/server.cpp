@@ -1,5 +1,6 @@
 #include "host/online/server.h"
 
+#include "host/online/enettime.h"
 #include "host/online/textfile.h"
 
 #include <poll.h>
@@ -134,10 +135,10 @@ void Server::Serve(std::chrono::milliseconds wait) {
     SendReplies();
     sServing = this;
     ENetEvent event;
-    for (u32 i = 0; i < cMaxEventsPerCall && enet_host_service(mHost.get(), &event, 0) > 0; ++i)
+    for (u32 i = 0; i < cMaxEventsPerCall && ServiceHost(mHost.get(), &event) > 0; ++i)
         HandleEvent(event);
     mHub->Update();
-    enet_host_flush(mHost.get());
+    FlushHost(mHost.get());
     Sweep();
     mReports.Update();
 }

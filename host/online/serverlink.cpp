@@ -1,8 +1,7 @@
 #include "host/online/serverlink.h"
 
+#include "host/online/enettime.h"
 #include "host/online/retries.h"
-
-#include <enet/time.h>
 
 #include <algorithm>
 #include <utility>
@@ -51,12 +50,12 @@ void ServerLink::Update() {
         return;
     // A program that goes on after it has stood still finds that the server has given it up.
     if (const u32 lastSign = mPeer->lastReceiveTime;
-        IsConnected() && lastSign != 0 && ENET_TIME_DIFFERENCE(enet_time_get(), lastSign) > cLongestSilence)
+        IsConnected() && lastSign != 0 && ENET_TIME_DIFFERENCE(GetENetTime(), lastSign) > cLongestSilence)
         return Disconnect();
 
     LimitRetryDelay(mPeer);
     ENetEvent event;
-    while (enet_host_service(mHost.get(), &event, 0) > 0) {
+    while (ServiceHost(mHost.get(), &event) > 0) {
         if (!HandleEvent(event))
             return Disconnect();
     }
@@ -115,7 +114,7 @@ void ServerLink::Send(const Request& request, Callback callback) {
     mDeadline += std::chrono::seconds(packet.size() / cSlowestBytesPerSecond);
     mCallbacks.push_back(std::move(callback));
     SendPacket(mPeer, packet);
-    enet_host_flush(mHost.get());
+    FlushHost(mHost.get());
 }
 
 void ServerLink::Disconnect() {

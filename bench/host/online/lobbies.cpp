@@ -53,7 +53,7 @@ public:
             else if (!player->lobby)
                 Enter(player);
         }
-        enet_host_flush(mHost.get());
+        FlushHost(mHost.get());
     }
 
     // Each player sends one packet of a match to the other.

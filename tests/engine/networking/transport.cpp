@@ -1,5 +1,7 @@
 #include "tests/engine/networking/networkworld.h"
 
+#include <enet/enet.h>
+#include <enet/time.h>
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
@@ -28,6 +30,27 @@ TEST(Transport, SendsTextAsAscii) {
     ASSERT_TRUE(world.UpdateUntil([&] { return server.mTexts.size() == 3; }));
     EXPECT_THAT(server.mTexts,
                 ElementsAre(std::string("h?llo\0", 6), "", std::string(4095, 'x') + std::string(1, '\0')));
+}
+
+TEST(Transport, GoesOnWhenTheMachinesClockIsSet) {
+    NetworkWorld world;
+    Reader server;
+    TestMonitor client;
+    KZNetworkConnection* connection = world.StartClient(&client, world.StartServer(&server));
+    ASSERT_TRUE(world.UpdateUntil([&] { return client.mConnection; }));
+    for (const i32 seconds : {3600, -3600}) {
+        // ENet's time is the machine's, less a number that stays the same.
+        const auto setClock = [=] { enet_time_set(enet_time_get() + static_cast<u32>(1000 * seconds)); };
+        const size_t numTexts = server.mTexts.size();
+        connection->SendReliable(0, "before", 6);
+        client.GetHost()->Flush();
+        setClock();
+        connection->SendReliable(0, "after", 5);
+        client.GetHost()->Flush();
+        ASSERT_TRUE(world.UpdateUntil([&] { return server.mTexts.size() == numTexts + 2; }));
+        ASSERT_TRUE(world.UpdateUntil([&] { return connection->GetNumWaitingPackets() == 0; }));
+    }
+    EXPECT_EQ(client.mNumDisconnects + server.mNumDisconnects, 0u);
 }
 
 // The server has room for one peer, and several use it one after the other.

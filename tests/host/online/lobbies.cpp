@@ -264,8 +264,11 @@ TEST(LobbyChannel, StaysWholeWhenTheGreetingComesBeforeAnyAcknowledgement) {
             channel.Receive(event);
     }
     EXPECT_FALSE(channel.IsBroken());
-    enet_time_set(enet_time_get() - 1000);
-    EXPECT_FALSE(channel.IsBroken()) << "The machine's clock was only set back by a second.";
+    for (const i32 seconds : {-1, 3600}) {
+        enet_time_set(enet_time_get() + static_cast<u32>(1000 * seconds));
+        EXPECT_FALSE(channel.IsBroken())
+            << "The machine's clock was only set by so many seconds: " << seconds;
+    }
 }
 
 } // namespace

@@ -29,11 +29,11 @@ public:
         mHost = CreateHost(&from, count);
         for (size_t i = 0; i < count; ++i)
             enet_host_connect(mHost.get(), &to, cNumChannels, kind);
-        enet_host_flush(mHost.get());
+        FlushHost(mHost.get());
     }
     size_t CountConnected() {
         ENetEvent event;
-        while (enet_host_service(mHost.get(), &event, 0) > 0) {
+        while (ServiceHost(mHost.get(), &event) > 0) {
             mNumConnected += event.type == ENET_EVENT_TYPE_CONNECT;
             mNumEnded += event.type == ENET_EVENT_TYPE_DISCONNECT;
             if (event.type == ENET_EVENT_TYPE_RECEIVE)
@@ -68,7 +68,7 @@ TEST(Server, AnswersLobbiesWhileTheDatabaseIsBusy) {
         return WaitUntil([&] {
             link.Update();
             ENetEvent event;
-            if (enet_host_service(host.get(), &event, 0) <= 0)
+            if (ServiceHost(host.get(), &event) <= 0)
                 return false;
             if (event.type == ENET_EVENT_TYPE_CONNECT)
                 channel.Greet();
@@ -104,7 +104,7 @@ TEST(Server, AnswersOnlySoManyQuestionsOfOneAddress) {
         size_t numAnswers = 0, numDone = 0;
         EXPECT_TRUE(WaitUntil([&] {
             ENetEvent event;
-            while (enet_host_service(host.get(), &event, 0) > 0) {
+            while (ServiceHost(host.get(), &event) > 0) {
                 LobbyChannel& channel = channels.at(event.peer);
                 if (event.type == ENET_EVENT_TYPE_CONNECT) {
                     channel.Greet();
