@@ -351,7 +351,7 @@ void LobbyFlow::EvaluateAsOwner(const KZString& memberState) {
         SetMyLobbyState(cStarting);
     } else if (ownerState == cStarted) {
         ChooseMission();
-        LoadMission(mMissionName);
+        LoadMission();
         SetMyLobbyState(cLoading);
     } else if (ownerState == cLoaded && (memberState == cLoaded || memberState == cPlaying)) {
         StartPlaying();
@@ -375,7 +375,7 @@ void LobbyFlow::EvaluateAsMember(const KZLobby& lobby, const KZString& ownerStat
         if (Game().GetStatus() < Status::InitConnection)
             Game().SetStatus(Status::InitConnection);
         else if (!mMissionName.IsEmpty())
-            LoadMission(mMissionName);
+            LoadMission();
     } else if (memberState == cLoaded && (ownerState == cLoaded || ownerState == cPlaying)) {
         StartPlaying();
     }
@@ -400,7 +400,7 @@ void LobbyFlow::UpdateDirectGame() {
                                                          KZCreate<KZMessageData_PropagatedMessage>());
     } else if (game.IsServer() && mMissionName.IsEmpty() && !gpObjectManager->IsNetworkObjectMapLocked()) {
         ChooseMission();
-        LoadMission(mMissionName);
+        LoadMission();
     }
 }
 
@@ -420,13 +420,10 @@ void LobbyFlow::OnStateEntered(StateId id) {
     if (id == StateId::ClientLoading) {
         Game().mFollowsHostsWorld = true;
         mMissionName = Game().mSettings.mMissionName;
-        for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
-            if (gpGameUI->GetMissionAssetFileName(mission->mName) == mMissionName)
-                SelectMission(mission->mName);
-        }
+        SelectMissionOfMatch();
         // Before another match, the member may still be choosing a loadout.
         if (!(Game().mLobbyState == cLoadoutSelect) && !(Game().mLobbyState == cReady))
-            LoadMission(mMissionName);
+            LoadMission();
         KZPost<MessageType::ClientStarted>(cNetworkGameHandle, cSubscribers);
     } else if (Game().IsDirect() && (id == StateId::ClientRunning || id == StateId::ServerRunning)) {
         StartPlaying();
@@ -471,14 +468,22 @@ void LobbyFlow::SelectMission(const KZString& missionId) {
     }
 }
 
+void LobbyFlow::SelectMissionOfMatch() {
+    for (const MissionDescription* mission : gpGameUI->GetMissionDescriptions()) {
+        if (gpGameUI->GetMissionAssetFileName(mission->mName) == mMissionName)
+            SelectMission(mission->mName);
+    }
+}
+
 void LobbyFlow::RestoreSelections() {
     if (gpGameUI->mOwnSelections)
         gpGameUI->mSelections = *std::exchange(gpGameUI->mOwnSelections, std::nullopt);
 }
 
-void LobbyFlow::LoadMission(const KZString& assetName) {
+void LobbyFlow::LoadMission() {
+    SelectMissionOfMatch(); // The host may have gone back from the loadout and chosen something else.
     mIsWorldReady = false;
-    KZPost<MessageType::RequestLoadMissionAsset>(cNetworkGameHandle, cSubscribers, assetName);
+    KZPost<MessageType::RequestLoadMissionAsset>(cNetworkGameHandle, cSubscribers, mMissionName);
     KZPost<MessageType::RequestLoadMissionResume>(cNetworkGameHandle, cSubscribers, false);
     SetMode(KZApplicationModeId::Gameplay);
 }

@@ -58,8 +58,9 @@ private:
 
     void ChooseMission();
     void SelectMission(const KZString& missionId);
+    void SelectMissionOfMatch();
     void RestoreSelections();
-    void LoadMission(const KZString& assetName);
+    void LoadMission();
     void CancelMission();
     void OpenLoadout();
     void ShowWaiting(const char* text);

@@ -8,6 +8,7 @@
 #include "game/core/controllers/towercontroller.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/descriptions/specialweapondescription.h"
+#include "game/core/missions/missionsystem.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towerfigures.h"
 #include "game/core/towers/towersystem.h"
@@ -238,6 +239,11 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
                 co_await mMachines.Meet();
                 co_await CheckScreen("next");
                 co_await Pick("MultiplayerJoinQueue", "$CONTINUE");
+                // What the host chooses on the way back from the loadout does not hold for the match.
+                co_await UntilShown("MissionLoadout");
+                co_await Press(Keyboard_ESC);
+                co_await UntilShown("MissionMode");
+                RunInMovie("findScene('MissionMode').OnPressedLaunch('Rivals', 'steadfast', 'hard');");
                 co_await Launch();
             } else {
                 co_await Launch();
@@ -246,6 +252,8 @@ TEST_F(Lobbies, LeadTwoNetworksThroughTwoMatchesWhileAThirdCopyStaysOut) {
                 co_await mMachines.Meet();
             }
             co_await BuildAndCompare();
+            EXPECT_STREQ(GetSessionMissionSystem()->mDifficulty.GetUtf8Ptr(), "normal");
+            EXPECT_STREQ(GetSessionMissionSystem()->mGameType.GetUtf8Ptr(), "story");
             co_await FinishMatch();
 
             const bool leavesFirst = IsLobbyOwner();
