@@ -135,6 +135,8 @@ void KZNetworkGame::UpdateSearch(f32 deltaTime) {
         search->SendSearchRequest(mSearchFilterPasses, mFilterPassIndex);
     else if (gpNetworkManager->GetHostProvider() == KZNetworkHostProvider::ENet)
         NetworkConnectionError("Failed to search the local network.", KZSessionLoss::PortTaken);
+    else
+        NetworkConnectionError("Failed to search for lobbies.", KZSessionLoss::NoProfile);
 }
 
 bool KZNetworkGame::IsWaitingInOwnLobby() const {
@@ -174,8 +176,9 @@ void KZNetworkGame::HandleSearchResults() {
 
 void KZNetworkGame::CreateLobby(KZLobbyType type) {
     gpNetworkManager->StopGameSearch(); // The answer to a search that is under way would never come.
-    KZOnlineLobbies* lobbies = KZGetLobbies();
-    SetStatus(lobbies && lobbies->CreateLobby(type, cNumPlayers) ? Status::JoiningLobby : Status::Offline);
+    if (KZOnlineLobbies* lobbies = KZGetLobbies())
+        lobbies->CreateLobby(type, cNumPlayers);
+    SetStatus(Status::JoiningLobby); // If there is no lobby, the next update reports that.
 }
 
 // Beginning and ending a session.
@@ -341,6 +344,8 @@ void KZNetworkGame::Update(f32 deltaTime) {
 void KZNetworkGame::UpdateSession(f32 deltaTime) {
     if (mStatus == Status::SearchingForLobby)
         return UpdateSearch(deltaTime);
+    if (mStatus == Status::JoiningLobby && !KZGetCurrentLobby())
+        return NetworkConnectionError("Failed to create a lobby.", KZSessionLoss::NoProfile);
     if (IsWaitingInOwnLobby())
         UpdateSearch(deltaTime);
     else

@@ -568,6 +568,8 @@ const char* LobbyFlow::ExplainLoss(KZSessionLoss reason) {
         return "MP_SERVER_LOST";
     if (reason == KZSessionLoss::PortTaken)
         return "MP_PORT_TAKEN";
+    if (reason == KZSessionLoss::NoProfile)
+        return "MP_NO_PROFILE";
     if (mPartnerName.IsEmpty())
         return "MP_NOBODY_THERE";
     if (!HasAccepted(mPartnerState))

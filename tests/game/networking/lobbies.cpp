@@ -589,6 +589,22 @@ TEST_F(Lobbies, SendNothingUntilAskedAndLetAPlayerWaitInAMission) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
+TEST_F(Lobbies, AreRefusedToAPlayerWhoseProgressIsDamaged) {
+    WriteFile(mMachines.GetPlayerFolder(0) / "vorlune2/online.db", std::string(100, 'x'));
+    Start(0, []() -> GameScript {
+        co_await ExpectLoss("is damaged");
+        for (const char* entry : {"$MP_MENU_QUEUE", "$MP_MENU_FRIEND"}) {
+            gpGameUI->OpenMainMenu(true);
+            co_await Pick("MainMenu", entry);
+            if (std::string_view(entry) == "$MP_MENU_QUEUE")
+                co_await Pick("MultiplayerJoinQueue", "$MP_JOIN");
+            co_await ExpectLoss("playing over the network is not possible, either");
+            co_await ExpectWorkingMenu();
+        }
+    });
+    EXPECT_TRUE(mMachines.Wait(0));
+}
+
 bool OpenLobbyOfSilentStranger(u32 maxMembers) {
     const host::online::Identity identity;
     host::online::Lobbies lobbies(&identity, {identity.GetUserId(), "Stranger"}, [] { return std::nullopt; });
