@@ -8,6 +8,10 @@ i32 GetNumLobbyMembers() {
     return game ? game->GetNumLobbyMembers() : 0;
 }
 
+bool IsMatchPending() {
+    return IsOnline() && KZGetNetworkGame()->GetStatus() < KZNetworkGame::Status::InitConnection;
+}
+
 bool IsAuthority() {
     const KZNetworkGame* game = KZGetNetworkGame();
     return !game || game->IsAuthority();

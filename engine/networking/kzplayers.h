@@ -11,6 +11,9 @@ i32 GetNumLobbyMembers();
 inline bool IsOnline() {
     return GetNumLobbyMembers() > 1;
 }
+// Returns true while the players in the lobby have not agreed on a match yet. Each may still have a mission of their own, but
+// IsOnline is true, and IsAuthority is false.
+bool IsMatchPending();
 // Returns true if this machine decides what happens, because it is offline or the host.
 bool IsAuthority();
 // Returns true if two players share this machine in a two-player mission.

@@ -136,7 +136,8 @@ void MissionLoader::RequestMission(const KZString& assetName) {
 }
 
 bool MissionLoader::Update() {
-    if (mHasFailed)
+    // A mission that loads while the player is asked for a match would be set up as if the rival took part in it.
+    if (mHasFailed || (mState != Playing && IsMatchPending()))
         return false;
     if (mRequestedState != mState) {
         mState = mRequestedState;
