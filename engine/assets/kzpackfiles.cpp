@@ -5,6 +5,8 @@
 #include "engine/assets/kzpackfileasset.h"
 #include "engine/assets/kzremoteassetsource.h"
 #include "engine/fileio/kzfile.h"
+#include "engine/fileio/kzrecord.h"
+#include "engine/math/kzdigest.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzcommandlineargs.h"
@@ -18,6 +20,7 @@ constexpr u64 cMaxPackFileMemory = 0xFFFFFFFF;
 const char* const cMapEnding = "0000.kzz";
 constexpr u32 cMapEndingLength = 8;
 
+// Works for the name of any pack of the map, too.
 KZFileName GetPackName(const KZFileName& mapName, u32 number) {
     return KZFormat("%s%04d.kzz", mapName.Left(mapName.GetLength() - cMapEndingLength).GetUtf8Ptr(), number);
 }
@@ -31,18 +34,24 @@ bool OpenWhole(KZStream* stream, const KZFileName& name) {
     return stream->Open(name, false) && stream->VerifyTrailingDigest();
 }
 
-// Reads the map and all of its packs. Names the first one that is missing or damaged in the log.
-bool IsModWhole(const KZFileName& mapName) {
+// Reads the map and all of its packs, whose digests make up the version. Names the first one that is missing or damaged in
+// the log.
+bool IsModWhole(const KZFileName& mapName, KZString* version) {
     KZStream map;
     u8 hasRadEntries = 0;
     u16 numPacks = 0;
+    std::string digests;
     KZFileName name = mapName;
     bool isWhole = OpenWhole(&map, name) && ReadMapHeader(&map, &hasRadEntries, &numPacks);
     for (u32 pack = 1; isWhole && pack <= numPacks; ++pack) {
         KZStream stream;
         name = GetPackName(mapName, pack);
         isWhole = OpenWhole(&stream, name);
+        if (isWhole)
+            digests.append(reinterpret_cast<const char*>(stream.GetBuffer()) + stream.GetSize() - cDigestSize,
+                           cDigestSize);
     }
+    *version = KZFormat("%08x", KZHashName(digests));
     if (!isWhole)
         KZLogPrintf(KZLogCategory::AssetLoading, KZLogLevel::Error,
                     "The pack %s is damaged or missing, so the game goes on without this mod.",
@@ -69,8 +78,10 @@ void KZAssetManager::MountPackFiles(const KZFileName& folder, bool recurse) {
         const bool isMod = KZPackFileAsset::IsOfMod(map);
         if (isMod && map.EndsWith("0001.kzz") && !KZFile::Exists(GetPackName(map, 0)))
             map = GetPackName(map, 0); // IsModWhole reports that it is missing.
-        if (!map.EndsWith(cMapEnding) || (isMod && !IsModWhole(map)))
+        KZString version;
+        if (!map.EndsWith(cMapEnding) || (isMod && !IsModWhole(map, &version)))
             continue;
+        mModVersions[map] = version;
         const u32 firstNewId = mNumRadEntries;
         KZ_ASSERT(ReadPackFileMap(map), "Failed to parse a pack file map (%s)!", map.GetUtf8Ptr());
         if (!isMod) // Nobody has looked for assets yet.
@@ -214,6 +225,14 @@ bool KZAssetManager::FindPackedFile(const KZFileName& fileName, PackedFile* file
         return false;
     *file = found->second;
     return true;
+}
+
+KZString KZAssetManager::GetModVersion(const KZFileName& fileName) const {
+    PackedFile file;
+    if (IsOfGame(fileName) || !FindPackedFile(fileName, &file))
+        return {};
+    const auto version = mModVersions.find(GetPackName(mRadEntries[file.mPackId].mFileName, 0));
+    return version == mModVersions.end() ? KZString() : version->second;
 }
 
 bool KZAssetManager::GetPackedFileTime(const KZFileName& fileName, u64* time) const {

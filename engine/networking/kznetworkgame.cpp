@@ -397,6 +397,7 @@ void KZNetworkGame::SendSettings() {
     const KZString name = gpOnlineManager ? gpOnlineManager->GetCurrentUser()->GetPersonaName() : KZString();
     settings->mPlayerName = name.IsEmpty() ? KZString("Server") : name;
     settings->mMissionName = GetListener().GetMissionName();
+    settings->mStorageContext.mFileName = GetListener().GetMissionVersion();
     SendToPeer(MessageType::NetGameSettings, settings);
 }
 

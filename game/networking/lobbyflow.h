@@ -31,6 +31,7 @@ public:
     bool IsReadyForSession() const override;
     void UpdateSession() override;
     KZString GetMissionName() const override { return mMissionName; }
+    KZString GetMissionVersion() const override;
     bool IsWorldReady() const override;
     void OnStateEntered(KZStateMachineConnection::StateId id) override;
     bool IsMissionPlayable(const KZString& assetName) const override;

@@ -134,6 +134,27 @@ TEST(Packs, TwoModsWithOneFileAreBothNamed) {
         EXPECT_THAT(errors[0], testing::HasSubstr(name));
 }
 
+TEST(Packs, TellVersionsOfAModByTheirContents) {
+    const auto getVersion = [](const char* text, u64 time, const char* asset = "mission") {
+        AssetWorld world;
+        world.Add("of_the_game", "loose", KZBinaryDataAsset::cTypeHash);
+        world.WriteDatabase();
+        std::filesystem::create_directories("mods/one");
+        WritePack("mods/one/data",
+                  {{"mission", "same", 4, time}, {"tower", text, 4, time}, {"of_the_game", "new", 3, time}});
+        world.Start();
+        MountMods(&world);
+        std::string version;
+        world.InUpdate([&] { version = gpAssetManager->GetModVersion(asset).GetView(); });
+        return version;
+    };
+    const std::string version = getVersion("good", cOldTime);
+    EXPECT_NE(version, "");
+    EXPECT_EQ(getVersion("good", cNewTime), version) << "Somebody else has packed it.";
+    EXPECT_NE(getVersion("best", cOldTime), version);
+    EXPECT_EQ(getVersion("good", cOldTime, "of_the_game"), "");
+}
+
 TEST(Packs, DamageFailsTheAssetsAlone) {
     const ExpectedAssertions expected;
     AssetWorld world;

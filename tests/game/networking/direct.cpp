@@ -11,6 +11,8 @@
 #include "game/core/towers/towersystem.h"
 #include "game/gameplaymode/playerreticles.h"
 #include "game/graphics/reticleobject.h"
+#include "tests/engine/assets/assetworld.h"
+#include "tests/engine/assets/packwriter.h"
 #include "tests/game/networking/copies.h"
 
 namespace {
@@ -253,6 +255,52 @@ TEST_F(DirectGame, IsRefusedWhenTheHostNamesAMissionForOnePlayer) {
     Start(1, client, GetDirectOptions({}, 1, port));
     for (const u32 index : {0, 1})
         EXPECT_TRUE(mMachines.Wait(index)) << index;
+}
+
+// Adds the game's mission for rivals under another name. Each version grants other resources.
+void MountMod(const std::string& folder, u32 version, u64 packingTime) {
+    auto* mission = const_cast<MissionDescription*>(gpGameUI->FindMissionDescription("Rivals"));
+    const KZString usualName = std::exchange(mission->mName, "Modded");
+    mission->mStartingResourceCount += version;
+    const std::string bytes = AssetWorld::Store(mission);
+    mission->mStartingResourceCount -= version;
+    mission->mName = usualName;
+    std::filesystem::create_directories(folder);
+    WritePack(folder + "data", {{"Beta/Modded.mission", bytes, static_cast<u32>(bytes.size()), packingTime,
+                                 KZSerializedDataAsset::cTypeHash}});
+    gpAssetManager->MountPackFiles(folder.c_str(), false);
+}
+
+TEST_F(DirectGame, NeedsTheSameVersionOfAModOnBothMachines) {
+    for (const bool isSame : {true, false}) {
+        const u16 port = Machines::FindFreePort();
+        for (const u32 index : {0, 1}) {
+            Start(index, [&]() -> GameScript {
+                const size_t numMissions = gpGameUI->GetMissionDescriptions().size();
+                MountMod(mMachines.GetPlayerFolder(index) / "mod/", isSame ? 0 : index, 1 + index);
+                co_await Soon("the mod",
+                              [=] { return gpGameUI->GetMissionDescriptions().size() > numMissions; });
+                co_await mMachines.Meet();
+                gpCommandLineArgs->SetValue(KZOption::MpMissionId, "Modded");
+                gpCommandLineArgs->SetValue(KZOption::Port, KZFormat("%u", port));
+                gpCommandLineArgs->SetSpecified(KZOption::Host, index == 0);
+                if (index == 1)
+                    gpCommandLineArgs->SetValue(KZOption::JoinHost, "127.0.0.1");
+                KZGetNetworkGame()->SetStatus(KZNetworkGame::Status::InitConnection);
+                if (isSame) {
+                    co_await BuildAndCompare();
+                    EXPECT_STREQ(GetSessionMissionSystem()->GetMissionDescription()->mName.GetUtf8Ptr(),
+                                 "Modded");
+                } else if (index == 1) {
+                    co_await UntilText("has in another version");
+                }
+                co_await mMachines.Meet();
+            });
+        }
+        for (const u32 index : {0, 1})
+            EXPECT_TRUE(mMachines.Wait(index)) << index;
+        mMachines.Reset();
+    }
 }
 
 TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
