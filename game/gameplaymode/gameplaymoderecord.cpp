@@ -177,8 +177,8 @@ void GameplayMode::BeginCheckpointLoad(u32 index, bool pause) {
 void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
     if (index < 0 || static_cast<u32>(index) >= mCheckpoints.GetCount())
         return;
-    // No network object can be created until the old ones are gone, nor while the player is asked for a match.
-    if (!mLoadingCheckpoint || gpObjectManager->GetNumNetworkObjects() > 0 || IsMatchPending())
+    // No network object can be created until the old ones are gone.
+    if (!mLoadingCheckpoint || gpObjectManager->GetNumNetworkObjects() > 0)
         return BeginCheckpointLoad(index, pause);
 
     mLoader.RequestState(GameplayModeState::WorldLoading);
