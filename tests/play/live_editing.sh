@@ -90,6 +90,17 @@ build --packs
 mv "$work/compiledassets" "$work/served"
 start packed
 wait_for_line 'Mode loaded'
+
+# A tool that waits for a busy game goes on with the next one if that ends.
+kill -STOP $game
+debug --time 120 'cheat 1' 2>/dev/null &
+tool=$!
+has_asked() { [ "$(grep -c "vorlune2-debug-$port" /proc/net/unix)" -ge 2 ]; }
+wait_for has_asked
+kill -KILL $game
+wait $game 2>/dev/null || true
+start packed
+expect 0 wait $tool
 end_game
 rm "$work"/build/bin/data*.kzz
 
