@@ -130,10 +130,14 @@ private:
         // Missions use the first two housings, under these names.
         for (size_t i = 0; i < mWorld.mHousingBlocks.size(); ++i)
             mWorld.mHousingBlocks[i]->SetName(i < 2 ? KZFormat("PowerCoreHousing%02zu", i + 1) : KZString());
-        std::map<u32, const char*> problems; // by the entry's index
+        std::map<u32, const char*> problems; // by the spawn point's index
         for (const SpawnBlock* spawn : mWorld.mSpawnBlocks) {
-            if (spawn->mIsEntry && !spawn->GetName().IsEmpty()) // An entry without a name is for flying mobs.
+            if (spawn->GetName().IsEmpty()) // It is for flying mobs.
+                continue;
+            if (spawn->mIsEntry)
                 problems[spawn->mEditorIndex] = "this entry has no route to a housing";
+            else if (spawn->mIsExit)
+                problems[spawn->mEditorIndex] = "this exit has no route to a housing";
         }
 
         FindRoutes(&problems);
@@ -148,7 +152,7 @@ private:
             Report(*mWorld.mBlocks[index], problem);
     }
 
-    // Takes the entries that have their routes now out of the list.
+    // Takes the spawn points that have their routes now out of the list.
     void FindRoutes(std::map<u32, const char*>* problems) {
         if (problems->empty())
             return;

@@ -23,7 +23,7 @@ struct MobDescription : KZSerializable {
     f32 mCollisionRadius = 0.0f;
     bool mIsDropPod = false;
     bool mIsImmobile = false;
-    bool mIgnoreNonBoostTowers = false;
+    bool mIgnoreNonBoostTowers = false; // has no effect
     KZArray<KZOwned<BehaviorDescription>> mBehaviorDescriptions;
     KZArray<KZOwned<KZAuraReference>> mDefaultAuras;
     KZArray<KZOwned<KZAuraReference>> mOnDeathAuras;

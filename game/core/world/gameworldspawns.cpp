@@ -15,6 +15,8 @@
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/world/gamesession.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr u32 cAllMembers = ~0u;
@@ -52,7 +54,9 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
     }
     const KZVector3 position = entry ? entry->GetPosition() : request->mSpawnPos;
     const u32 exitPlayer = request->mExitSpawnName.StartsWith(cSecondPlayerPrefix) ? 2 : 1;
-    const SpawnBlock* exit = FindSpawnBlock(request->mExitSpawnName);
+    const auto isExit = [](const SpawnBlock* spawn) {
+        return spawn && spawn->mIsExit && !spawn->GetName().IsEmpty(); // Routes lead to names.
+    };
     const bool isShared =
         gpGameSession && gpGameSession->GetMultiplayerMode() == MultiplayerMode::OfflineTwoPlayers;
 
@@ -60,9 +64,13 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
     MobNetworkObject& state = mob->GetMobNetworkObject();
     state.Set(state.mMobName, request->mMobName);
     state.Set(state.mEntrySpawnName, request->mEntrySpawnName);
-    // Where the level has no such exit, the mob leaves by its entry.
-    state.Set(state.mExitSpawnName,
-              exit && exit->mIsExit ? request->mExitSpawnName : request->mEntrySpawnName);
+    // Where the level has no such exit, the mob leaves by its entry, and one without an entry leaves by any exit.
+    state.Set(state.mExitSpawnName, isExit(FindSpawnBlock(request->mExitSpawnName))
+                                        ? request->mExitSpawnName
+                                        : request->mEntrySpawnName);
+    if (const auto anyExit = std::ranges::find_if(mSpawnBlocks, isExit);
+        state.mExitSpawnName.IsEmpty() && anyExit != mSpawnBlocks.end())
+        state.Set(state.mExitSpawnName, (*anyExit)->GetName());
     state.Set(state.mSpawnPos, position);
     state.Set(state.mRespawnAllowed, request->mRespawnAllowed);
     state.Set(state.mSpawnEventName, request->mSpawnEventName);

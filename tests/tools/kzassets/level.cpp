@@ -153,6 +153,7 @@ TEST_F(LevelCompiler, MistakesAreReportedWithTheirLines) {
         {cPlayable + "duplicate by 14 0", "the second player's copy of this block overlaps"},
         {cPlayable + "place gate at 9 0 name west", ":12: the spawn point of line 8 has this name already"},
         {gate + "\nroad road_a\n  at -7 0\n  at -2 0", ":8: this entry has no route to a housing"},
+        {cPlayable + "place gate at 20 0 name island exit", ":12: this exit has no route to a housing"},
         {gate + " entry\nroad road_a\n  at -7 0\n  at 0 0",
          ":8: this entry leads to a housing from which there is no route"},
     };
