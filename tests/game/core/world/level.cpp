@@ -167,6 +167,9 @@ TEST_F(Level, TheSecondPlayerGetsAShiftedCopy) {
     AddPad({90, 90, 0})->SetBlockTransform("up", cHomeKeyframeName, 1.0f, {75, 105, 45});
     AddRoad({{90, 30, 0}, {300, 30, 0}, {300, 210, 0}})[1]->mFilletDistance = 0.5f;
     MakeWorld();
+    BlockGroup& group = mWorld->mBlockGroups.emplace_back();
+    group.mName = "yard";
+    group.mBlockIndices = {2, 0, 99999};
     mWorld->DuplicateLevel();
     mWorld->DuplicateLevel();
 
@@ -178,6 +181,10 @@ TEST_F(Level, TheSecondPlayerGetsAShiftedCopy) {
         EXPECT_EQ(mWorld->mBlocks[i + 6]->mPlayerPermissions, i < 3 ? 2 : -1);
     }
     EXPECT_EQ(mWorld->FindSpawnBlock("p2_west"), mWorld->mBlocks[6]);
+    mWorld->RenumberBlocks(); // as a checkpoint does
+    EXPECT_THAT(mWorld->GetBlocksOfGroup("yard"),
+                ElementsAre(mWorld->mBlocks[2].Get(), mWorld->mBlocks[0].Get(), mWorld->mBlocks[8].Get(),
+                            mWorld->mBlocks[6].Get()));
     EXPECT_EQ(mWorld->FindNearestPowerCoreHousing({1000, 600, 0})->GetName(), "p2_beacon");
     EXPECT_EQ(mWorld->ApplyDuplicateOffset(shift, true), KZVector3());
     EXPECT_EQ(mWorld->mWorldBounds.mMax.x, 1200.0f);
