@@ -362,9 +362,13 @@ void KZAura::ExecuteTrigger(const KZAuraTriggerEffectDescription& trigger,
                     gpRandom->NextRange(0, static_cast<i32>(targets.size()) - 1))]);
             break;
         case KZAuraTriggerType::AddStacksToOthers:
-            for (u32 i = 0; i < std::min<size_t>(targets.size(), cMostOthers); ++i)
-                if (targets[i] != mTarget)
-                    sendStacks(targets[i]);
+            for (u32 i = 0, numOthers = 0; i < targets.size() && numOthers < cMostOthers; ++i) {
+                const KZGameObject3D* other = targets[i] != mTarget ? FindTarget(targets[i]) : nullptr;
+                if (!other || other->GetAuraPropertyBag().mTargetMask == KZAuraFlags{})
+                    continue; // No aura can land on a block.
+                sendStacks(targets[i]);
+                ++numOthers;
+            }
             break;
     }
 }

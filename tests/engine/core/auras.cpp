@@ -169,8 +169,11 @@ TEST_F(Auras, SpreadToAFewHundredOthersAtMost) {
     mended.mOnAuraStack = {Trigger(KZAuraTriggerType::ApplyDamage, 1.0f)};
     mending.mRadius = 100.0f;
     mending.mOnAuraStack = {Trigger(KZAuraTriggerType::AddStacksToOthers, 1.0f, "mended.aura")};
+    KZArray<KZGameObject3D*> stones;
     KZArray<Creature*> crowd(1000);
     const auto makeCrowd = [&] {
+        for (u32 i = 0; i < 200; ++i) // No aura can land on these, so they do not count.
+            stones.push_back(KZCreate<KZGameObject3D>());
         for (Creature*& creature : crowd)
             creature = KZCreate<Creature>();
         gpObjectManager->UpdateGameObjects(0.0f);
@@ -185,6 +188,8 @@ TEST_F(Auras, SpreadToAFewHundredOthersAtMost) {
         EXPECT_LT(reached, 300);
         for (Creature* creature : crowd)
             gpObjectManager->AddToDeleteList(creature);
+        for (KZGameObject3D* stone : stones)
+            gpObjectManager->AddToDeleteList(stone);
     };
     Run({{"mended.aura", &mended}, {"mending.aura", &mending}}, test, makeCrowd);
 }
