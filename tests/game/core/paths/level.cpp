@@ -114,6 +114,18 @@ TEST_F(Levels, LeadMobsAlongARoadAroundTheHousingAndBack) {
     EXPECT_EQ(surface.GetQuads().size(), 4u + 4 + 2 * (8 + 10));
 }
 
+// The curve of the second point is too short for the road's width, so that corner stays sharp.
+TEST_F(Levels, KeepMobsOnARoadWithASharpCorner) {
+    const KZArray<RoadBlock*> road = AddRoad({{0, 0, 0}, {600, 0, 0}, {600, 600, 0}, {1200, 600, 0}});
+    road[1]->mFilletDistance = 0.25f;
+    AddSpawn({-60, 0, 0}, "Gate");
+    Build();
+    const KZArray<KZVector3> route = GetRoute("Gate", {1200, 600, 0});
+    EXPECT_THAT(route, testing::Contains(KZVector3(600, 0, 0)));
+    for (size_t i = 1; i < route.size(); ++i)
+        EXPECT_LT((route[i] - route[i - 1]).Length(), 61) << i;
+}
+
 TEST_F(Levels, RerouteAroundTowersUntilTheyAreSold) {
     AddYard(0, "Gate", "Beacon");
     Build();
