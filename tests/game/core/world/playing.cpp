@@ -365,6 +365,31 @@ TEST(LiveWorld, ABlockTypeThatArrivesLaterIsAnnouncedOnceItCanBeUsed) {
     });
 }
 
+// The block of another mod's boost tower has the same id, and is already in memory.
+TEST(LiveWorld, ALevelsOwnBlocksComeBeforeThoseOfBoostTowers) {
+    Play([]() -> GameScript {
+        constexpr u32 cId = 5000;
+        constexpr const char *cOwn = "Blocks/own.block", *cOther = "Blocks/other.block";
+        BlockDescription block;
+        block.mId = cId;
+        const std::string bytes = AssetWorld::Store(&block);
+        const auto size = static_cast<u32>(bytes.size());
+        const std::string folder = std::getenv("XDG_DATA_HOME") + std::string("/mod/");
+        std::filesystem::create_directories(folder);
+        WritePack(folder + "data", {{cOwn, bytes, size, 1, KZSerializedDataAsset::cTypeHash},
+                                    {cOther, bytes, size, 1, KZSerializedDataAsset::cTypeHash}});
+        gpAssetManager->MountPackFiles(folder.c_str(), false);
+        const KZAsset* other = gpAssetManager->RequestAsset(cOther, nullptr);
+        co_await Within(30, "the other block", [&] { return other->IsLoaded(); });
+
+        gBlockContent->LoadBlocksForWorld({cOwn, cOther});
+        co_await Within(30, "the level's blocks", [] { return gBlockContent->IsLoaded(); });
+        EXPECT_EQ(KZFileName(gBlockContent->GetBlockAssetName(cId)), KZFileName(cOwn));
+        gBlockContent->Reset();
+        gpAssetManager->ReleaseAsset(other->GetRadId());
+    });
+}
+
 TEST(LiveWorld, APackThatArrivesLateBringsItsDescriptions) {
     Play([]() -> GameScript {
         co_await StartLandfall();
