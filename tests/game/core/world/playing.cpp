@@ -394,9 +394,10 @@ TEST(LiveWorld, APackThatArrivesLateBringsItsDescriptions) {
     Play([]() -> GameScript {
         co_await StartLandfall();
         std::vector<PackedFile> files;
-        const auto add = [&]<class Record>(const char* name, KZString Record::*key) {
+        const auto add = [&]<class Record>(const char* name, KZString Record::*key,
+                                           const char* value = "late") {
             auto* record = KZCreate<Record>();
-            record->*key = "late";
+            record->*key = value;
             const std::string bytes = AssetWorld::Store(record);
             files.push_back(
                 {name, bytes, static_cast<u32>(bytes.size()), 1, KZSerializedDataAsset::cTypeHash});
@@ -407,6 +408,7 @@ TEST(LiveWorld, APackThatArrivesLateBringsItsDescriptions) {
         add("Towers/late.tower", &TowerDescription::mTowerTypeName);
         add("Projectiles/late.projectile", &ProjectileDescription::mProjectileTypeName);
         add("Beta/late.mission", &MissionDescription::mName);
+        add("Beta/copy.mission", &MissionDescription::mName, "Landfall");
         const std::string folder = std::getenv("XDG_DATA_HOME") + std::string("/mod/");
         std::filesystem::create_directories(folder);
         WritePack(folder + "data", files);
@@ -425,6 +427,13 @@ TEST(LiveWorld, APackThatArrivesLateBringsItsDescriptions) {
             EXPECT_TRUE(isListed(mission) ||
                         mission->mTowerTypeArrayMeaning == TowerTypeArrayMeaning::Allowed)
                 << mission->mName.GetUtf8Ptr();
+        // One that has taken the name of such a mission is listed once it gets its own.
+        KZSerializedDataAsset* copy = nullptr;
+        EXPECT_TRUE(gpAssetManager->GetLoadedAsset("Beta/copy.mission", &copy, true));
+        static_cast<MissionDescription*>(copy->GetObject())->mName = "copy";
+        KZPost<AssetReloaded>(cNoHandle, cSubscribers, KZString("Beta/copy.mission"), copy->GetRadId());
+        EXPECT_TRUE(gpGameUI->FindMissionDescription("copy"));
+        gpAssetManager->ReleaseAsset(copy->GetRadId());
     });
 }
 
