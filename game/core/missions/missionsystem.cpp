@@ -158,7 +158,6 @@ void MissionSystem::PrepareScript() {
                 mWaveInfos.back().mIcons.push_back(mob->mReconIconAssetName);
         }
     }
-    std::erase_if(mWaveInfos, [](const MissionWaveInfo& wave) { return wave.mIcons.empty(); });
 }
 
 void MissionSystem::OnScriptReloaded() {

@@ -73,12 +73,23 @@ TEST_F(Score, TicksPayForCoresInterestAndKills) {
 }
 
 TEST_F(Score, TheMountainClimberOnlyPaysForKills) {
+    // Waves count whether or not the script itself brings their mobs.
+    mMakeScript = []() -> std::vector<MissionScriptEvent*> {
+        return {KZCreate<WaveMissionEvent>(), MakeTrigger("ambush"), KZCreate<WaveMissionEvent>()};
+    };
     StartMission();
     Run([&] {
         ScoreSystem* score = Begin(ScoreSettingsOverride::MountainClimber);
         Kill(1, 8.0f);
         score->Update(1.0f);
         EXPECT_EQ(GetResourcesAndScore(), std::pair(96.0f, 3 * (8 + 2) * (15 * 91 * 0.5f + 1)));
+
+        // The income ends when the last wave begins.
+        for (const auto& [wave, resources] : {std::pair(1u, 101.0f), {2u, 101.0f}}) {
+            KZPost<MobWave>(cNoHandle, cSubscribers, wave);
+            score->Update(1.0f);
+            EXPECT_EQ(GetResourcesAndScore().first, resources) << wave;
+        }
     });
 }
 
