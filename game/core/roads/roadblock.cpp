@@ -228,12 +228,11 @@ std::optional<std::pair<KZVector3, KZVector3>> RoadBlock::GetLegs() const {
                      getNeighbour(1)->GetAnchorPoint() - GetAnchorPoint());
 }
 
-RoadFillet RoadBlock::ComputeFillet() const {
+RoadFillet RoadBlock::ComputeFillet(f32 tangentLength) const {
     const auto legs = GetLegs();
     if (!legs)
         return {};
     const f32 angle = GetLevelAngle(legs->first, legs->second);
-    const f32 tangentLength = mFilletDistance * cRoadWidth;
     const f32 radius = tangentLength * std::tan(angle / 2);
     const KZVector3 bisector =
         GetLevelDirection(GetLevelDirection(legs->first) + GetLevelDirection(legs->second));

@@ -60,7 +60,7 @@ public:
     // The middle of the road's surface at this block.
     KZVector3 GetAnchorPoint() const;
     // All zero unless the block has two edges.
-    RoadFillet ComputeFillet() const;
+    RoadFillet ComputeFillet(f32 tangentLength) const;
     // 1 when the road, coming in over the edge, turns right at this block, and -1 when it turns left.
     f32 GetTurnSign(const RoadEdge* edge) const;
 

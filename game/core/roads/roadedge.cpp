@@ -79,12 +79,13 @@ f32 RoadEdge::GetMaxClearance(const RoadBlock* block) const {
 }
 
 RoadPathEnd RoadEdge::GetPathEnd(const RoadBlock* block) const {
-    const RoadFillet fillet = block->ComputeFillet();
+    const f32 tangentLength = block->mFilletDistance * cRoadWidth;
+    const RoadFillet fillet = block->ComputeFillet(tangentLength);
     return {.mAnchor = block->GetAnchorPoint(),
             .mTurnAngle = fillet.mTurnAngle,
             .mRadius = fillet.mRadius,
             .mTurnSign = block == mFirstBlock ? block->GetTurnSign(this) : -block->GetTurnSign(this),
-            .mTangentLength = block->mFilletDistance * cRoadWidth,
+            .mTangentLength = tangentLength,
             .mClearance = GetMaxClearance(block)};
 }
 

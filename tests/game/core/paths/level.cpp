@@ -114,16 +114,21 @@ TEST_F(Levels, LeadMobsAlongARoadAroundTheHousingAndBack) {
     EXPECT_EQ(surface.GetQuads().size(), 4u + 4 + 2 * (8 + 10));
 }
 
-// The curve of the second point is too short for the road's width, so that corner stays sharp.
-TEST_F(Levels, KeepMobsOnARoadWithASharpCorner) {
-    const KZArray<RoadBlock*> road = AddRoad({{0, 0, 0}, {600, 0, 0}, {600, 600, 0}, {1200, 600, 0}});
-    road[1]->mFilletDistance = 0.25f;
+// The curves are too short for the road's width, so the road ends 30 units before each corner.
+TEST_F(Levels, KeepMobsOnARoadWithSharpCorners) {
+    for (RoadBlock* block : AddRoad({{0, 0, 0}, {600, 0, 0}, {600, 600, 0}, {1200, 600, 0}}))
+        block->mFilletDistance = 0.25f;
     AddSpawn({-60, 0, 0}, "Gate");
     Build();
     const KZArray<KZVector3> route = GetRoute("Gate", {1200, 600, 0});
-    EXPECT_THAT(route, testing::Contains(KZVector3(600, 0, 0)));
-    for (size_t i = 1; i < route.size(); ++i)
-        EXPECT_LT((route[i] - route[i - 1]).Length(), 61) << i;
+    for (size_t i = 1; i < route.size(); ++i) {
+        const f32 x = route[i].x, y = route[i].y;
+        EXPECT_LT((route[i] - route[i - 1]).Length(), 46) << i;
+        EXPECT_TRUE((y == 0 && x <= 570) || (x == 600 && y >= 30 && y <= 570) || (y == 600 && x >= 630) ||
+                    std::abs(std::hypot(x - 570, y - 30) - 30) < 0.01f ||
+                    std::abs(std::hypot(x - 630, y - 570) - 30) < 0.01f)
+            << x << " " << y;
+    }
 }
 
 TEST_F(Levels, RerouteAroundTowersUntilTheyAreSold) {
