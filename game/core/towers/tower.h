@@ -153,9 +153,10 @@ private:
     void Stow(f32 seconds);
     void Aim(f32 seconds);
     void SeekIdly(f32 seconds);
-    bool AimAt(const KZVector3& goal, f32 seconds);
-    bool TurnYaw(const KZVector3& goal, f32 step);
-    bool TurnPitch(const KZVector3& goal, f32 step);
+    bool AimAt(const KZVector3& goal, f32 seconds, f32 tolerance);
+    // These return the angle that was missing.
+    f32 TurnYaw(const KZVector3& goal, f32 step);
+    f32 TurnPitch(const KZVector3& goal, f32 step);
     bool IsPointInFiringArc(const KZVector3& point, f32 cosineLimit) const;
     void ComputeAimLimits();
     void CaptureRestAimPoint();

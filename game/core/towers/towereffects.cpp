@@ -20,7 +20,8 @@
 namespace {
 
 constexpr KZLogCategory cLog = KZLogCategory::TowerSystem;
-constexpr f32 cPiercingPercentage = 5.0f; // From here on, shots are shown going through shields.
+constexpr f32 cPiercingPercentage = 5.0f;     // From here on, shots are shown going through shields.
+constexpr f32 cShortestStreak = 1.0f / 60.0f; // in seconds of a tracer's flight
 
 // A reply takes a frame, so it is normal for its loop to have ended. A reply for a loop that does not exist is an
 // error.
@@ -292,7 +293,7 @@ void Tower::DrawTracers() {
             continue;
         const KZVector3 head = tracer.GetPoint(tracer.mProgress);
         // Only the last stretch can reach the shield.
-        mBeamDrawable->AddSegment(tracer.GetPoint(tracer.mPreviousProgress),
+        mBeamDrawable->AddSegment(tracer.GetTail(mTowerDescription->mTracerSpeed * cShortestStreak),
                                   tracer.mProgress < 1.0f ? head : GetBeamEndPoint(tracer.mStart, head));
     }
 }

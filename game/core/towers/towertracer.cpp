@@ -21,6 +21,11 @@ void TowerTracer::Advance(f32 step) {
     mActive = mPreviousProgress < 0.999f;
 }
 
+KZVector3 TowerTracer::GetTail(f32 shortestStreak) const {
+    const f32 distance = std::min(mPreviousProgress * mLength, mProgress * mLength - shortestStreak);
+    return mStart + mDirection * std::max(distance, 0.0f);
+}
+
 bool TowerTracer::Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) {
     u32 version = 1;
     return SerializeAll(context, stream, isWriting, version) &&

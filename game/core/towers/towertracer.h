@@ -18,5 +18,7 @@ struct TowerTracer {
     void Start(const KZVector3& from, const KZVector3& to, f32 step, f32 phase);
     void Advance(f32 step);
     KZVector3 GetPoint(f32 progress) const { return mStart + mDirection * (progress * mLength); }
+    // The streak's end. In a short frame the shot flies less than the shortest streak.
+    KZVector3 GetTail(f32 shortestStreak) const;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
 };

@@ -75,6 +75,34 @@ TEST_F(Firing, EveryWeaponDealsItsDescribedDamagePerSecond) {
     }
 }
 
+// Mobs move in steps, so in a short frame the turret must catch up with one.
+TEST_F(Firing, ShortFramesMakeNoGunStrongerAndNoTracerAShortOne) {
+    const auto measureDamage = [&](f32 frameRate) {
+        f32 damage = 0;
+        const MessageSpy hits(MessageType::MobDamaged, [&](KZMessage* message) {
+            damage += std::get<1>(*KZRead<MessageType::MobDamaged>(message));
+        });
+        mFrameTime = 1 / frameRate;
+        Tower* gun = Deploy("gun");
+        const Mob* mob = SpawnMob("warden", 1000);
+        f32 longestStreak = 0;
+        EXPECT_TRUE(RunUntil(
+            [&] {
+                if (const KZArray<KZVector3>& points = BeamOf(gun); !points.empty())
+                    longestStreak = std::max(longestStreak, (points[1] - points[0]).Length());
+                return GetPosition(mob).x > GetPosition(GetHomePad()).x + 150;
+            },
+            30));
+        EXPECT_GT(longestStreak, Describe("gun").mTracerSpeed / 61);
+        Clear();
+        return damage;
+    };
+    const f32 usual = measureDamage(60);
+    EXPECT_GT(usual, 0);
+    for (const f32 frameRate : {240.0f, 500.0f})
+        EXPECT_NEAR(measureDamage(frameRate), usual, 0.15f * usual) << frameRate;
+}
+
 TEST_F(Firing, ZerosInDescriptionsCauseNoNaNAndNoEndlessFlight) {
     for (const char* name : {"shell", "meteor", "missile", "grenade"}) {
         ProjectileDescription& shot = *gTowerSystem->GetProjectileDescription(name);
