@@ -4,6 +4,7 @@
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzpost.h"
+#include "engine/threads/kzframeclock.h"
 #include "tests/engine/assets/assetworld.h"
 #include "tests/engine/graphics/particleeffects/particleworld.h"
 
@@ -124,6 +125,10 @@ TEST_F(Particles, ObjectsCarryTheirEffectsAndClearThemAway) {
     RunFrames(29);
     EXPECT_EQ(attached->GetEffectInstance()->GetPosition(), KZVector3(200, 2, 0));
     EXPECT_NEAR(moving->GetEffectInstance()->GetPosition().z, 30, 0.01f);
+    gTimeScale = 3.0f;
+    RunFrames(10);
+    gTimeScale = 1.0f;
+    EXPECT_NEAR(moving->GetEffectInstance()->GetPosition().z, 60, 0.01f);
 
     KZMessageData_ParticleSpawned spawned, copy;
     spawned.mpParticleInstancePtr = moving.Get();
