@@ -127,7 +127,9 @@ public:
     void NormalizeBlockTransforms();
     void UpdateBlockTransformation(f32 deltaTime);
     // Whether a transformation is taking it to another place.
-    bool IsOnItsWay() const;
+    bool IsOnItsWay() const { return GetRestPosition() != GetPosition(); }
+    // Where it will be after the transformation, or is if there is none.
+    const KZVector3& GetRestPosition() const;
 
     // The editor's property sheet (blockeditorproperties.cpp). The caller owns the new record.
     virtual BlockEditorProperties* CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const;

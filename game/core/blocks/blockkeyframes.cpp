@@ -75,9 +75,10 @@ void Block::StartBlockTransformation(const KZString& name) {
     mTransformActive = true;
 }
 
-bool Block::IsOnItsWay() const {
-    return mTransformActive && mTransformIndex >= 0 && mTransformIndex < std::ssize(mTransforms) &&
-           mTransforms[mTransformIndex].mTargetPosition != GetPosition();
+const KZVector3& Block::GetRestPosition() const {
+    const bool isMoving =
+        mTransformActive && mTransformIndex >= 0 && mTransformIndex < std::ssize(mTransforms);
+    return isMoving ? mTransforms[mTransformIndex].mTargetPosition : GetPosition();
 }
 
 void Block::UpdateBlockTransformation(f32 deltaTime) {

@@ -25,6 +25,15 @@ void LevelPaths::CreatePathGraph(const KZArray<KZSafePtr<Block>>& blocks) {
     using enum PathEndpoint::Kind;
     constexpr KZVector3 cPickupCorner = {2 * cVoxelSize, 2 * cVoxelSize, 0.0f};
 
+    // Some ground may still be on its way, for instance in a long frame or after loading.
+    KZArray<std::pair<Block*, KZVector3>> movingBlocks;
+    for (Block* block : blocks) {
+        if (!block || !block->IsOnItsWay())
+            continue;
+        movingBlocks.emplace_back(block, block->GetPosition());
+        block->SetPosition(block->GetRestPosition());
+    }
+
     mPathEndpoints.clear();
     for (Block* block : blocks) {
         if (auto* housing = dynamic_cast<PowerCoreHousingBlock*>(block)) {
@@ -48,6 +57,8 @@ void LevelPaths::CreatePathGraph(const KZArray<KZSafePtr<Block>>& blocks) {
         }
     }
     gPathSystem->BuildPathGraph(cBasePathGraphName, blocks, cVoxelSize);
+    for (const auto& [block, position] : movingBlocks)
+        block->SetPosition(position);
 }
 
 void LevelPaths::CreateEndpointGraph(const PathEndpoint& endpoint) {

@@ -36,7 +36,8 @@ public:
     LevelPaths(const LevelPaths&) = delete;
     LevelPaths& operator=(const LevelPaths&) = delete;
 
-    // Lists the endpoints and builds the base graph. The game posts BasePathGraphCreationComplete afterwards.
+    // Lists the endpoints and builds the base graph, for blocks where their transformations take them. The game posts
+    // BasePathGraphCreationComplete afterwards.
     void CreatePathGraph(const KZArray<KZSafePtr<Block>>& blocks);
     // Gives each endpoint its copy of the base graph, with routes.
     void CreateEndpointGraphs();

@@ -1,5 +1,6 @@
 // What becomes of drifters and cores when the ground moves under them. In Salt Gate the winch tows a bridge away.
 
+#include "engine/threads/kzframeclock.h"
 #include "game/core/mobs/mob.h"
 #include "game/core/powercores/powercoresystem.h"
 #include "game/core/roads/roadblock.h"
@@ -72,6 +73,14 @@ TEST(MovingGround, CarriesDriftersAndCoresAndIsNotWalkedOnWhereItWas) {
         KZPost<MessageType::TriggerBlockTransformationEvent>(cNoHandle, cSubscribers, KZString("tow_bridge"));
         co_await UntilBridgeIsAt(30.0f);
         GetGameplayMode().SaveCheckpoint();
+        // In a long frame the routes are recalculated before the bridge lands.
+        co_await UntilBridgeIsAt(0.0f);
+        gTimeScale = 3.0f;
+        gpGameManager->SetFixedFrameTime(1.0f);
+        co_await Frames(1);
+        gpGameManager->SetFixedFrameTime(cFrameTime);
+        co_await Frames(1);
+        gTimeScale = 1.0f;
         co_await UntilBridgeIsAt(cLanding);
         const KZSafePtr<Mob> last = SpawnDrifter(20.0f);
         co_await Within(20, "the new way", [&] {
