@@ -38,9 +38,13 @@
 #include "game/ui/gameui.h"
 #include "game/ui/hud/hudpanels.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace {
 
 constexpr f32 cPlaytimeCreditPeriod = 60.0f;
+constexpr f32 cLongestStep = 0.04f;
 constexpr f32 cToleratedLead = 0.25f; // in seconds, of a client over its host
 constexpr f32 cFastestPursuit = 3.0f;
 
@@ -254,12 +258,17 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     if (!IsLoaded())
         return;
     const f32 step = IsPaused() ? 0.0f : deltaTime * gTimeScale;
-    if (mMissionSystem)
-        mMissionSystem->Update(step);
-    FixedUpdateSimulation(step);
-    if (mScoreSystem) // The scores that decide a match stay on the screen until its end is announced.
-        mScoreSystem->Update(IsOnline() && mOutcome.IsDecided() ? 0.0f : step);
-    gGameStats->FixedUpdate(step);
+    // Waits, spawns and hits come at most once in a step, so one long step would make fast forward harder.
+    const f32 numParts = std::max(std::ceil(step / cLongestStep), 1.0f);
+    for (f32 done = 0.0f; done < numParts; ++done) {
+        const f32 part = step / numParts;
+        if (mMissionSystem)
+            mMissionSystem->Update(part);
+        FixedUpdateSimulation(part);
+        if (mScoreSystem) // The scores that decide a match stay on the screen until its end is announced.
+            mScoreSystem->Update(IsOnline() && mOutcome.IsDecided() ? 0.0f : part);
+        gGameStats->FixedUpdate(part);
+    }
     if (!IsWorldReady() || mLoadingCheckpoint)
         return;
 

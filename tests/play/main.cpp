@@ -26,7 +26,12 @@ struct Options {
     std::filesystem::path mSoundFile;
     GameOptions mGame;
     bool mHasSeed = false;
+    u32 mSpeed = 1;
 };
+
+bool ReadNumber(const std::string& word, u32* number) {
+    return std::from_chars(word.data(), word.data() + word.size(), *number).ec == std::errc();
+}
 
 std::optional<Options> ReadOptions(const std::vector<std::string>& words) {
     if (words.empty() || words[0].starts_with("-"))
@@ -49,9 +54,8 @@ std::optional<Options> ReadOptions(const std::vector<std::string>& words) {
             options.mSoundFile = std::filesystem::absolute(*word);
         else if (name == "--player-folder")
             options.mPlayerFolder = std::filesystem::absolute(*word);
-        else if (name != "--seed" ||
-                 std::from_chars(word->data(), word->data() + word->size(), options.mGame.mSeed).ec !=
-                     std::errc())
+        else if (!(name == "--seed" && ReadNumber(*word, &options.mGame.mSeed)) &&
+                 !(name == "--speed" && ReadNumber(*word, &options.mSpeed)))
             return std::nullopt;
     }
     return options;
@@ -98,14 +102,14 @@ int main(int argumentCount, char** arguments) {
     std::optional<Options> options = ReadOptions({arguments + 1, arguments + argumentCount});
     if (!options) {
         std::fputs(
-            "Usage: playthrough PLAN.json [--seed N] [--pictures FOLDER] [--sound FILE.wav] [--player-folder "
-            "FOLDER] "
+            "Usage: playthrough PLAN.json [--seed N] [--speed N] [--pictures FOLDER] [--sound FILE.wav] "
+            "[--player-folder FOLDER] "
             "[game options]\n",
             stderr);
         return 2;
     }
     std::vector<std::string> errors;
-    const std::optional<Plan> plan = ReadPlan(options->mPlan, &errors);
+    std::optional<Plan> plan = ReadPlan(options->mPlan, &errors);
     if (std::error_code error; !options->mPictureFolder.empty() &&
                                (std::filesystem::create_directories(options->mPictureFolder, error), error))
         errors.push_back(options->mPictureFolder.string() + ": " + error.message());
@@ -114,6 +118,7 @@ int main(int argumentCount, char** arguments) {
     if (!errors.empty())
         return 2;
 
+    plan->mSpeed = options->mSpeed;
     if (plan->mIsForTwoMachines)
         return PlayOnTwoMachines(*plan, options->mGame, options->mPictureFolder).mIsGood ? 0 : 1;
     if (options->mHasSeed || plan->mSeeds.empty())

@@ -25,6 +25,7 @@ struct Plan {
     std::string mExpectedResult = {};
     std::vector<std::string> mExpectedMedals = {}; // A win must earn one of them, if there are any.
     std::vector<u32> mSeeds = {};
+    u32 mSpeed = 1; // 3 is fast forward
     std::vector<PlanAction> mActions = {};
     std::vector<PlanAction> mAimedShots = {}; // They do not hold up the other actions.
     bool mIsForTwoMachines = false;

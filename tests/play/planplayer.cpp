@@ -7,6 +7,7 @@
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
 #include "engine/networking/kzplayers.h"
+#include "engine/threads/kzframeclock.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/descriptions/towerdescription.h"
 #include "game/core/missions/missionsystem.h"
@@ -250,7 +251,9 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
     std::optional<GameScript> picture;
     AimedShots shots(plan.mAimedShots);
     auto action = plan.mActions.begin();
-    for (u32 nextTry = 0; outcome.empty() && step < cMaxSteps; step += IsPlaying()) {
+    for (u32 nextTry = 0; outcome.empty() && step < cMaxSteps; step += IsPlaying() ? plan.mSpeed : 0) {
+        if (gTimeScale == 1.0f) // at the start, and after going back to a checkpoint
+            gTimeScale = static_cast<f32>(plan.mSpeed);
         while (outcome.empty() && IsPlaying() && action != plan.mActions.end() && step >= nextTry &&
                static_cast<f32>(step) * cFrameTime >= action->mTime) {
             if (!TryAction(*action)) {
@@ -263,9 +266,9 @@ GameScript PlayPlan(const Plan& plan, std::filesystem::path pictureFolder, PlayR
             if (kind == Kind::CheckpointBack)
                 nextTry = step + 1; // The count stands still until the checkpoint has loaded.
         }
-        if (outcome.empty() && IsPlaying() && step % cRetrySteps == 0)
+        if (outcome.empty() && IsPlaying() && step % cRetrySteps < plan.mSpeed)
             shots.TryNext(static_cast<f32>(step) * cFrameTime);
-        if (!pictureFolder.empty() && pictureWave != 0 && step == pictureStep)
+        if (!pictureFolder.empty() && pictureWave != 0 && step - pictureStep < plan.mSpeed)
             picture.emplace(SavePicture(pictureFolder / KZFormat("wave%02u.png", pictureWave).GetView()));
         if (picture && picture->Step())
             picture.reset();

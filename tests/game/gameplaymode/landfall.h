@@ -48,10 +48,11 @@ inline f32 GetStat(KZStat stat, u32 playerId = 1) {
     return gpStatsManager->GetStatValue(playerId, stat);
 }
 
-inline Plan GetWinningPlan() {
+inline Plan GetWinningPlan(const std::string& name = "landfall") {
     const std::string folder = TEST_FOLDER;
     std::vector<std::string> errors;
-    return ReadPlan(folder.substr(0, folder.rfind("/tests/")) + "/tests/play/plans/landfall.json", &errors)
+    return ReadPlan(folder.substr(0, folder.rfind("/tests/")) + "/tests/play/plans/" + name + ".json",
+                    &errors)
         .value();
 }
 

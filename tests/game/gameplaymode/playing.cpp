@@ -291,6 +291,19 @@ TEST(Playing, TowersAreAsStrongInFastForwardOnASlowMachine) {
     EXPECT_NEAR(measureDamage(0.15f, 3.0f), usual, 0.15f * usual);
 }
 
+TEST(Playing, FastForwardCostsNoCoresAndNoMedal) {
+    PlayResult usual, fast;
+    for (PlayResult* result : {&usual, &fast}) {
+        Plan plan = GetWinningPlan("tworoads");
+        plan.mSpeed = result == &fast ? 3 : 1;
+        Play([&] { return PlayPlan(plan, {}, result); });
+    }
+    EXPECT_EQ(usual.mResult, "won");
+    EXPECT_EQ(fast.mCores, usual.mCores);
+    EXPECT_EQ(fast.mMedal, usual.mMedal);
+    EXPECT_NEAR(fast.mScore, usual.mScore, 0.05f * usual.mScore);
+}
+
 // Types "eel" and Enter after the game has read the devices, but before the text field gets its keys.
 class Typist : public KZUISceneScaleform {
 public:
