@@ -262,12 +262,14 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     const f32 numParts = std::max(std::ceil(step / cLongestStep), 1.0f);
     for (f32 done = 0.0f; done < numParts; ++done) {
         const f32 part = step / numParts;
-        if (mMissionSystem)
-            mMissionSystem->Update(part);
+        if (mMissionSystem) // A wave that begins after the defeat would count as survived.
+            mMissionSystem->Update(mOutcome.IsLost() ? 0.0f : part);
         FixedUpdateSimulation(part);
-        if (mScoreSystem) // The scores that decide a match stay on the screen until its end is announced.
-            mScoreSystem->Update(IsOnline() && mOutcome.IsDecided() ? 0.0f : part);
-        gGameStats->FixedUpdate(part);
+        // What has been reached stays on the screen from the decision until the end is announced.
+        const f32 countedPart = mOutcome.IsDecided() ? 0.0f : part;
+        if (mScoreSystem)
+            mScoreSystem->Update(countedPart);
+        gGameStats->FixedUpdate(countedPart);
     }
     if (!IsWorldReady() || mLoadingCheckpoint)
         return;
@@ -280,7 +282,7 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     gpAudioManager->SetMusicIntensity(mMusicIntensity / 100.0f);
     if (mOutcome.mTimeSinceStart >= 0.0f)
         mOutcome.mTimeSinceStart += step;
-    mHud.Update(mMissionSystem, step, IsPaused());
+    mHud.Update(mMissionSystem, mOutcome.IsDecided() ? 0.0f : step, IsPaused());
 }
 
 void GameplayMode::Update(f32 deltaTime) {

@@ -110,6 +110,10 @@ void MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, Runti
     mDecidedWinners = FindWinners(session, isTimeUp);
     if (!IsDecided())
         return;
+    if (ScoreSystem* scoreSystem = session.GetScoreSystem()) {
+        scoreSystem->BankKills();
+        mDecidedWinners = FindWinners(session, isTimeUp);
+    }
     auto* result = KZCreate<KZMessageData_MissionEnded>();
     result->mWinningPlayers = *mDecidedWinners;
     result->mHostPlayerScore = GetStat(1, KZStat::Score);

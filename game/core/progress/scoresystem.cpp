@@ -106,6 +106,12 @@ void ScoreSystem::Tick(u32 playerId, const ScoreSystemSettings& settings) {
     gpStatsManager->SetStatValue(player, KZStat::Score, score + pending.mBankedScore);
 }
 
+void ScoreSystem::BankKills() {
+    for (u32 id = 1; id <= GetNumPlayers(); ++id)
+        AddToStat(MapPlayerIdToLocal(id), KZStat::Score,
+                  std::exchange(mPlayerPending[id - 1].mBankedScore, 0.0f));
+}
+
 void ScoreSystem::Publish() {
     for (u32 id = 1; id <= GetNumPlayers(); ++id) {
         for (const PublishedStat& published : cPublishedStats)

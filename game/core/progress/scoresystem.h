@@ -19,6 +19,8 @@ public:
     void SetMissionSystem(MissionSystem* missionSystem);
     // Takes one fixed step.
     void Update(f32 deltaTime);
+    // Adds what the latest kills have earned to the scores at once, and not with the next tick.
+    void BankKills();
 
     // A client reads the counts of the power cores from here.
     const ScoreSystemNetworkObject& GetScoreNetworkObject() const { return mNetworkObject; }

@@ -5,6 +5,7 @@
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/threads/kzframeclock.h"
+#include "game/core/descriptions/scoresystemsettings.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/progress/gamestats.h"
 #include "game/core/towers/tower.h"
@@ -216,13 +217,20 @@ TEST(Checkpoints, KeepTheScoreGraph) {
 TEST(Checkpoints, CancelAnEndThatIsOnItsWay) {
     Play([]() -> GameScript {
         GetLandfall().mStartingPowerCoreCount = 1;
+        GetLandfall().GetScoreSettings()->mScoreSettingsOverride = ScoreSettingsOverride::None;
+        GetLandfall().GetScoreSettings()->mInterestRate = 1;
         co_await StartMission(cLandfall);
         u32 numEnds = 0;
         const MessageListener listener({MessageType::MissionEnded}, [&](const KZMessage*) { ++numEnds; });
         co_await Frames(10);
-        SpawnMob("glider", 1.0f);
+        Build("gun", 0); // Nothing counts before the first tower.
+        SpawnMob("glider", 100.0f);
         co_await Within(200, "the loss of the core", [] { return GetStat(KZStat::NumPowerCoresLost) > 0; });
         co_await Frames(10);
+        const f32 score = GetStat(KZStat::Score), missionTime = GetMissionTime();
+        co_await Frames(100);
+        EXPECT_EQ(GetStat(KZStat::Score), score) << "The summary shows what was reached until the end.";
+        EXPECT_EQ(GetMissionTime(), missionTime);
 
         // The pause menu asks for the restart while the engine is still paused.
         gpGameManager->RequestEnginePause(true, false, false);

@@ -69,6 +69,10 @@ TEST_F(Score, TicksPayForCoresInterestAndKills) {
         KZPost<AwardBonus>(cNoHandle, cSubscribers, 11u, ~0u);
         score->Update(2.5f);
         EXPECT_EQ(GetResourcesAndScore(), std::pair(120.0f, 1155.0f + 105 + 60));
+
+        Kill(1, 30.0f);
+        score->BankKills(); // at the end of the mission
+        EXPECT_EQ(GetResourcesAndScore(), std::pair(120.0f, 1155.0f + 105 + 60 + 30));
     });
 }
 
