@@ -55,7 +55,7 @@ std::optional<Options> ReadOptions(const std::vector<std::string>& words) {
         else if (name == "--player-folder")
             options.mPlayerFolder = std::filesystem::absolute(*word);
         else if (!(name == "--seed" && ReadNumber(*word, &options.mGame.mSeed)) &&
-                 !(name == "--speed" && ReadNumber(*word, &options.mSpeed)))
+                 !(name == "--speed" && ReadNumber(*word, &options.mSpeed) && options.mSpeed > 0))
             return std::nullopt;
     }
     return options;

@@ -18,7 +18,7 @@ struct TowerTracer {
     void Start(const KZVector3& from, const KZVector3& to, f32 step, f32 phase);
     void Advance(f32 step);
     KZVector3 GetPoint(f32 progress) const { return mStart + mDirection * (progress * mLength); }
-    // The streak's end. In a short frame the shot flies less than the shortest streak.
+    // Where the streak begins. It has at least that length, because a shot flies hardly any way in a short frame.
     KZVector3 GetTail(f32 shortestStreak) const;
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting);
 };
