@@ -362,7 +362,7 @@ void Tower::Update(f32 deltaTime) {
 // Finding a target, aiming and each shot take a step each. A long frame is therefore divided, or towers would be
 // weaker on a slow machine and in fast forward.
 void Tower::AsyncUpdate(f32 deltaTime) {
-    constexpr f32 cLongestStep = 0.05f;
+    constexpr f32 cLongestStep = 0.04f;
     const f32 numSteps = IsPaused() ? 1.0f : std::max(std::ceil(deltaTime * gTimeScale / cLongestStep), 1.0f);
     const f32 step = deltaTime / numSteps;
     for (f32 done = 0.0f; done < numSteps; ++done) {
