@@ -65,8 +65,6 @@ void ReticleObject::ReadInput() {
 }
 
 void ReticleObject::Move(const Input& input, const GameCameraSettings& settings, f32 deltaTime) {
-    if (!IsVisible())
-        return;
     deltaTime = deltaTime == 0.0f ? 0.001f : std::min(deltaTime, 0.1f);
     // The speed follows the camera, so that the reticle crosses the screen equally fast at every zoom.
     const f32 reference =
