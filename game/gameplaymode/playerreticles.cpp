@@ -273,6 +273,9 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
         mTargetingReticle = reticle;
     SetVisible(mIsShown);
 
+    // Once a weapon fires, only a new press gives it another target.
+    const bool isNewPress = isHeld && gpInputBindingTable->WasPressed(KZBindingId::GameplayFireSpecialWeapon,
+                                                                      reticle->GetInputDevices());
     for (SpecialWeapon* weapon : weapons) {
         if (!weapon)
             continue;
@@ -281,7 +284,7 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
             weapon->SetTargetPosition(GetAimPoint(*reticle));
             weapon->mPlayerId = reticle->mPlayerId;
         }
-        weapon->OnAimInput(isHeld);
+        weapon->OnAimInput(weapon->GetState() == SpecialWeaponState::Firing ? isNewPress : isHeld);
     }
 }
 

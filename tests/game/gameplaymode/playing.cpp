@@ -490,6 +490,38 @@ TEST(Playing, TwoPlayersShareTheMachine) {
     });
 }
 
+TEST(Playing, TwoPlayersAimOneSpecialWeapon) {
+    Play([]() -> GameScript {
+        GetLandfall().mMultiplayerMode = MultiplayerMode::OfflineTwoPlayers;
+        GetDevices().SetPad(0, {});
+        MissionChoice choice = cLandfall;
+        choice.mCommander = "ilka"; // Her weapon may change its target while it fires.
+        co_await StartMission(choice);
+        SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
+        co_await Within(2, "the weapon", [=] { return weapon->IsLoaded(); });
+        u32 numShots = 0;
+        const MessageListener listener({MessageType::SpecialWeaponFired},
+                                       [&](const KZMessage*) { ++numShots; });
+        for (const u32 user : {2, 1}) {
+            const auto hold = [=](bool isHeld) {
+                if (user == 2)
+                    GetDevices().SetPad(0, {.mRightTrigger = static_cast<u8>(isHeld ? 255 : 0),
+                                            .mLeftX = static_cast<i16>(isHeld ? 20000 : 0)});
+                for (const KZInputCode key : {Keyboard_L, Keyboard_D})
+                    GetDevices().SetKey(static_cast<u8>(key), isHeld && user == 1);
+            };
+            const KZVector3 start = GetReticle(user).GetPosition();
+            hold(true);
+            co_await Frames(30);
+            EXPECT_GT((GetReticle(user).GetPosition() - start).Length(), 30.0f) << user;
+            EXPECT_EQ(weapon->mPlayerId, user);
+            hold(false);
+            co_await Frames(3);
+            EXPECT_EQ(numShots, 3 - user) << "A key that is still held is not pressed again.";
+        }
+    });
+}
+
 TEST(Playing, RivalsSendEachOtherTheMobsTheyKill) {
     Play([]() -> GameScript {
         GetLandfall().mMultiplayerMode = MultiplayerMode::TwoPlayers;
