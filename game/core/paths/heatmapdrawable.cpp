@@ -82,7 +82,7 @@ void HeatMapDrawable::SetTowerRangeRing(const KZMessageData_TowerUIOverChanged& 
         hover.mMinRange,
         hover.mMaxRange,
         gTowerSystem->GetTowerDescription(hover.mTowerTypeName, static_cast<u16>(hover.mUpgradeLevel)),
-        pad->GetOccupantTower()};
+        pad};
 }
 
 void HeatMapDrawable::BuildRoadMesh() {
@@ -102,7 +102,7 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
     KZArray<DamageSource> sources;
     for (Tower* tower : gTowerSystem->GetTowers()) {
         // The preview of an upgrade takes the place of the tower on its pad.
-        if (!tower || !tower->IsDeployed() || (mPreview && mPreview->mTower == tower))
+        if (!tower || !tower->IsDeployed() || (mPreview && mPreview->mPad == tower->GetParent()))
             continue;
         const TowerDescription* description = tower->GetTowerDescription();
         const TowerFigures figures = GetTowerFigures(*description, tower->mPlayerId,
@@ -115,7 +115,7 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
                     static_cast<f64>(damage));
         sources.push_back({Raise(tower->GetWorldPlacement().mPosition, description->mFirePointHeight),
                            description->mFirePointHeight, damage, figures.mMinRange, figures.mMaxRange,
-                           description, tower});
+                           description, tower->GetParent()});
     }
     return sources;
 }
@@ -123,7 +123,7 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
 bool HeatMapDrawable::DamageSource::Reaches(const KZVector3& target) const {
     const f32 distance = (target - mFirePosition).LengthSquared();
     return distance >= mMinRange * mMinRange && distance <= mMaxRange * mMaxRange && mDescription &&
-           Tower::IsPosInLOS(mDescription, mFirePosition, mFireOffset, target, mTower);
+           Tower::IsPosInLOS(mDescription, mFirePosition, mFireOffset, target, mPad);
 }
 
 void HeatMapDrawable::BuildSnapshot() {

@@ -43,7 +43,7 @@ private:
         f32 mMinRange;
         f32 mMaxRange;
         KZSafePtr<const TowerDescription> mDescription;
-        KZSafePtr<const Tower> mTower; // the tower that stands on the pad
+        KZSafePtr<const KZGameObject3D> mPad;
     };
 
     void BuildRoadMesh();

@@ -62,11 +62,11 @@ public:
     // Queues the beam, tracers and lightning of this frame.
     void DrawFiringBeam(KZDebugPrimitiveDrawable* drawable);
 
-    // Whether every weapon of the description has a free line or arc between the points. Other towers are
-    // obstacles up to the height above their base; the given tower, which may be null, is none. Thread-safe
-    // while nothing changes the world.
+    // Whether every weapon of the description has a free line or arc between the points. Towers are obstacles up to the
+    // height above their base. The pad from which the shot comes, which may be null, is none, and neither is its tower.
+    // Thread-safe while nothing changes the world.
     static bool IsPosInLOS(const TowerDescription* description, const KZVector3& from, f32 height,
-                           const KZVector3& to, const Tower* tower = nullptr,
+                           const KZVector3& to, const KZGameObject3D* pad = nullptr,
                            DebugBoxes* debugBoxes = nullptr);
     // Whether a tower at the base position would be in the way.
     static bool IsShotBlockedByPreview(const KZVector3& from, f32 height, const KZVector3& to,

@@ -55,7 +55,7 @@ struct Shot {
 
 struct SightTest {
     f32 mTowerHeight;
-    const Tower* mIgnoredTower;
+    const KZGameObject3D* mPad;
     Tower::DebugBoxes* mDebugBoxes;
 
     bool IsBlockedByTowers(const Shot& shot) const {
@@ -64,12 +64,13 @@ struct SightTest {
         KZArray<Tower*> towers;
         gTowerSystem->QueryTowersInRadius(middle, radius, &towers);
         for (const Tower* tower : towers)
-            if (tower != mIgnoredTower && shot.HitsTower(GetPosition(tower), mTowerHeight))
+            if (tower->GetParent() != mPad && shot.HitsTower(GetPosition(tower), mTowerHeight))
                 return true;
         KZArray<BoostTower*> boostTowers;
         gTowerSystem->QueryBoostTowersInRadius(middle, radius, &boostTowers);
         return std::ranges::any_of(boostTowers, [&](const BoostTower* boost) {
-            return boost->GetBoostBlock() && shot.HitsBoostTower(GetPosition(boost->GetBoostBlock()));
+            const BuildableBlock* topPad = boost->GetBoostBlock();
+            return topPad && topPad != mPad && shot.HitsBoostTower(GetPosition(topPad));
         });
     }
 
@@ -78,7 +79,8 @@ struct SightTest {
         if (!world)
             return false;
         const WorldGridPartition* grid = world->GetWorldGridPartition();
-        if (grid && grid->RayQuery(true, shot.mFrom, shot.mDirection, shot.mLength, nullptr, mDebugBoxes))
+        if (grid &&
+            grid->RayQuery(true, shot.mFrom, shot.mDirection, shot.mLength, nullptr, mDebugBoxes, mPad))
             return true;
         KZRayPickResult ray;
         ray.mOrigin = shot.mFrom;
@@ -130,13 +132,13 @@ bool Tower::IsShotBlockedByPreview(const KZVector3& from, f32 height, const KZVe
 }
 
 bool Tower::IsPosInLOS(const TowerDescription* description, const KZVector3& from, f32 height,
-                       const KZVector3& to, const Tower* tower, DebugBoxes* debugBoxes) {
+                       const KZVector3& to, const KZGameObject3D* pad, DebugBoxes* debugBoxes) {
     if (!description)
         return Refuse("without a tower description specified");
     if (description->mControllerDescriptions.empty())
         return Refuse("with a tower description that contains no controllers");
 
-    const SightTest test = {height, tower, debugBoxes};
+    const SightTest test = {height, pad, debugBoxes};
     bool needsStraightLine = false;
     for (const TowerControllerDescription* weapon : description->mControllerDescriptions) {
         if (!weapon || weapon->mLOSImplementor != LineOfSight::ProjectileArc) {
@@ -154,7 +156,7 @@ bool Tower::IsPosInLOS(const TowerDescription* description, const KZVector3& fro
 bool Tower::CanSee(const KZVector3& point) {
     const bool isDebugging = gTowerSystem && gTowerSystem->IsDrawingLOSCells();
     return IsPosInLOS(mTowerDescription, GetFirePointPosition(), mTowerDescription->mFirePointHeight, point,
-                      this, isDebugging ? &mLOSDebugBoxes : nullptr);
+                      GetParent(), isDebugging ? &mLOSDebugBoxes : nullptr);
 }
 
 void Tower::PrefetchSight(u32 depth) {

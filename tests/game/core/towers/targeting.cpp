@@ -173,7 +173,7 @@ TEST_F(Targeting, SightIsBlockedByTowersBoostTowersAndBlocks) {
         EXPECT_EQ(Tower::IsPosInLOS(&Describe("meteor"), from, 40, to), test.mIsArcFree) << test.mName;
     }
     EXPECT_TRUE(Tower::IsPosInLOS(&Describe("gun"), Near(0, -100) + KZVector3(0, 0, 30), 40,
-                                  Near(0, 100) + KZVector3(0, 0, 10), tower))
+                                  Near(0, 100) + KZVector3(0, 0, 10), GetHomePad()))
         << "A tower is not in its own way.";
 }
 
@@ -191,6 +191,23 @@ TEST_F(Targeting, AGunHoldsItsFireBehindAnotherTowerButShootsOverItFromABoostTow
     Deploy("gun", 0, DeployBoost(GetHomePad())->GetBoostBlock());
     RunFor(2);
     EXPECT_GT(DamageTo(dummy), 0);
+}
+
+TEST_F(Targeting, ATowerOnABoostTowerHitsWhatStandsAtItsFoot) {
+    BuildableBlock* topPad = DeployBoost(GetHomePad())->GetBoostBlock();
+    const KZVector3 muzzle = topPad->GetBuildPosition() + KZVector3(0, 0, 34), target = Near(0, 45);
+    EXPECT_FALSE(Tower::IsPosInLOS(&Describe("inferno"), muzzle, 34, target));
+    EXPECT_TRUE(Tower::IsPosInLOS(&Describe("inferno"), muzzle, 34, target, topPad)) << "in a preview";
+
+    for (const auto& [type, distance] : {std::pair("inferno", 60.0f), std::pair("gun", 40.0f)}) {
+        gMobSystem->DespawnAllMobs();
+        const Mob* dummy = Dummy(0, distance);
+        Deploy(type, 0, topPad);
+        RunFor(2);
+        EXPECT_GT(DamageTo(dummy), 0) << type;
+        gTowerSystem->SellTower(topPad, false);
+        ASSERT_TRUE(RunUntilFree(topPad));
+    }
 }
 
 TEST_F(Targeting, SightIsBlockedByTerrain) {
