@@ -69,7 +69,7 @@ void HeatMapDrawable::SetTowerRangeRing(const KZMessageData_TowerUIOverChanged& 
     const auto* pad = dynamic_cast<BuildableBlock*>(gpObjectManager->GetObjectByHandle(hover.mBlockHandle));
     if (!pad)
         return;
-    mRingCenter = Raise(pad->GetBuildPosition(), hover.mFireOffset);
+    mRingCenter = pad->GetBuildPosition();
     mRingRadius = hover.mMaxRange;
     const TowerRingSettings& ring = GetGameSettings().mTowerRingSettings;
     const KZColor colors[] = {ring.mLevel0Color, ring.mLevel1Color, ring.mLevel2Color};
@@ -113,41 +113,42 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
                     tower->GetHandle(), description->mTowerTypeName.GetUtf8Ptr(), description->mUpgrade,
                     static_cast<f64>(figures.mMinRange), static_cast<f64>(figures.mMaxRange),
                     static_cast<f64>(damage));
-        sources.push_back({Raise(tower->GetWorldPlacement().mPosition, description->mFirePointHeight),
-                           description->mFirePointHeight, damage, figures.mMinRange, figures.mMaxRange,
-                           description, tower->GetParent()});
+        sources.push_back({tower->GetWorldPlacement().mPosition, description->mFirePointHeight, damage,
+                           figures.mMinRange, figures.mMaxRange, description, tower->GetParent()});
     }
     return sources;
 }
 
-bool HeatMapDrawable::DamageSource::Reaches(const KZVector3& target) const {
-    const f32 distance = (target - mFirePosition).LengthSquared();
-    return distance >= mMinRange * mMinRange && distance <= mMaxRange * mMaxRange && mDescription &&
-           Tower::IsPosInLOS(mDescription, mFirePosition, mFireOffset, target, mPad);
+bool HeatMapDrawable::DamageSource::Reaches(const KZVector3& place, const DamageSource* preview) const {
+    constexpr f32 cTargetHeight = 8.0f;
+    const f32 distance = (place - mPosition).LengthSquared();
+    if (!mDescription || distance < mMinRange * mMinRange || distance > mMaxRange * mMaxRange)
+        return false;
+    const auto needsSight = [](const TowerControllerDescription* weapon) {
+        return weapon && weapon->mDoTargetLOS;
+    };
+    if (std::ranges::none_of(mDescription->mControllerDescriptions, needsSight))
+        return true;
+    const KZVector3 from = Raise(mPosition, mFireOffset), to = Raise(place, cTargetHeight);
+    return Tower::IsPosInLOS(mDescription, from, mFireOffset, to, mPad) &&
+           !(preview && Tower::IsShotBlockedByPreview(from, mFireOffset, to, preview->mPosition));
 }
 
 void HeatMapDrawable::BuildSnapshot() {
-    constexpr f32 cTargetHeight = 8.0f;
-
     const KZArray<KZVector3>& points = mSurface.GetPoints();
     KZArray<f32> damages(points.size());
     // The range ring needs only the surface.
     if (mIsVisible) {
         KZLogPrintf(KZLogCategory::Graphics, KZLogLevel::Info, "Generating tower damage range table");
         const KZArray<DamageSource> towers = GetDamageSources();
-        const auto isShadowed = [this](const DamageSource& tower, const KZVector3& target) {
-            return mPreview &&
-                   Tower::IsShotBlockedByPreview(tower.mFirePosition, tower.mFireOffset, target,
-                                                 Raise(mPreview->mFirePosition, -mPreview->mFireOffset));
-        };
+        const DamageSource* preview = mPreview ? &*mPreview : nullptr;
         KZParallelFor(points.size(), [&](u32 i) {
-            const KZVector3 target = Raise(points[i], cTargetHeight);
             for (const DamageSource& tower : towers) {
-                if (tower.Reaches(target) && !isShadowed(tower, target))
+                if (tower.Reaches(points[i], preview))
                     damages[i] += tower.mDamagePerSecond;
             }
-            if (mPreview && mPreview->Reaches(target))
-                damages[i] += mPreview->mDamagePerSecond;
+            if (preview && preview->Reaches(points[i], nullptr))
+                damages[i] += preview->mDamagePerSecond;
         });
     }
     mIsDamageStale = !mIsVisible;

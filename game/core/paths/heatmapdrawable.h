@@ -35,9 +35,10 @@ public:
 
 private:
     struct DamageSource {
-        bool Reaches(const KZVector3& target) const;
+        // Whether it can hit a drifter at that place, past the tower that may be built as well.
+        bool Reaches(const KZVector3& place, const DamageSource* preview) const;
 
-        KZVector3 mFirePosition;
+        KZVector3 mPosition; // of its foot, from where weapons measure their range
         f32 mFireOffset;
         f32 mDamagePerSecond;
         f32 mMinRange;

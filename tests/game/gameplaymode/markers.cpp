@@ -50,15 +50,19 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
         SCOPED_TRACE(name);
         std::istringstream words(std::string(arguments) + " -windowsize 960 540");
         const auto script = [name]() -> GameScript {
-            // Two places on the road, off the arrows that run along its middle, and the pads beside them.
-            const KZVector3 west(-348, 60, 3), east(194, -160, 3), westPad(-270, 60, 0),
-                eastPad(270, -210, 0);
+            // Two places on the road, off the arrows that run along its middle, and the pads beside them. Missiles fly over
+            // the boost tower that stands between them and the road.
+            const KZVector3 west(-348, 60, 3), east(194, -160, 3), eastPad(270, -210, 0);
+            const KZVector2 westPad(-270, 60), missilePad(-150, 60);
+            GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
             co_await StartMission(cLandfall);
             co_await Until(IsRoadBuilt);
             gpGameUI->ShowHud(false);
-            EXPECT_TRUE(TryAction({.mPlace = {westPad.x, westPad.y}, .mName = "gun"}));
-            co_await Within(10, "the tower", [] {
-                return !gTowerSystem->GetTowers().empty() && gTowerSystem->GetTowers()[0]->IsDeployed();
+            EXPECT_TRUE(TryAction({.mPlace = westPad, .mName = "boost"}));
+            EXPECT_TRUE(TryAction({.mPlace = missilePad, .mName = "missile"}));
+            co_await Within(10, "the towers", [&] {
+                const Tower* missiles = FindPad(missilePad)->GetOccupantTower();
+                return missiles && missiles->IsDeployed() && FindPad(westPad)->CanBuild();
             });
             Picture plain, marked;
             co_await TakePicture(std::string("level_") + name, &plain);
@@ -74,7 +78,7 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
             hover.mBlockHandle = GetSessionWorld()->FindBuildableBlockAt(eastPad)->GetHandle();
             hover.mTowerTypeName = "gun";
             hover.mFireOffset = 40;
-            hover.mMaxRange = 150;
+            hover.mMaxRange = 97; // It reaches the road from the tower's foot, and would not from its muzzle.
             KZPost<MessageType::TowerUIOverChanged>(cNoHandle, cSubscribers, hover);
             for (Block* pad : GetSessionWorld()->mBuildableBlocks)
                 pad->mPlayerPermissions = 2; // the second player's, who is not there
