@@ -1,6 +1,7 @@
 #include "tests/game/core/towers/towertest.h"
 
 #include "engine/graphics/kzvisualcomponent.h"
+#include "game/core/towers/towerfigures.h"
 #include "game/graphics/beamdrawable.h"
 
 namespace {
@@ -101,6 +102,21 @@ TEST_F(Firing, ShortFramesMakeNoGunStrongerAndNoTracerAShortOne) {
     EXPECT_GT(usual, 0);
     for (const f32 frameRate : {240.0f, 500.0f})
         EXPECT_NEAR(measureDamage(frameRate), usual, 0.15f * usual) << frameRate;
+}
+
+// A meteor's fire burns out before the next one falls, and an inferno keeps its own up.
+TEST_F(Firing, TheFiguresOfATowerCountItsFires) {
+    constexpr f32 cSeconds = 30;
+    const std::pair<const char*, u16> cases[] = {{"meteor", 0}, {"meteor", 2}, {"inferno", 0}};
+    for (const auto& [type, level] : cases) {
+        const Mob* dummy = DummyFor(type);
+        Deploy(type, level);
+        RunUntilHit(dummy);
+        RunFor(cSeconds - 0.5f);
+        const f32 damage = GetTowerFigures(Describe(type, level), 1, GetHomePad()).GetDamagePerSecond();
+        EXPECT_NEAR(DamageTo(dummy) / cSeconds, damage, 0.05f * damage) << type << level;
+        Clear();
+    }
 }
 
 TEST_F(Firing, ZerosInDescriptionsCauseNoNaNAndNoEndlessFlight) {
