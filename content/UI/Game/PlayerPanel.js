@@ -9,7 +9,7 @@ global.makePlayerPanel = function (scene) {
         scene.Pin.place = place;
         scene.Pin.Box.x = place === 9 ? 1264 - scene.Pin.Box.width : 16;
         scene.Pin.Box.y = place === 9 ? 200 : 120; // below the scores of two players, or above the special weapon
-        scene.device = place === 9 ? 'xbox' : 'keyboard';
+        scene.device = place === 9 ? 'xbox' : ''; // The first player may also have a pad.
         screen.changed();
     };
 };

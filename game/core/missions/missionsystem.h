@@ -64,8 +64,8 @@ public:
 
     bool IsMasterKeyEventActivated(u32 index) const;
     const KZArray<u32>& GetActivatedMasterKeyEvents() const { return mActivatedMasterKeyEvents; }
-    // Asks the authority to sell the event to this machine's player.
-    void RequestMasterKeyEventActivation(u32 index);
+    // Asks the authority to sell the event to a player at this machine.
+    void RequestMasterKeyEventActivation(u32 index, u32 playerId);
 
     // The name of the mission's leaderboard and resume file.
     KZString GetLeaderboardName() const;

@@ -5,7 +5,6 @@
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/messages/kzpost.h"
-#include "engine/messages/kztowerpayloads.h"
 #include "game/core/blocks/buildableblock.h"
 #include "game/core/descriptions/loadoutdescription.h"
 #include "game/core/descriptions/missiondescription.h"
@@ -214,19 +213,27 @@ void HudTowerPanel::OnOverButton(const KZString& towerType, i32 upgrade) {
     if (!tower)
         return ClearPreview();
     const TowerFigures figures = ::GetTowerFigures(*tower, GetInputPlayerId(GetPlayer()), GetPad(), power);
-    KZMessageData_TowerUIOverChanged preview;
-    preview.mBlockHandle = mBlockHandle;
-    preview.mDamagePerSecond = figures.GetDamagePerSecond();
-    preview.mFireOffset = tower->mFirePointHeight;
-    preview.mMinRange = figures.mMinRange;
-    preview.mMaxRange = figures.mMaxRange;
-    preview.mTowerTypeName = tower->mTowerTypeName;
-    preview.mUpgradeLevel = tower->mUpgrade;
-    KZPost<MessageType::TowerUIOverChanged>(GetHandle(), cSubscribers, preview);
+    mPreview.mBlockHandle = mBlockHandle;
+    mPreview.mDamagePerSecond = figures.GetDamagePerSecond();
+    mPreview.mFireOffset = tower->mFirePointHeight;
+    mPreview.mMinRange = figures.mMinRange;
+    mPreview.mMaxRange = figures.mMaxRange;
+    mPreview.mTowerTypeName = tower->mTowerTypeName;
+    mPreview.mUpgradeLevel = tower->mUpgrade;
+    KZPost<MessageType::TowerUIOverChanged>(GetHandle(), cSubscribers, mPreview);
 }
 
-void HudTowerPanel::ClearPreview() const {
-    KZPost<MessageType::TowerUIOverChanged>(GetHandle(), cSubscribers, KZMessageData_TowerUIOverChanged());
+void HudTowerPanel::ClearPreview() {
+    mPreview = {};
+    const HudTowerPanel* shown = this;
+    for (const i32 player : {1, 2}) {
+        for (const HudTowerPanel* panel : std::initializer_list<const HudTowerPanel*>{
+                 gpGameUI->GetTowerBuildPanel(player), gpGameUI->GetTowerUpgradePanel(player)}) {
+            if (panel && !panel->IsClosing() && panel->mPreview.mBlockHandle != cNoHandle)
+                shown = panel;
+        }
+    }
+    KZPost<MessageType::TowerUIOverChanged>(GetHandle(), cSubscribers, shown->mPreview);
 }
 
 // Building.

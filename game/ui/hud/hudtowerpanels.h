@@ -3,6 +3,7 @@
 // The panels in which one local player spends resources: on an empty pad, on a tower, or on the master key.
 // Their movies ask for what they show, and a purchase only becomes a request to the game session.
 
+#include "engine/messages/kztowerpayloads.h"
 #include "game/ui/hud/playerpanel.h"
 
 class BuildableBlock;
@@ -33,8 +34,8 @@ public:
     void RegisterCallbacks(const KZSceneParams& params) override;
 
 protected:
-    // Takes the range of the hovered tower off the map.
-    void ClearPreview() const;
+    // Takes the range of the hovered tower off the map, which then shows what another panel offers.
+    void ClearPreview();
     BuildableBlock* GetPad() const;
     bool IsSellingAllowed() const;
 
@@ -53,6 +54,8 @@ private:
     // What selling would return: on top of a boost tower without a tower, for the boost tower.
     f32 GetSaleRefund(bool sellAll) const;
     void OnOverButton(const KZString& towerType, i32 upgrade);
+
+    KZMessageData_TowerUIOverChanged mPreview; // of the hovered tower
 };
 
 class HudTowerBuildPanel : public HudTowerPanel {

@@ -95,6 +95,58 @@ TEST(TowerPanels, CountItemsAndBoosts) {
     });
 }
 
+TEST(TowerPanels, OfTwoPlayersLeaveEachOtherAlone) {
+    PlayWithoutWarnings([]() -> GameScript {
+        const_cast<MissionDescription*>(gpGameUI->FindMissionDescription("SaltGate"))->mMultiplayerMode =
+            MultiplayerMode::OfflineTwoPlayers;
+        const auto press = [](u32 player, u16 button) {
+            GetDevices().SetPad(player - 1, {.mButtons = button});
+            GetDevices().SetPad(player - 1, {});
+            return Frames(3);
+        };
+        co_await press(1, 0);
+        co_await press(2, 0);
+        const MissionChoice saltGate = {.mAssetName = "Beta/SaltGate.mission"};
+        co_await StartMission(saltGate);
+        RuntimeHandle previewed = cNoHandle;
+        bool isRoutePreviewed = false;
+        const MessageListener listener(
+            {MessageType::TowerUIOverChanged, MessageType::SetDisplayQueryPath},
+            [&](const KZMessage* message) {
+                if (const auto* preview = KZRead<MessageType::TowerUIOverChanged>(message))
+                    previewed = preview->mBlockHandle;
+                else
+                    isRoutePreviewed = *KZRead<MessageType::SetDisplayQueryPath>(message);
+            });
+        const auto& pads = GetSessionWorld()->mBuildableBlocks;
+        for (const i32 player : {2, 1})
+            gpGameUI->ShowBuildUI(true, player, pads[static_cast<u32>(player)]->GetHandle(),
+                                  GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
+        co_await UntilShown("HudTowerBuildPanelFlipped");
+        EXPECT_EQ(previewed, pads[1]->GetHandle());
+        co_await press(1, host::window::cPadLeft);
+        EXPECT_TRUE(RunInMovie("return findTexts(findScene('HudTowerBuildPanel')).some(function (field) {"
+                               "    return field.text.indexOf('pad_b') >= 0; });")
+                        .GetBool());
+        co_await press(1, host::window::cPadB);
+        co_await UntilGone("HudTowerBuildPanel");
+        EXPECT_EQ(previewed, pads[2]->GetHandle());
+        EXPECT_TRUE(isRoutePreviewed);
+        co_await press(2, host::window::cPadB);
+        co_await UntilGone("HudTowerBuildPanelFlipped");
+        EXPECT_EQ(previewed, cNoHandle);
+        EXPECT_FALSE(isRoutePreviewed);
+
+        const f32 resources = GetStat(KZStat::Resources, 1);
+        gpGameUI->ShowMasterKeyPanel(true, 2);
+        co_await UntilShown("HudMasterKeyPanel");
+        co_await press(2, host::window::cPadA);
+        co_await Within(2, "the purchase", [=] { return GetStat(KZStat::Resources, 2) < resources; });
+        EXPECT_EQ(GetStat(KZStat::Resources, 1), resources);
+    });
+}
+
 // The ring stays on the pad meanwhile.
 TEST(TowerPanels, TakeTheKeysThatSteerTheRing) {
     PlayWithoutWarnings([]() -> GameScript {

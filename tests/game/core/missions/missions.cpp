@@ -164,14 +164,14 @@ TEST_F(Missions, AMasterKeyIsSoldOnceToAPlayerWhoCanPay) {
         });
         gpStatsManager->SetStatValue(1, KZStat::Resources, 100.0f);
         for (const u32 index : {0, 1, 2, 3, 3, 4})
-            mMission->RequestMasterKeyEventActivation(index);
+            mMission->RequestMasterKeyEventActivation(index, 1);
         EXPECT_THAT(triggered, ElementsAre("key for 60", "key for 10"));
         EXPECT_EQ(GetStat(1, KZStat::Resources), 30.0f);
 
         // Neither a checkpoint nor a peer who claims to be player 1 gets anything more.
         mMission = Restore(mMission.Get());
         gpStatsManager->SetStatValue(1, KZStat::Resources, 100.0f);
-        mMission->RequestMasterKeyEventActivation(0);
+        mMission->RequestMasterKeyEventActivation(0, 1);
         auto* forged = Make<KZMessageData_MasterKeyEventActivation>(
             &KZMessageData_MasterKeyEventActivation::mPlayerId, 1);
         forged->mMasterKeyEventIndex = 1;
