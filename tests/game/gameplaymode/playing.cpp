@@ -503,19 +503,21 @@ TEST(Playing, TwoPlayersAimOneSpecialWeapon) {
         const MessageListener listener({MessageType::SpecialWeaponFired},
                                        [&](const KZMessage*) { ++numShots; });
         for (const u32 user : {2, 1}) {
-            const auto hold = [=](bool isHeld) {
+            const auto press = [=](bool fires, bool steers) {
                 if (user == 2)
-                    GetDevices().SetPad(0, {.mRightTrigger = static_cast<u8>(isHeld ? 255 : 0),
-                                            .mLeftX = static_cast<i16>(isHeld ? 20000 : 0)});
-                for (const KZInputCode key : {Keyboard_L, Keyboard_D})
-                    GetDevices().SetKey(static_cast<u8>(key), isHeld && user == 1);
+                    GetDevices().SetPad(0, {.mRightTrigger = static_cast<u8>(fires ? 255 : 0),
+                                            .mLeftX = static_cast<i16>(steers ? 20000 : 0)});
+                GetDevices().SetKey(Keyboard_L, fires && user == 1);
+                GetDevices().SetKey(Keyboard_D, steers && user == 1);
             };
+            press(true, false);
+            co_await Frames(5);
             const KZVector3 start = GetReticle(user).GetPosition();
-            hold(true);
+            press(true, true);
             co_await Frames(30);
             EXPECT_GT((GetReticle(user).GetPosition() - start).Length(), 30.0f) << user;
             EXPECT_EQ(weapon->mPlayerId, user);
-            hold(false);
+            press(false, false);
             co_await Frames(3);
             EXPECT_EQ(numShots, 3 - user) << "A key that is still held is not pressed again.";
         }
