@@ -79,8 +79,7 @@ struct SightTest {
         if (!world)
             return false;
         const WorldGridPartition* grid = world->GetWorldGridPartition();
-        if (grid &&
-            grid->RayQuery(true, shot.mFrom, shot.mDirection, shot.mLength, nullptr, mDebugBoxes, mPad))
+        if (grid && grid->RayQuery(true, shot.mFrom, shot.mDirection, shot.mLength, nullptr, mDebugBoxes))
             return true;
         KZRayPickResult ray;
         ray.mOrigin = shot.mFrom;

@@ -105,7 +105,7 @@ KZArray<KZBoundingBox> WorldGridPartition::GetOccupiedCellBoxes() const {
 
 bool WorldGridPartition::RayQuery(bool stopAtFirstHit, const KZVector3& origin, const KZVector3& rayDirection,
                                   f32 maxDistance, KZArray<Block*>* blocks,
-                                  KZArray<KZBoundingBox>* visitedCells, const KZGameObject3D* ignored) const {
+                                  KZArray<KZBoundingBox>* visitedCells) const {
     const KZVector3 direction = rayDirection.GetNormalized();
     const KZVector3 position = (origin - mOrigin) / mCellEdge;
     const Cell start = PointToCell(origin);
@@ -136,8 +136,7 @@ bool WorldGridPartition::RayQuery(bool stopAtFirstHit, const KZVector3& origin, 
                 continue;
             if (blocks)
                 blocks->push_back(entry.mBlock);
-            else if (entry.mBlock != ignored &&
-                     RayIntersectsBox(origin, direction, entry.mBox.mMin, entry.mBox.mMax, maxDistance,
+            else if (RayIntersectsBox(origin, direction, entry.mBox.mMin, entry.mBox.mMax, maxDistance,
                                       &maxDistance) &&
                      stopAtFirstHit)
                 return true;

@@ -29,11 +29,9 @@ public:
     KZArray<KZBoundingBox> GetOccupiedCellBoxes() const;
 
     // Walks the cells along a ray. With a list of blocks it appends the blocks of each cell, with repeats.
-    // Without one it tests their boxes, and leaves out the ignored block, which may be null. Returns true only when
-    // stopAtFirstHit ended the walk at a hit.
+    // Without one it tests their boxes. Returns true only when stopAtFirstHit ended the walk at a hit.
     bool RayQuery(bool stopAtFirstHit, const KZVector3& origin, const KZVector3& direction, f32 maxDistance,
-                  KZArray<Block*>* blocks = nullptr, KZArray<KZBoundingBox>* visitedCells = nullptr,
-                  const KZGameObject3D* ignored = nullptr) const;
+                  KZArray<Block*>* blocks = nullptr, KZArray<KZBoundingBox>* visitedCells = nullptr) const;
 
 private:
     struct Entry {

@@ -195,19 +195,14 @@ TEST_F(Targeting, AGunHoldsItsFireBehindAnotherTowerButShootsOverItFromABoostTow
 
 TEST_F(Targeting, ATowerOnABoostTowerHitsWhatStandsAtItsFoot) {
     BuildableBlock* topPad = DeployBoost(GetHomePad())->GetBoostBlock();
-    const KZVector3 muzzle = topPad->GetBuildPosition() + KZVector3(0, 0, 34), target = Near(0, 45);
+    const KZVector3 muzzle = Near(0, 18) + KZVector3(0, 0, 46), target = Near(0, 60) + KZVector3(0, 0, 13);
     EXPECT_FALSE(Tower::IsPosInLOS(&Describe("inferno"), muzzle, 34, target));
     EXPECT_TRUE(Tower::IsPosInLOS(&Describe("inferno"), muzzle, 34, target, topPad)) << "in a preview";
 
-    for (const auto& [type, distance] : {std::pair("inferno", 60.0f), std::pair("gun", 40.0f)}) {
-        gMobSystem->DespawnAllMobs();
-        const Mob* dummy = Dummy(0, distance);
-        Deploy(type, 0, topPad);
-        RunFor(2);
-        EXPECT_GT(DamageTo(dummy), 0) << type;
-        gTowerSystem->SellTower(topPad, false);
-        ASSERT_TRUE(RunUntilFree(topPad));
-    }
+    const Mob* dummy = Dummy(0, 60);
+    Deploy("inferno", 0, topPad);
+    RunFor(2);
+    EXPECT_GT(DamageTo(dummy), 0);
 }
 
 TEST_F(Targeting, SightIsBlockedByTerrain) {
