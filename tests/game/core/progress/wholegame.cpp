@@ -100,6 +100,29 @@ TEST(WholeGame, ItemsOfMissionLoadoutAndDifficultyTakeEffect) {
     });
 }
 
+// This mission brings an item of its own, which makes the drifters as tough as those of the next difficulty.
+TEST(WholeGame, NightWatchForTwoHasEveryDifficulty) {
+    Play([]() -> GameScript {
+        const std::pair<const char*, f32> cases[] = {
+            {"easy", 1.0f}, {"normal", 1.3f}, {"hard", 1.6f}, {"brutal", 1.9f}};
+        for (const auto& [difficulty, health] : cases) {
+            const MissionChoice choice = {.mAssetName = "Beta/NightWatchPair.mission",
+                                          .mDifficulty = difficulty};
+            co_await StartMission(choice);
+            KZMessageData_MobSpawn spawn;
+            spawn.mMobName = "drifter";
+            spawn.mHealthScale = 1.0f;
+            spawn.mEntrySpawnName = "west_entry";
+            spawn.mExitSpawnName = "west_exit";
+            KZPost<MessageType::MobSpawn>(cNoHandle, cSubscribers, spawn);
+            co_await Frames(5);
+            const Mob* mob = gMobSystem->GetMobs().at(0);
+            EXPECT_FLOAT_EQ(mob->GetMaximumHealth(), health * mob->GetDescription()->mHealth) << difficulty;
+            co_await LeaveMission();
+        }
+    });
+}
+
 TEST(WholeGame, AWinWithGunsOnlyTakesAGunAndNoSpecialWeapon) {
     for (const auto& [builds, fires] : {std::pair(false, false), {true, false}, {true, true}}) {
         Play([=]() -> GameScript {
