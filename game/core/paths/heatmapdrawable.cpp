@@ -75,6 +75,7 @@ void HeatMapDrawable::SetTowerRangeRing(const KZMessageData_TowerUIOverChanged& 
     const KZColor colors[] = {ring.mLevel0Color, ring.mLevel1Color, ring.mLevel2Color};
     if (hover.mUpgradeLevel < std::size(colors))
         mRingColor = colors[hover.mUpgradeLevel];
+    const KZGameObject3D* tower = pad->GetOccupantTower();
     mPreview = DamageSource{
         mRingCenter,
         hover.mFireOffset,
@@ -82,7 +83,7 @@ void HeatMapDrawable::SetTowerRangeRing(const KZMessageData_TowerUIOverChanged& 
         hover.mMinRange,
         hover.mMaxRange,
         gTowerSystem->GetTowerDescription(hover.mTowerTypeName, static_cast<u16>(hover.mUpgradeLevel)),
-        pad};
+        tower ? tower : pad};
 }
 
 void HeatMapDrawable::BuildRoadMesh() {
@@ -102,7 +103,7 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
     KZArray<DamageSource> sources;
     for (Tower* tower : gTowerSystem->GetTowers()) {
         // The preview of an upgrade takes the place of the tower on its pad.
-        if (!tower || !tower->IsDeployed() || (mPreview && mPreview->mPad == tower->GetParent()))
+        if (!tower || !tower->IsDeployed() || (mPreview && mPreview->mShooter == tower))
             continue;
         const TowerDescription* description = tower->GetTowerDescription();
         const TowerFigures figures = GetTowerFigures(*description, tower->mPlayerId,
@@ -114,7 +115,7 @@ KZArray<HeatMapDrawable::DamageSource> HeatMapDrawable::GetDamageSources() const
                     static_cast<f64>(figures.mMinRange), static_cast<f64>(figures.mMaxRange),
                     static_cast<f64>(damage));
         sources.push_back({tower->GetWorldPlacement().mPosition, description->mFirePointHeight, damage,
-                           figures.mMinRange, figures.mMaxRange, description, tower->GetParent()});
+                           figures.mMinRange, figures.mMaxRange, description, tower});
     }
     return sources;
 }
@@ -130,7 +131,7 @@ bool HeatMapDrawable::DamageSource::Reaches(const KZVector3& place, const Damage
     if (std::ranges::none_of(mDescription->mControllerDescriptions, needsSight))
         return true;
     const KZVector3 from = Raise(mPosition, mFireOffset), to = Raise(place, cTargetHeight);
-    return Tower::IsPosInLOS(mDescription, from, mFireOffset, to, mPad) &&
+    return Tower::IsPosInLOS(mDescription, from, mFireOffset, to, mShooter) &&
            !(preview && Tower::IsShotBlockedByPreview(from, mFireOffset, to, preview->mPosition));
 }
 

@@ -44,7 +44,7 @@ private:
         f32 mMinRange;
         f32 mMaxRange;
         KZSafePtr<const TowerDescription> mDescription;
-        KZSafePtr<const KZGameObject3D> mPad;
+        KZSafePtr<const KZGameObject3D> mShooter; // the tower, or the pad on which it may be built
     };
 
     void BuildRoadMesh();

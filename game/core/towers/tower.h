@@ -63,10 +63,10 @@ public:
     void DrawFiringBeam(KZDebugPrimitiveDrawable* drawable);
 
     // Whether every weapon of the description has a free line or arc between the points. Towers are obstacles up to the
-    // height above their base. The pad from which the shot comes, which may be null, is none, and neither is its tower.
-    // Thread-safe while nothing changes the world.
+    // height above their base. The shooter is none, and neither is the boost tower that carries it. It is a tower, the pad
+    // on which one may be built, or null. Thread-safe while nothing changes the world.
     static bool IsPosInLOS(const TowerDescription* description, const KZVector3& from, f32 height,
-                           const KZVector3& to, const KZGameObject3D* pad = nullptr,
+                           const KZVector3& to, const KZGameObject3D* shooter = nullptr,
                            DebugBoxes* debugBoxes = nullptr);
     // Whether a tower at the base position would be in the way.
     static bool IsShotBlockedByPreview(const KZVector3& from, f32 height, const KZVector3& to,

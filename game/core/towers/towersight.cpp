@@ -55,8 +55,12 @@ struct Shot {
 
 struct SightTest {
     f32 mTowerHeight;
-    const KZGameObject3D* mPad;
+    const KZGameObject3D* mShooter;
     Tower::DebugBoxes* mDebugBoxes;
+
+    bool StandsOn(const BuildableBlock* topPad) const {
+        return mShooter && (mShooter == topPad || mShooter->GetParent() == topPad);
+    }
 
     bool IsBlockedByTowers(const Shot& shot) const {
         const KZVector3 middle = (shot.mFrom + shot.mTo) * 0.5f;
@@ -64,13 +68,13 @@ struct SightTest {
         KZArray<Tower*> towers;
         gTowerSystem->QueryTowersInRadius(middle, radius, &towers);
         for (const Tower* tower : towers)
-            if (tower->GetParent() != mPad && shot.HitsTower(GetPosition(tower), mTowerHeight))
+            if (tower != mShooter && shot.HitsTower(GetPosition(tower), mTowerHeight))
                 return true;
         KZArray<BoostTower*> boostTowers;
         gTowerSystem->QueryBoostTowersInRadius(middle, radius, &boostTowers);
         return std::ranges::any_of(boostTowers, [&](const BoostTower* boost) {
             const BuildableBlock* topPad = boost->GetBoostBlock();
-            return topPad && topPad != mPad && shot.HitsBoostTower(GetPosition(topPad));
+            return topPad && !StandsOn(topPad) && shot.HitsBoostTower(GetPosition(topPad));
         });
     }
 
@@ -131,13 +135,13 @@ bool Tower::IsShotBlockedByPreview(const KZVector3& from, f32 height, const KZVe
 }
 
 bool Tower::IsPosInLOS(const TowerDescription* description, const KZVector3& from, f32 height,
-                       const KZVector3& to, const KZGameObject3D* pad, DebugBoxes* debugBoxes) {
+                       const KZVector3& to, const KZGameObject3D* shooter, DebugBoxes* debugBoxes) {
     if (!description)
         return Refuse("without a tower description specified");
     if (description->mControllerDescriptions.empty())
         return Refuse("with a tower description that contains no controllers");
 
-    const SightTest test = {height, pad, debugBoxes};
+    const SightTest test = {height, shooter, debugBoxes};
     bool needsStraightLine = false;
     for (const TowerControllerDescription* weapon : description->mControllerDescriptions) {
         if (!weapon || weapon->mLOSImplementor != LineOfSight::ProjectileArc) {
@@ -155,7 +159,7 @@ bool Tower::IsPosInLOS(const TowerDescription* description, const KZVector3& fro
 bool Tower::CanSee(const KZVector3& point) {
     const bool isDebugging = gTowerSystem && gTowerSystem->IsDrawingLOSCells();
     return IsPosInLOS(mTowerDescription, GetFirePointPosition(), mTowerDescription->mFirePointHeight, point,
-                      GetParent(), isDebugging ? &mLOSDebugBoxes : nullptr);
+                      this, isDebugging ? &mLOSDebugBoxes : nullptr);
 }
 
 void Tower::PrefetchSight(u32 depth) {

@@ -173,7 +173,7 @@ TEST_F(Targeting, SightIsBlockedByTowersBoostTowersAndBlocks) {
         EXPECT_EQ(Tower::IsPosInLOS(&Describe("meteor"), from, 40, to), test.mIsArcFree) << test.mName;
     }
     EXPECT_TRUE(Tower::IsPosInLOS(&Describe("gun"), Near(0, -100) + KZVector3(0, 0, 30), 40,
-                                  Near(0, 100) + KZVector3(0, 0, 10), GetHomePad()))
+                                  Near(0, 100) + KZVector3(0, 0, 10), tower))
         << "A tower is not in its own way.";
 }
 
