@@ -3,6 +3,7 @@
     "samplers": { "gSamplerShadow": { "address": "Clamp" }, "gSamplerLight": { "filter": "Point" } },
     "states": {
         "Solid": { "Cull": "Front" },
+        "Shadow": { "Cull": "Front", "ClampDepth": true },
         "Again": { "DepthComparison": "LessEqual", "DepthWrite": false },
         "Over": { "DepthComparison": "LessEqual", "DepthWrite": false },
         "Blended": { "Blend": true, "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" },
@@ -24,11 +25,11 @@
           "states": ["Solid", "Again"], "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }] },
 
         { "name": "ObjectShadows_Rigid", "vertex": "RigidVertex", "pixel": "ShadowPixel", "layout": "GrannyPngbt33332",
-          "states": "Solid" },
+          "states": "Shadow" },
         { "name": "ObjectShadows_Skinned", "vertex": "SkinnedVertex", "pixel": "ShadowPixel", "layout": "GrannyPwngbt343332",
-          "states": "Solid" },
+          "states": "Shadow" },
         { "name": "ObjectShadows_Instanced", "vertex": "InstancedVertex", "pixel": "ShadowPixel", "layout": "InstancedGrannyPngbt33332",
-          "states": "Solid" },
+          "states": "Shadow" },
 
         { "name": "Translucent_Rigid", "vertex": "MarkVertex", "pixel": "MarkPixel", "layout": "PosUVNormal",
           "states": [{ "Cull": "None" }, "Over", "Blended"] },

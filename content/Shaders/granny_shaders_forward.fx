@@ -3,6 +3,7 @@
     "samplers": { "gSamplerShadow": { "address": "Clamp" }, "gSamplerObjectShadows": { "address": "Clamp" } },
     "states": {
         "Solid": { "Cull": "Front" },
+        "Shadow": { "Cull": "Front", "ClampDepth": true },
         "Over": { "DepthComparison": "LessEqual", "DepthWrite": false },
         "Blended": { "Blend": true, "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" },
         "FullScreen": { "Cull": "None", "DepthTest": false, "DepthWrite": false }
@@ -16,11 +17,11 @@
           "states": "Solid", "variants": [{ "MATERIAL": ["Plain", "NormalMapped", "NormalMappedGlowSimple", "NormalMappedGlowLookup"] }, "REDUCED", "SHADOWS"] },
 
         { "name": "ObjectShadows_Rigid", "vertex": "RigidVertex", "pixel": "ShadowPixel", "layout": "GrannyPngbt33332",
-          "states": "Solid" },
+          "states": "Shadow" },
         { "name": "ObjectShadows_Skinned", "vertex": "SkinnedVertex", "pixel": "ShadowPixel", "layout": "GrannyPwngbt343332",
-          "states": "Solid" },
+          "states": "Shadow" },
         { "name": "ObjectShadows_Instanced", "vertex": "InstancedVertex", "pixel": "ShadowPixel", "layout": "InstancedGrannyPngbt33332",
-          "states": "Solid" },
+          "states": "Shadow" },
 
         { "name": "Translucent_Rigid", "vertex": "MarkVertex", "pixel": "MarkPixel", "layout": "PosUVNormal",
           "states": [{ "Cull": "None" }, "Over", "Blended"] },

@@ -32,6 +32,7 @@ SamplerState gSamplerReflectionMapState : register(s15);
 // Returns what the shadow map stores for a depth: the depth, and the square of its distance from the middle of the
 // range. That square needs less precision than the square of the depth.
 float2 GetShadowMoments(float depth) {
+    depth = saturate(depth); // towers may be higher than the scene
     float middle = depth * 2 - 1;
     return float2(depth, middle * middle);
 }

@@ -9,7 +9,7 @@
     "techniques": [
         { "name": "DepthNormal", "vertex": "TerrainVertex", "pixel": "NormalPixel", "layout": "Terrain", "states": "Solid", "variants": ["FEW_LAYERS"] },
         { "name": "SolidGeometry", "vertex": "TerrainVertex", "pixel": "FinalPixel", "layout": "Terrain", "states": ["Solid", "Again"], "variants": ["FEW_LAYERS"] },
-        { "name": "ObjectShadows", "vertex": "ShadowVertex", "pixel": "ShadowPixel", "layout": "Terrain", "states": "Solid" },
+        { "name": "ObjectShadows", "vertex": "ShadowVertex", "pixel": "ShadowPixel", "layout": "Terrain", "states": ["Solid", { "ClampDepth": true }] },
         { "name": "Debug", "vertex": "TerrainVertex", "pixel": "DebugPixel", "layout": "Terrain", "states": "Solid" }
     ]
 }

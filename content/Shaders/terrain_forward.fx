@@ -8,7 +8,7 @@
     "states": { "Solid": { "Cull": "Front" } },
     "techniques": [
         { "name": "SolidGeometry", "vertex": "TerrainVertex", "pixel": "ForwardPixel", "layout": "Terrain", "states": "Solid", "variants": ["FEW_LAYERS", "SHADOWS"] },
-        { "name": "ObjectShadows", "vertex": "ShadowVertex", "pixel": "ShadowPixel", "layout": "Terrain", "states": "Solid" },
+        { "name": "ObjectShadows", "vertex": "ShadowVertex", "pixel": "ShadowPixel", "layout": "Terrain", "states": ["Solid", { "ClampDepth": true }] },
         { "name": "Debug", "vertex": "TerrainVertex", "pixel": "DebugPixel", "layout": "Terrain", "states": "Solid" }
     ]
 }

@@ -91,6 +91,7 @@ void ImmediateContext::SetBaseState() {
     glPolygonMode(GL_FRONT_AND_BACK, GL_FILL);
     glEnable(GL_CULL_FACE);
     glCullFace(GL_BACK);
+    glDisable(GL_DEPTH_CLAMP);
     mGlRasterizer = {};
     mViewport = {-1, -1, -1, -1, 0, 0};
 }
@@ -227,6 +228,8 @@ void ImmediateContext::SetRasterizerState(const RasterizerStateRef& state) {
         (wanted.cull == Cull::None ? glDisable : glEnable)(GL_CULL_FACE);
         glCullFace(wanted.cull == Cull::Front ? GL_FRONT : GL_BACK);
     }
+    if (wanted.clampsDepth != mGlRasterizer.clampsDepth)
+        (wanted.clampsDepth ? glEnable : glDisable)(GL_DEPTH_CLAMP);
     mGlRasterizer = wanted;
 }
 

@@ -196,6 +196,7 @@ struct DepthStencilState {
 struct RasterizerState {
     bool isWireframe = false;
     Cull cull = Cull::Back;
+    bool clampsDepth = false; // draws what lies before or behind the range of depths, instead of clipping it
 
     bool operator==(const RasterizerState&) const = default;
 };

@@ -71,6 +71,7 @@ const StateName cStates[] = {
     {"DepthComparison", static_cast<u8>(KZRenderState::DepthComparison), &cComparisons},
     {"SolidFill", static_cast<u8>(KZRenderState::SolidFill), nullptr},
     {"Cull", static_cast<u8>(KZRenderState::Cull), &cCulls},
+    {"ClampDepth", static_cast<u8>(KZRenderState::ClampDepth), nullptr},
 };
 // The numbers are relative to the render target's first state.
 const StateName cTargetStates[] = {

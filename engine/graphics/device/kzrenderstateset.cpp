@@ -80,5 +80,6 @@ DepthStencilState KZRenderStateSet::GetDepthStencil() const {
 
 RasterizerState KZRenderStateSet::GetRasterizer() const {
     return {mStates[GetIndex(KZRenderState::SolidFill)] == 0,
-            Decode(mStates[GetIndex(KZRenderState::Cull)], Cull::Back, "Unsupported cull mode: %d!")};
+            Decode(mStates[GetIndex(KZRenderState::Cull)], Cull::Back, "Unsupported cull mode: %d!"),
+            mStates[GetIndex(KZRenderState::ClampDepth)] != 0};
 }

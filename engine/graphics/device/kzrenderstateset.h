@@ -18,7 +18,7 @@ enum class KZRenderState : u8 {
     DepthComparison = 35, // a host::graphics::Comparison
     SolidFill = 36,
     Cull = 37, // a host::graphics::Cull
-    Reserved = 38,
+    ClampDepth = 38,
 };
 constexpr u32 cRenderStateCount = 39;
 
