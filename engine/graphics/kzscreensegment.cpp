@@ -30,7 +30,7 @@ void KZScreenSegment::SetViewport(const KZViewport& viewport) {
 }
 
 // Finds the part of the shadow map that the camera sees. It clips the view frustum to the scene's range of
-// heights and projects the corners into the map.
+// heights, down to the ground, and projects the corners into the map.
 static KZTile FindSeenShadows(const KZSegmentFrameValues& values) {
     constexpr f32 cStep = 1 / 64.0f; // a whole number of texels, and enough for the map's blur
     constexpr u32 cCorners = 8;
@@ -43,8 +43,9 @@ static KZTile FindSeenShadows(const KZSegmentFrameValues& values) {
     KZVector2 most(-1, -1);
     const auto addEdge = [&](const KZVector3& from, const KZVector3& to) {
         const auto findHeight = [&](f32 z) { return std::clamp((z - from.z) / (to.z - from.z), 0.0f, 1.0f); };
-        const f32 ends[] = {findHeight(gpLightManager->GetSceneMin().z),
-                            findHeight(gpLightManager->GetSceneMax().z)};
+        const f32 ends[] = {
+            findHeight(std::min(gpLightManager->GetSceneMin().z, gpLightManager->mLowestGround)),
+            findHeight(gpLightManager->GetSceneMax().z)};
         if (ends[0] == ends[1])
             return; // the edge is entirely above or below the scene
         for (const f32 end : ends) {
