@@ -10,10 +10,6 @@
 #include "globals.hlsl"
 #include "sky.hlsl"
 
-cbuffer SkyConstants : register(b2) {
-    row_major float4x4 gWorldMatrix; // rotates the sky
-};
-
 struct Varyings {
     float4 position : SV_Position;
     float3 direction : TEXCOORD0;
@@ -23,7 +19,7 @@ struct Varyings {
 Varyings SkyVertex(float3 position : POSITION) {
     Varyings v;
     v.position = mul(float4(gCameraPosition + position * 100, 1), gCameraViewProjectionMatrix).xyww;
-    v.direction = mul(position, (float3x3)gWorldMatrix);
+    v.direction = position;
     return v;
 }
 

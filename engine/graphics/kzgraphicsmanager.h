@@ -152,10 +152,14 @@ public:
     // Returns true while a screenshot is drawn in tiles. Effects cannot sample beyond the edges of a tile.
     bool IsDrawingTiles() const { return mIsDrawingTiles; }
 
-    // The texture that the sky box, water and fog show. The getter returns the current frame's copy, which
-    // render code must use.
-    void SetSkyTexture(KZTexture* texture) { mSkyTexture = texture; }
+    // The texture that the sky box, water and fog show, and how it is turned. The getters return the current
+    // frame's copies, which render code must use.
+    void SetSkyTexture(KZTexture* texture, const KZMatrix44& rotation = {}) {
+        mSkyTexture = texture;
+        mSkyRotation = rotation;
+    }
     KZTexture* GetSkyTexture() const { return mFrameSkyTexture; }
+    const KZMatrix44& GetSkyRotation() const { return mFrameSkyRotation; }
 
     // Any code in the Update and End Frame jobs may draw lines with these. The first draws in the world, and
     // the second on top of everything. Both are null until the device has been created.
@@ -215,6 +219,8 @@ private:
     KZShadowsSettings mShadowsSettings;
     KZRef<KZTexture> mSkyTexture;
     KZRef<KZTexture> mFrameSkyTexture;
+    KZMatrix44 mSkyRotation;
+    KZMatrix44 mFrameSkyRotation;
 
     KZScreenSegment mFullScreenSegment{0};
     KZScreenSegment mSegments[cMaxNumScreenSegments] = {KZScreenSegment(0), KZScreenSegment(1)};

@@ -30,6 +30,7 @@ bool KZPostProcessGBufferFog::Render(KZGraphicsDeviceContext* context, KZTexture
     }
     if (ground.mFogEnabled) {
         values.Set("gSamplerSky", gpGraphicsManager->GetSkyTexture());
+        values.Set("gWorldMatrix", gpGraphicsManager->GetSkyRotation());
         values.Set("kFogBaseZ", ground.mBaseZ);
         values.Set("kHeightFalloff", ground.mHeightFalloff);
         values.Set("kFogDensity", ground.mDensity);

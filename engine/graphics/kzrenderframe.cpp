@@ -111,6 +111,7 @@ void KZGraphicsManager::CopySettings() {
         mShadowsSettings = settings->mShadowsSettings;
     }
     mFrameSkyTexture = mSkyTexture;
+    mFrameSkyRotation = mSkyRotation;
     mCanDraw = IsLoaded();
     mIsScreenshotWanted = gpInputBindingTable->WasPressed(KZBindingId::TakeScreenshot);
 }

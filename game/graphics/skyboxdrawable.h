@@ -1,7 +1,7 @@
 #pragma once
 
 // The sky, behind everything else. It draws nothing until it has a texture. Give the graphics manager the same
-// texture, so that water and fog match it.
+// texture and rotation, so that water and fog match it.
 
 #include "engine/graphics/kztechniquedrawable.h"
 
@@ -22,6 +22,7 @@ public:
     void SetTexture(KZTexture* texture) { mTexture = texture; }
 
     KZVector3 mRotationAngles; // in degrees
+    KZMatrix44 GetRotation() const;
 
     bool Submit() override;
     void Render(KZGraphicsDeviceContext* context, KZRenderPass* pass, u32 passCount,

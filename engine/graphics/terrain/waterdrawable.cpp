@@ -45,6 +45,7 @@ bool WaterDrawable::Submit() {
     mParameters.Set<KZShaderParameterVector4>(effect, "gWaterRayleighScatterCoeffs",
                                               mRayleighScatterCoefficients);
     SetTextureParameter(effect, "gSamplerSky", gpGraphicsManager->GetSkyTexture());
+    mParameters.Set<KZShaderParameterMatrix>(effect, "gWorldMatrix", gpGraphicsManager->GetSkyRotation());
     mParameters.Set<KZShaderParameterFloat>(effect, "gGlobalTime", static_cast<f32>(gGameTime));
     mParameters.Set<KZShaderParameterColor>(effect, "gLightColor", sun ? sun->mColor : KZColor::cWhite);
     mParameters.Set<KZShaderParameterFloat>(effect, "gLightIntensity", sun ? sun->mIntensity : 0.0f);

@@ -98,9 +98,9 @@ void GameWorld::UpdateEnvironment() {
     mAnnotations->UpdateBuildPlaces(this);
 
     KZTexture* sky = GetTexture(mSkyboxTextureAsset);
-    gpGraphicsManager->SetSkyTexture(sky);
     mSkyBox->SetTexture(sky);
     mSkyBox->mRotationAngles = mCurrentSkyboxOrientation;
+    gpGraphicsManager->SetSkyTexture(sky, mSkyBox->GetRotation());
     if (mSkyboxTextureAsset)
         mCurrentSkyboxOrientation += mSkyboxRotationIncrements;
 
