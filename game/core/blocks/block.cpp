@@ -235,7 +235,8 @@ bool Block::HasSeparateDrawMeshes() const {
         if (model->GetMesh(i)->IsSkinned())
             return true;
     }
-    return description->GetAnimationCount() > 0;
+    return description->GetAnimationCount() > 0 || description->GetLODCount() > 1 ||
+           description->mMaxVisibleDistance > 0.0f;
 }
 
 bool Block::RayTest(KZRayPickResult& ray) {

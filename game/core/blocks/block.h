@@ -88,7 +88,8 @@ public:
     void SetModelOffset(const KZVector3& translation, const KZVector3& rotation);
     u32 GetMaterialIndex() const { return mMaterialIndex; }
     void SetMaterialIndex(u32 index);
-    // Whether the model has a pose of its own, and so cannot be drawn in a batch with other blocks of its type.
+    // Whether the model has a pose of its own, or changes with the distance, and so cannot be drawn in a batch with other
+    // blocks of its type.
     bool HasSeparateDrawMeshes() const;
 
     // Animations, effects and events (blockanimation.cpp).
