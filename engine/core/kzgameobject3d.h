@@ -49,7 +49,7 @@ public:
 
     // Returns true if there is no need to play this brief effect, because the object is far from every view.
     bool WouldGoUnseen(const KZParticleEffectData& effect);
-    // Returns a distance from the object's position within which all of its bones lie.
+    // Returns a distance from the model's origin within which all of its bones lie.
     f32 GetBoneRange();
 
     // These start a particle effect, which is deleted with the object or when it has ended. They return null
@@ -77,7 +77,8 @@ public:
     // The velocity is in units per second. Only moving effects apply it to their position automatically.
     virtual KZVector3 GetVelocity() { return mVelocity; }
     virtual void SetVelocity(const KZVector3& velocity) { mVelocity = velocity; }
-    virtual KZMatrix44 GetParentTransform() { return KZMatrix44(); }
+    // Returns where the model is drawn, and its bones with it.
+    virtual KZMatrix44 GetModelMatrix() const { return mWorldPlacement.mMatrix; }
     // Returns the bone to which aura effects are attached.
     virtual i32 GetEffectBoneIndex() { return 0; }
     // Returns the model of the first simple visual component, or null.

@@ -50,7 +50,7 @@ private:
     KZ_CLASS(KZSimpleVisualComponent, KZVisualComponent)
 };
 
-// A model that is also rotated about its centre by the owner's parent transform.
+// A model that its owner may draw elsewhere than at its placement.
 class KZGrannyVisualComponent : public KZSimpleVisualComponent {
 public:
     void AsyncUpdate(f32 deltaTime) override;

@@ -107,7 +107,7 @@ void KZAttachedParticleInstance::UpdatePlacement(f32 /*deltaTime*/) {
     if (!GetParent())
         return;
     // Far from any view the exact place does not matter, and finding it would pose the parent.
-    const KZVector3 roughly = GetParent()->GetWorldPlacement().mPosition + mOffset;
+    const KZVector3 roughly = GetParent()->GetModelMatrix().GetTranslation() + mOffset;
     if (!GetEffectInstance()->CouldShow(roughly, mParentRadius + mPullDistance))
         return GetEffectInstance()->SetPosition(roughly);
 

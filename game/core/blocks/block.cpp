@@ -190,7 +190,7 @@ i32 Block::GetEffectBoneIndex() {
 KZMatrix44 Block::GetBoneWorldTransform(i32 bone) const {
     if (bone < 0 || !mDrawable)
         return KZMatrix44();
-    return mDrawable->GetLocalTransformForBone(bone) * GetWorldPlacement().mMatrix;
+    return mDrawable->GetLocalTransformForBone(bone) * GetModelMatrix();
 }
 
 void Block::RequirePose() {

@@ -39,7 +39,7 @@ void LightBlock::CreateLight() {
 
 void LightBlock::UpdateLightPlacement() {
     if (mLight)
-        mLight->SetPosition((mParentTransform * GetWorldPlacement().mMatrix).GetTranslation());
+        mLight->SetPosition(GetModelMatrix().GetTranslation());
 }
 
 void LightBlock::Update(f32 deltaTime) {
