@@ -4,7 +4,6 @@
 #include "engine/core/auras/kzaurasystem.h"
 #include "engine/core/kzgameobject3d.h"
 #include "engine/fileio/kzserialize.h"
-#include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
 #include "engine/math/kzrandom.h"
@@ -194,8 +193,7 @@ void KZAura::Decay(f32 amount) {
     KZGameObject3D* target = FindTarget(mTarget);
     if (!target || (IsShieldedFrom(*target) && mShieldPenetrationPercentage >= cPenetratingPercentage))
         return;
-    const KZGrannyDrawable* model = target->GetModelInstance();
-    const i32 bone = model ? model->FindBone("l_hiteffect") : 0;
+    const i32 bone = target->GetEffectBoneIndex();
     for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects)
         if (KZParticleEffectData* data = isDue(effect) ? FindEffect(effect) : nullptr;
             data && !target->WouldGoUnseen(*data))
