@@ -149,6 +149,10 @@ void ReadMapFile(const fs::path& contentFolder, const fs::path& path, CompiledAs
         for (const BlockTransformEvent& event : transformation.mEvents)
             catalog.UseEvent(event.mEventName.GetUtf8Ptr(), 1);
     }
+    const CameraActionSettings& camera = world->mCameraActionSettings;
+    for (const CameraZoomSettings* zoom :
+         {&camera.mMaxZoomInSettings, &camera.mIntermediateZoomSettings, &camera.mMaxZoomOutSettings})
+        CheckZoom(*zoom);
     AddNames(*world, asset);
     Check(path, world, catalog, {}, asset);
 }

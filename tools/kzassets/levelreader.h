@@ -6,6 +6,7 @@
 #include "tools/kzassets/levelcatalog.h"
 
 class GameWorld;
+struct CameraZoomSettings;
 
 // Returns the line that made each block, in the order of the world's blocks. Mistakes are added as
 // "FILE:LINE: TEXT", and the reading goes on.
@@ -17,6 +18,8 @@ std::vector<u32> ReadLevel(const std::filesystem::path& path, GameWorld* world, 
 // Reads the rest of a line about light, sky, water, terrain or the camera. Returns false for any other first word.
 bool ReadWorldSetting(const std::string& word, modelmaker::Line& line, GameWorld* world,
                       LevelCatalog& catalog);
+// The camera must look down at the level, and see some of it.
+void CheckZoom(const CameraZoomSettings& zoom);
 KZColor ReadColor(modelmaker::Line& line);
 // Two or three numbers.
 KZVector3 ReadPoint(modelmaker::Line& line);

@@ -153,6 +153,7 @@ private:
                         settings->mCameraHeight = mLine.Number("the height");
                         settings->mFOV = mLine.Number("the field of view");
                         settings->mPitch = mLine.Number("the pitch");
+                        CheckZoom(*settings);
                     }};
         };
         const auto readBounds = [&] {
@@ -203,6 +204,12 @@ private:
 };
 
 } // namespace
+
+void CheckZoom(const CameraZoomSettings& zoom) {
+    const auto isAcute = [](f32 angle) { return angle > 0.0f && angle < 90.0f; };
+    if (!isAcute(zoom.mFOV) || !isAcute(zoom.mPitch))
+        throw Mistake{"the camera's field of view and its pitch must lie between 0 and 90 degrees"};
+}
 
 KZColor ReadColor(Line& line) {
     const std::string word = line.Word("a colour such as D9C8A5");

@@ -27,6 +27,7 @@ struct Rig {
         action.mIntermediateZoomSettings.mCameraHeight = 200.0f;
         action.mMaxZoomInSettings.mCameraHeight = 100.0f;
         action.mMaxZBound = 0.0f;
+        std::swap(action.mMinXBound, action.mMaxXBound); // Levels name any two opposite corners.
         component->SetActionSettings(action);
         component->SetLevel({3000.0f, 0.0f, 0.0f});
         Step({});

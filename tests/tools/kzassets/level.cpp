@@ -148,6 +148,8 @@ TEST_F(LevelCompiler, MistakesAreReportedWithTheirLines) {
         {"fill floor_2 from 0 0 to 3 2", ":1: blocks of 2 by 2 do not fill 3 by 2"},
         {"plan at 0 0 step 2\n  | . x", ":2: the plan has no key \"x\""},
         {"sun color white", ":1: a colour has six"},
+        {"camera near 400 0 50", ":1: the camera's field of view"},
+        {"camera far 900 30 90", ":1: the camera's field of view"},
         {"fill floor_2 from 0 0 to 8 8\nplace cliff at 4 4", ":2: this block overlaps the block of line 1"},
         {cPlayable + "place pad at -4 1", ":10: the road from this point overlaps the block of line 12"},
         {cPlayable + "duplicate by 14 0", "the second player's copy of this block overlaps"},
