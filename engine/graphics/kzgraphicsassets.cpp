@@ -28,8 +28,10 @@ void KZGraphicsAsset::Load(bool* loadComplete) {
 }
 
 bool KZEffectAsset::CreateGraphicsResource() {
-    mEffect = KZRef<KZEffect>::Adopt(gpGraphicsDevice->CreateEffect());
-    const bool ok = mEffect->Read(GetFileName(), mStream);
+    auto effect = KZRef<KZEffect>::Adopt(gpGraphicsDevice->CreateEffect());
+    const bool ok = effect->Read(GetFileName(), mStream);
+    if (ok) // A reload that fails keeps the old effect.
+        mEffect = std::move(effect);
     SetStream(nullptr);
     return ok;
 }
@@ -48,9 +50,11 @@ bool KZTextureAsset::OnLoadFailed() {
 }
 
 bool KZTextureAsset::CreateGraphicsResource() {
-    mTexture = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(GetTextureType()));
+    auto texture = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(GetTextureType()));
     const bool ok =
-        KZ_ASSERT(mTexture, "We failed to create a texture!") && mTexture->Load(GetFileName(), mStream);
+        KZ_ASSERT(texture, "We failed to create a texture!") && texture->Load(GetFileName(), mStream);
+    if (ok)
+        mTexture = std::move(texture);
     SetStream(nullptr);
     return ok;
 }

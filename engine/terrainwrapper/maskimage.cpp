@@ -25,7 +25,7 @@ bool MaskImage::Load(KZStream* stream, const KZString& name) {
 }
 
 bool MaskImage::Load(const KZRawDataAsset* asset) {
-    if (!asset || !asset->IsLoaded())
+    if (!asset || !asset->HasData())
         return false;
     KZStream stream;
     stream.AttachBuffer(asset->GetData(), asset->GetStreamSize());

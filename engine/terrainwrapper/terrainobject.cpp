@@ -39,7 +39,7 @@ void TerrainObject::SetBiomeFileName(const KZString& fileName) {
 }
 
 void TerrainObject::OnLoadComplete() {
-    if (!mBiomeAsset || !mBiomeAsset->IsLoaded())
+    if (!mBiomeAsset || !mBiomeAsset->HasData())
         return;
     const auto* data = dynamic_cast<KZSerializedDataAsset*>(mBiomeAsset.Get());
     auto* biome = data ? dynamic_cast<BiomeDescription*>(data->GetObject()) : nullptr;

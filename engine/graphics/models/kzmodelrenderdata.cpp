@@ -259,5 +259,5 @@ bool KZModelRenderCache::LoadEffect(const KZModelInstanceDescription& descriptio
             KZLogPrintf(KZLogCategory::ArtError, KZLogLevel::Error, "Failed to find the effect! (%s)",
                         name.GetUtf8Ptr());
     }
-    return mEffectAsset && mEffectAsset->IsLoaded();
+    return mEffectAsset && mEffectAsset->HasData();
 }

@@ -88,7 +88,7 @@ void EventsSystem::OnAssetLoaded(KZAsset* asset, bool success) {
 void EventsSystem::TakeInLoadedAssets() {
     for (; mNumTakenIn < mEventAssets.size(); ++mNumTakenIn) {
         const KZAsset* asset = mEventAssets[mNumTakenIn];
-        if (!asset || !asset->IsLoaded())
+        if (!asset || !asset->HasData())
             return;
         TakeIn(*asset);
     }

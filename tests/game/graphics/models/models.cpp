@@ -136,10 +136,15 @@ TEST(ModelPictures, FollowDistanceMaterialAndReloads) {
         // The model never vanishes while its file, its texture and its shaders are read again.
         stage.Add(description, {});
         stage.Run();
-        for (const char* name : {"Towers/gun.glb", "palette.png", "palette_surface.png", "palette.materials"})
+        for (const char* name : {"Towers/gun.glb", "palette.png", "palette_surface.png", "palette.materials",
+                                 "Shaders/granny_shaders_gbuffer.fx"})
             gpAssetManager->RequestReload(name);
         for (u32 after = 0; after<3; after += description->GetFirstModel()->GetVersion()> 1)
             EXPECT_FALSE(differ(stage.TakePicture(), gun));
+
+        gpAssetManager->RequestReload("Shaders/lighting.fx");
+        stage.Run();
+        EXPECT_TRUE(gpGraphicsManager->GetEffect(KZStandardEffect::Lighting));
 
         // When the description names another model, the drawable that is there shows it.
         description->mModels[0].mModelFileName = "Towers/tesla.glb";
