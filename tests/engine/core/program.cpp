@@ -179,6 +179,11 @@ TEST_F(Program, SeesTheWorldThroughItsCamera) {
         EXPECT_FALSE(camera->GetFrustum().IsSphereOutside(above, 1.0f));
         gpGameManager->PostWindowResized(800, 800);
         EXPECT_EQ(camera->GetAspectRatio(), 1.0f);
+        // In a very tall one, what is above the middle stays there.
+        camera->SetFieldOfView(40.0f);
+        gpGameManager->PostWindowResized(200, 800);
+        EXPECT_TRUE(camera->WorldToScreen({10, 100, 50}, screen));
+        EXPECT_GT(screen.y, 0.3f);
         camera->MoveTo({1, 2, 3});
     };
     EXPECT_TRUE(Run("", [&](u32 frame) {

@@ -4,6 +4,7 @@
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/lights/kzlightmanager.h"
+#include "engine/graphics/lights/kzlightobjects.h"
 #include "engine/graphics/terrain/waterdrawable.h"
 #include "engine/math/kzrays.h"
 #include "engine/terrainwrapper/terrainobject.h"
@@ -11,7 +12,9 @@
 #include "game/graphics/beamdrawable.h"
 #include "game/graphics/lightningeffect.h"
 #include "game/graphics/reticleobject.h"
+#include "game/graphics/skyboxdrawable.h"
 #include "game/graphics/skyplanedrawable.h"
+#include "tests/game/graphics/models/comparing.h"
 #include "tests/game/graphics/scene.h"
 #include "tests/game/graphics/view.h"
 
@@ -90,6 +93,42 @@ TEST(Landscapes, ShowGroundWaterAndSkyInEveryMode) {
         EXPECT_GT(horizon.r, 215);
         EXPECT_GT(horizon.r, horizon.b + 10);
     }
+}
+
+// When the sky, the sun and the camera turn together, the picture of a smooth sea stays the same.
+TEST(Landscapes, ShowATurnedSkyInWaterAndFogToo) {
+    const auto draw = [](f32 degrees) {
+        const f32 turn = degrees * cDegreesToRadians;
+        View view({0, 0, 60}, {-300 * std::sin(turn), 300 * std::cos(turn), 0});
+        KZRef<KZTexture> smooth, colors;
+        const auto prepare = [&](KZGameCamera* camera) {
+            if (!smooth) {
+                constexpr u8 cSmooth[] = {128, 128, 255, 255};
+                constexpr u8 cColors[] = {255, 90, 90,  255, 90,  255, 90, 255,
+                                          90,  90, 255, 255, 255, 255, 90, 255};
+                smooth = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
+                smooth->Create2D(1, 1, KZTextureFormat::RGBA8, 0, 1, "Smooth", cSmooth);
+                colors = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
+                colors->Create2D(4, 1, KZTextureFormat::RGBA8, 0, 1, "Colors", cColors);
+                auto* water = Show<WaterDrawable>();
+                water->SetNormalMapA(smooth);
+                water->SetNormalMapB(smooth);
+                auto* sky = Show<SkyBoxDrawable>();
+                sky->mRotationAngles.z = degrees;
+                sky->SetTexture(colors);
+                gpGraphicsManager->SetSkyTexture(colors, sky->GetRotation());
+                KZDirectionalLightSettings sun;
+                sun.mDirection = {42, 0, -50 + degrees};
+                gpLightManager->mSun->ApplySettings(sun);
+            }
+            return view.Prepare(camera);
+        };
+        return Draw(KZFormat("sea_%g", static_cast<f64>(degrees)).GetUtf8Ptr(),
+                    {.arguments = "-gfx_quality 0", .isEmpty = true, .prepare = prepare, .finish = [&] {
+                         smooth = colors = nullptr;
+                     }});
+    };
+    EXPECT_LT(Difference(draw(0), draw(110)).GetCount(), 100u);
 }
 
 TEST(Landscapes, ShowTheRockOfShadedCliffsAtTheLowestQuality) {

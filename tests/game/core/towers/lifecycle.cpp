@@ -150,6 +150,17 @@ TEST_F(Lifecycle, BadDescriptionsCreateNothing) {
                                                             HasSubstr("CreateTower for ( gun, 0 ) failed.")));
 }
 
+TEST_F(Lifecycle, AnAuraShowsOnATowerThatItHasEnded) {
+    Tower* gun = Deploy("gun");
+    KZAuraParticleEvent& event = GetAuraDescription("Auras/jammed.aura")->mParticleEffects.at(0).mEventType;
+    event = KZAuraParticleEvent::LastStackDecayed;
+    Stack(gun, "Auras/jammed.aura");
+    RunFor(1);
+    EXPECT_FALSE(gun->HasAttachedEffects());
+    EXPECT_TRUE(RunUntil([&] { return gun->HasAttachedEffects(); }, 5));
+    event = KZAuraParticleEvent::Active;
+}
+
 TEST_F(Lifecycle, ABoostTowerLendsItsAuraThroughUpgradesAndIsSoldWithItsTower) {
     RunFor(1);
     const MessageSpy sales(MessageType::TowerSold);

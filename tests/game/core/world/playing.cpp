@@ -4,7 +4,9 @@
 #include "engine/core/kzgamemanager.h"
 #include "engine/core/kzstatsmanager.h"
 #include "engine/graphics/lights/kzlightobjects.h"
-#include "engine/graphics/models/kzgrannyanimationcontroller.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
+#include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
 #include "engine/math/kzrays.h"
 #include "engine/messages/kzeffectpayloads.h"
 #include "engine/messages/kzmobpayloads.h"
@@ -347,6 +349,33 @@ TEST(LiveWorld, RaysFollowMovingBlocksAndGroupsAnimate) {
         effects.mAction = KZParticleEffectAction::Stop;
         KZPost<ExecuteBlockGroupParticleEffect>(cNoHandle, cSubscribers, effects);
         co_await Within(30, "the effect's end", [&] { return !world.mSpawnBlocks[1]->HasAttachedEffects(); });
+    });
+}
+
+TEST(LiveWorld, LightsBonesAndEffectsStayWithAModelThatIsMovedScaledAndTilted) {
+    Play([]() -> GameScript {
+        co_await StartLandfall();
+        GameWorld& world = *GetSessionWorld();
+        auto* lamp = static_cast<LightBlock*>(world.GetBlocksOfType(LightBlock::ClassType()).at(0).Get());
+        lamp->SetModelOffset({40, 0, 30}, {});
+        SpawnBlock* gate = world.mSpawnBlocks[0];
+        gate->GetWorldPlacement().mScale = {2, 2, 2};
+        gate->GetWorldPlacement().UpdateMatrix();
+        gate->SetModelOffset({0, 0, 50}, {0, 30, 0});
+        const KZAttachedParticleInstance* glow = gate->PlayEffectOnBone(
+            gpParticleSystem->FindEffectData("core_glow"), gate->FindBone("ring"), false, {});
+        co_await Frames(3);
+
+        const KZVector3 light = lamp->GetLight()->GetWorldPlacement().mPosition;
+        EXPECT_LT((light - lamp->GetPosition() - KZVector3(40, 0, 30)).Length(), 0.1f);
+        // The instances of static blocks and the ray test use this matrix, too.
+        const KZMatrix44& drawn = gate->GetModelInstance()->GetPlacement().mMatrix;
+        EXPECT_LT((drawn.GetTranslation() - gate->GetModelMatrix().GetTranslation()).Length(), 0.1f);
+        const KZVector3 ring = (gate->GetBoneTransform(gate->FindBone("ring")) * drawn).GetTranslation();
+        KZVector3 bone;
+        EXPECT_TRUE(gate->GetBonePosition("ring", &bone));
+        EXPECT_LT((bone - ring).Length(), 0.1f);
+        EXPECT_LT((glow->GetWorldPlacement().mPosition - ring).Length(), 0.1f);
     });
 }
 

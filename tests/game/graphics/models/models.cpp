@@ -216,7 +216,7 @@ TEST(ModelPictures, InstancesAndArmsLookLikeSingleModels) {
     });
 }
 
-TEST(ModelPictures, AModelOutsideTheViewStillThrowsItsShadowIntoIt) {
+TEST(ModelPictures, AModelOutsideTheViewAndAboveTheSceneStillThrowsItsShadowIntoIt) {
     RunOnStage(cOptions, [](Stage& stage) {
         stage.AddFloor(6);
         stage.Run();
@@ -225,10 +225,29 @@ TEST(ModelPictures, AModelOutsideTheViewStillThrowsItsShadowIntoIt) {
         KZVector3 position;
         while (gpGraphicsManager->GetScreenSegmentVisibilityMask({position, 70.0f}, false))
             position += toSun * 10.0f;
-        gpLightManager->SetSceneBounds({-900, -900, -40}, {900, 900, position.z + 100.0f});
+        gpLightManager->SetSceneBounds({-900, -900, -40}, {900, 900, 10});
         stage.Add(stage.Load("Mobs/brute.mid"), position);
         stage.Run(2);
         EXPECT_GT(Difference(stage.TakePicture(), empty).GetCount(), 30u);
+    });
+}
+
+// The parts of a large shadow map that nobody sees keep what was drawn there last.
+TEST(ModelPictures, TheGroundBelowTheSceneLiesInNoOldShadow) {
+    RunOnStage("-debugdx -windowsize 320 200 -ssao 0 -shadows 4", [](Stage& stage) {
+        stage.AddFloor(6);
+        stage.Run();
+        const Picture lit = stage.TakePicture();
+        KZInstancedGrannyDrawable* roof = stage.AddFloor(0);
+        const KZVector3 middle = roof->GetModelInstanceDescription()->GetBoundingBox().GetCenter() * 20.0f;
+        roof->AddInstance(KZMatrix44(20, 0, 0, 0, 0, 20, 0, 0, 0, 0, 1, 0, -middle.x, -middle.y, 260, 1));
+        stage.Run();
+        EXPECT_GT(Difference(stage.TakePicture(), lit).mDarker, 10000u);
+        roof->ClearInstances();
+        gpLightManager->SetSceneBounds({-900, -900, 100}, {900, 900, 130});
+        gpLightManager->mLowestGround = 0.0f;
+        stage.Run();
+        EXPECT_LT(Difference(stage.TakePicture(), lit).GetCount(), 10u);
     });
 }
 
