@@ -262,8 +262,9 @@ void GameplayMode::FixedUpdate(f32 deltaTime) {
     const f32 numParts = std::max(std::ceil(step / cLongestStep), 1.0f);
     for (f32 done = 0.0f; done < numParts; ++done) {
         const f32 part = step / numParts;
-        if (mMissionSystem) // A wave that begins after the defeat would count as survived.
-            mMissionSystem->Update(mOutcome.IsLost() ? 0.0f : part);
+        // A wave that begins after the defeat would count as survived.
+        if (mMissionSystem && !mOutcome.IsLost())
+            mMissionSystem->Update(part);
         FixedUpdateSimulation(part);
         // What has been reached stays on the screen from the decision until the end is announced.
         const f32 countedPart = mOutcome.IsDecided() ? 0.0f : part;

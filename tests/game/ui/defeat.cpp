@@ -54,11 +54,12 @@ TEST(Defeat, CanBeUndoneAndLeavesASavedGame) {
         const u32 lastWave = checkpoints.GetCount();
 
         // The player can still go back up to the last moment, although a cover opens first.
-        f32 time = GetMissionTime();
+        u32 frame = gFrameCounter; // The mission's clock stands still now.
+        const auto getSeconds = [&] { return static_cast<f32>(gFrameCounter - frame) * cFrameTime; };
         LoseAllCores();
         co_await UntilDefeatShows();
         co_await CheckScreen("LastCoreLost");
-        co_await Until([&] { return GetMissionTime() > time + 4.90f; });
+        co_await Until([&] { return getSeconds() > 4.90f; });
         co_await Press(Keyboard_BACK);
         co_await UntilShown("CheckpointLoad");
         EXPECT_FALSE(Shows("The last core"));
@@ -68,9 +69,9 @@ TEST(Defeat, CanBeUndoneAndLeavesASavedGame) {
         EXPECT_EQ(numEnds, 0u);
 
         LoseAllCores();
-        time = GetMissionTime();
+        frame = gFrameCounter;
         co_await Until([&] { return numEnds > 0; });
-        EXPECT_NEAR(GetMissionTime() - time, 5.0f, 0.2f);
+        EXPECT_NEAR(getSeconds(), 5.0f, 0.2f);
         EXPECT_EQ(GetGameplayMode().GetWinners(), 0u);
         co_await UntilShown("MissionSummary");
         co_await CheckScreen("DefeatLeavesASavedGame");
