@@ -133,34 +133,40 @@ u32 CountStartedWaves() {
     return mission ? std::min(count, mission->GetWaveNumber()) : count;
 }
 
-f32 CountSurvivedWaves() {
+KZString GetMissionName() {
+    const MissionDescription* mission = gpGameSession ? gpGameSession->GetMissionDescription() : nullptr;
+    return mission ? mission->mName : KZString("None");
+}
+
+// Calls the function for each lifetime total: with it, with the name of what it already has of this mission, and with what
+// the mission has brought so far.
+template <class Function>
+void ForEachTotal(Function&& function) {
+    const bool isOnline = gpGameSession && IsOnline();
+    for (const Total& total : cTotals)
+        function(isOnline ? total.mOnline : total.mOffline,
+                 MakeStatString(cCountedString, KZStatsManager::GetStatName(total.mMission)),
+                 GetStat(1, total.mMission));
+    const auto call = [&](f32 value, const auto&... parts) {
+        function(MakeStatString(cTotalString, parts...), MakeStatString(cCountedString, parts...), value);
+    };
     const u32 waves = CountStartedWaves();
-    return static_cast<f32>(GetStat(1, KZStat::MissionWon) > 0.0f || waves == 0 ? waves : waves - 1);
-}
-
-f32 CountTowersBuilt(const KZString& type, u32 level) {
-    return static_cast<f32>(
-        gpStatsManager->GetNamedStatArraySize(1, MakeStatString(cTowerTypeBuiltString, type, level)));
-}
-
-template <class Total>
-void AddToTotal(const Total& total, const KZString& figure, f32 value) {
-    if (const f32 counted = GetStat(1, MakeStatString(cCountedString, figure)); value > counted)
-        AddToStat(1, total, value - counted);
-}
-
-void AccumulateTowerTotals() {
-    bool builtAllAtLevel0 = true, builtAll = true;
+    call(static_cast<f32>(GetStat(1, KZStat::MissionWon) > 0.0f || waves == 0 ? waves : waves - 1),
+         cMobWaveString, GetMissionName());
     for (const auto& [type, level] : GetTowerKinds()) {
-        const f32 count = CountTowersBuilt(type, level);
-        builtAll = builtAll && count > 0.0f;
-        builtAllAtLevel0 = builtAllAtLevel0 && (count > 0.0f || level > 0);
         if (level > 0)
             continue;
-        const KZString built = MakeStatString(cTowerTypeBuiltString, type, 0);
-        const KZString items = MakeStatString(cTowerItemAppliedString, type);
-        AddToTotal(MakeStatString(cTotalString, built), built, count);
-        AddToTotal(MakeStatString(cTotalString, items), items, GetStat(1, items));
+        call(static_cast<f32>(gGameStats->GetTowerBuiltCount(type, 0)), cTowerTypeBuiltString, type, 0);
+        call(GetStat(1, MakeStatString(cTowerItemAppliedString, type)), cTowerItemAppliedString, type);
+    }
+}
+
+void SetTowerFigures() {
+    bool builtAllAtLevel0 = true, builtAll = true;
+    for (const auto& [type, level] : GetTowerKinds()) {
+        const bool isBuilt = gGameStats->GetTowerBuiltCount(type, level) > 0;
+        builtAll = builtAll && isBuilt;
+        builtAllAtLevel0 = builtAllAtLevel0 && (isBuilt || level > 0);
     }
     gpStatsManager->SetStatValue(1, KZStat::BuiltAllTowerTypesLevel0, builtAllAtLevel0);
     gpStatsManager->SetStatValue(1, KZStat::BuiltAllTowerTypesAllLevels, builtAll);
@@ -277,17 +283,9 @@ void GameStats::OnMissionEnded() {
 }
 
 void GameStats::OnLostMissionResumed() const {
-    const auto remember = [](const KZString& figure, f32 value) {
-        gpStatsManager->SetNamedStatValue(1, MakeStatString(cCountedString, figure), value);
-    };
-    for (const Total& total : cTotals)
-        remember(KZStatsManager::GetStatName(total.mMission), GetStat(1, total.mMission));
-    remember(cMobWaveString, CountSurvivedWaves());
-    for (const auto& [type, level] : GetTowerKinds()) {
-        const KZString items = MakeStatString(cTowerItemAppliedString, type);
-        remember(MakeStatString(cTowerTypeBuiltString, type, 0), CountTowersBuilt(type, 0));
-        remember(items, GetStat(1, items));
-    }
+    ForEachTotal([](const auto&, const KZString& counted, f32 value) {
+        gpStatsManager->SetNamedStatValue(1, counted, value);
+    });
 }
 
 void GameStats::LimitWhatTheHostReported() const {
@@ -317,9 +315,10 @@ void GameStats::UpdateGameSpeedStreaks() const {
 void GameStats::AccumulateTotals() const {
     const bool isOnline = gpGameSession && IsOnline();
     AddToStat(1, isOnline ? KZStat::TotalGamesPlayedMP : KZStat::TotalGamesPlayedSP, 1.0f);
-    for (const Total& total : cTotals)
-        AddToTotal(isOnline ? total.mOnline : total.mOffline, KZStatsManager::GetStatName(total.mMission),
-                   GetStat(1, total.mMission));
+    ForEachTotal([](const auto& total, const KZString& counted, f32 value) {
+        if (const f32 old = GetStat(1, counted); value > old)
+            AddToStat(1, total, value - old);
+    });
 
     using Level = MissionCompletionLevel;
     const bool won = GetStat(1, KZStat::MissionWon) > 0.0f;
@@ -328,15 +327,13 @@ void GameStats::AccumulateTotals() const {
                         : GetStat(1, KZStat::BronzeMedalEarned) > 0.0f ? Level::Bronze
                         : won                                          ? Level::Won
                                                                        : Level::Lost;
-    const MissionDescription* mission = gpGameSession ? gpGameSession->GetMissionDescription() : nullptr;
-    const KZString name = mission ? mission->mName : KZString("None");
+    const KZString name = GetMissionName();
     RegisterMissionSaveOptions(name); // The menus do not list every mission that can be played.
     gpStatsManager->SetNamedStatValue(1, MakeStatString(cTotalString, cMissionCompletionLevelString, name),
                                       std::max(static_cast<f32>(level), GetMissionCompletionLevel(name)));
-    AddToTotal(MakeStatString(cTotalString, cMobWaveString, name), cMobWaveString, CountSurvivedWaves());
 
     if (gTowerSystem)
-        AccumulateTowerTotals();
+        SetTowerFigures();
     i32 loads = 0;
     for (const i32 checkpoint : mLoadedCheckpoints)
         loads +=
