@@ -115,7 +115,7 @@ void Check(const fs::path& path, GameWorld* world, LevelCatalog& catalog, const 
            CompiledAsset* asset) {
     for (PowerCoreHousingBlock* housing : world->mHousingBlocks)
         housing->SetBuildOffset(catalog.GetBonePosition(housing->GetDescription(), cBuildBoneName));
-    for (std::string& error : CheckLevel(path.string(), world, blockLines))
+    for (std::string& error : CheckLevel(path.string(), world, blockLines, &asset->mWarnings))
         asset->mErrors.push_back(std::move(error));
     if (world->mBuildableBlocks.empty())
         asset->mWarnings.push_back(path.string() + ": has no pad, so nobody can build a tower");

@@ -34,8 +34,13 @@ std::string Describe(const Cell& cell) {
 
 class Checker {
 public:
-    Checker(const std::string& fileName, GameWorld* world, const std::vector<u32>& blockLines)
-        : mFileName(fileName), mWorld(*world), mBlockLines(blockLines), mNumBlocks(world->mBlocks.size()) {}
+    Checker(const std::string& fileName, GameWorld* world, const std::vector<u32>& blockLines,
+            std::vector<std::string>* warnings)
+        : mFileName(fileName),
+          mWorld(*world),
+          mBlockLines(blockLines),
+          mNumBlocks(world->mBlocks.size()),
+          mWarnings(*warnings) {}
 
     std::vector<std::string> Run() {
         mWorld.RenumberBlocks();
@@ -60,12 +65,13 @@ private:
                                    : "line " + std::to_string(mBlockLines[index]);
     }
 
-    void Report(const Block& block, const std::string& text) {
+    void Report(const Block& block, const std::string& text, bool isWarning = false) {
         const size_t index = block.mEditorIndex % mNumBlocks;
-        mErrors.push_back(mFileName +
-                          (mBlockLines.empty() ? ": block " + std::to_string(index)
-                                               : ":" + std::to_string(mBlockLines[index])) +
-                          ": " + text);
+        (isWarning ? mWarnings : mErrors)
+            .push_back(mFileName +
+                       (mBlockLines.empty() ? ": block " + std::to_string(index)
+                                            : ":" + std::to_string(mBlockLines[index])) +
+                       ": " + text);
     }
 
     // One report is enough for all the blocks of two lines.
@@ -148,8 +154,10 @@ private:
             }
             FindRoutes(&problems);
         }
-        for (const auto& [index, problem] : problems)
-            Report(*mWorld.mBlocks[index], problem);
+        for (const SpawnBlock* spawn : mWorld.mSpawnBlocks) {
+            if (const auto problem = problems.find(spawn->mEditorIndex); problem != problems.end())
+                Report(*spawn, problem->second, !spawn->mIsEntry); // The mission need not use an exit.
+        }
     }
 
     // Takes the spawn points that have their routes now out of the list.
@@ -184,11 +192,12 @@ private:
     std::unordered_map<Cell, const Block*, CellHash> mOwners;
     std::set<std::pair<std::string, std::string>> mReportedPairs;
     std::vector<std::string> mErrors;
+    std::vector<std::string>& mWarnings;
 };
 
 } // namespace
 
 std::vector<std::string> CheckLevel(const std::string& fileName, GameWorld* world,
-                                    const std::vector<u32>& blockLines) {
-    return Checker(fileName, world, blockLines).Run();
+                                    const std::vector<u32>& blockLines, std::vector<std::string>* warnings) {
+    return Checker(fileName, world, blockLines, warnings).Run();
 }

@@ -12,6 +12,7 @@
 class GameWorld;
 
 // Returns the mistakes as "FILE:LINE: TEXT". The lines are those of the blocks, in their order; without them, blocks
-// are named by their numbers. It moves, renames and duplicates blocks, and uses gPathSystem.
+// are named by their numbers. An exit that drifters cannot reach is only worth a warning. It moves, renames and
+// duplicates blocks, and uses gPathSystem.
 std::vector<std::string> CheckLevel(const std::string& fileName, GameWorld* world,
-                                    const std::vector<u32>& blockLines);
+                                    const std::vector<u32>& blockLines, std::vector<std::string>* warnings);

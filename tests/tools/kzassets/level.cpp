@@ -155,7 +155,6 @@ TEST_F(LevelCompiler, MistakesAreReportedWithTheirLines) {
         {cPlayable + "duplicate by 14 0", "the second player's copy of this block overlaps"},
         {cPlayable + "place gate at 9 0 name west", ":12: the spawn point of line 8 has this name already"},
         {gate + "\nroad road_a\n  at -7 0\n  at -2 0", ":8: this entry has no route to a housing"},
-        {cPlayable + "place gate at 20 0 name island exit", ":12: this exit has no route to a housing"},
         {gate + " entry\nroad road_a\n  at -7 0\n  at 0 0",
          ":8: this entry leads to a housing from which there is no route"},
     };
@@ -163,6 +162,10 @@ TEST_F(LevelCompiler, MistakesAreReportedWithTheirLines) {
         EXPECT_THAT(Compile(source).mErrors, Contains(HasSubstr(complaint))) << source;
     EXPECT_THAT(Compile(cPlayable).mWarnings, ElementsAre(HasSubstr("has no pad")));
     EXPECT_THAT(Compile(cPlayable + "place pad at -4 3").mWarnings, IsEmpty());
+    const CompiledAsset island =
+        Compile(cPlayable + "place pad at -4 3\nplace gate at 20 0 name island exit");
+    EXPECT_THAT(island.mErrors, IsEmpty()) << "the mission may not use the exit";
+    EXPECT_THAT(island.mWarnings, ElementsAre(HasSubstr(":13: this exit has no route to a housing")));
 
     EXPECT_THAT(
         Compile(gate +
