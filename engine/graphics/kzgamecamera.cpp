@@ -3,19 +3,16 @@
 #include "engine/graphics/kzenginesettings.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/kzviewangle.h"
 #include "engine/messages/kzpost.h"
 
-#include <algorithm>
 #include <cmath>
 
 namespace {
 
 KZMatrix44 MakeProjection(f32 fieldOfView, f32 aspectRatio, f32 nearDistance, f32 farDistance) {
-    // A tall, narrow window narrows the view instead of opening it without limit.
-    constexpr f32 cWidestHalfAngle = 45.0f;
-    const f32 halfAngle =
-        std::min(fieldOfView / aspectRatio, std::max(fieldOfView, cWidestHalfAngle)) * cDegreesToRadians;
-    const f32 vertical = 1.0f / std::tan(halfAngle);
+    const f32 vertical =
+        1.0f / std::tan(KZGetVerticalHalfAngle(fieldOfView, aspectRatio) * cDegreesToRadians);
     const f32 depth = farDistance / (farDistance - nearDistance);
     return KZMatrix44(vertical / aspectRatio, 0, 0, 0, //
                       0, 0, depth, 1,                  //

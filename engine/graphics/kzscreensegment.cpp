@@ -3,6 +3,7 @@
 #include "engine/threads/kzframejob.h"
 #include "engine/graphics/effectsframework/kzeffect.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/kzviewangle.h"
 #include "engine/graphics/lights/kzlightmanager.h"
 #include "engine/graphics/lights/kzlightobjects.h"
 #include "engine/graphics/renderpasses/kzrenderpass.h"
@@ -205,8 +206,8 @@ void KZScreenSegment::ShowTile(const KZScreenSegment& other, const KZTile& tile,
         KZMatrix44 projection = view->mProjection;
         f32& horizontal = projection.m[0][0];
         f32& vertical = projection.m[2][1];
-        const f32 fieldOfView = std::atan2(1.0f, vertical) * vertical / horizontal; // as in KZGameCamera
-        vertical = 1.0f / std::tan(fieldOfView / aspectRatio);
+        const f32 fieldOfView = std::atan2(1.0f, vertical) / cDegreesToRadians * vertical / horizontal;
+        vertical = 1.0f / std::tan(KZGetVerticalHalfAngle(fieldOfView, aspectRatio) * cDegreesToRadians);
         horizontal = vertical / aspectRatio;
         view->Set(view->mView, projection * tile.GetMatrix());
     }

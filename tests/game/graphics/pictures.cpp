@@ -352,13 +352,12 @@ TEST(Pictures, AreWrittenToFilesInAnySize) {
 }
 
 TEST(Pictures, NarrowBothProjectionsToTheTileOfALargeOne) {
-    const auto finish = [] {
-        constexpr f32 cAspectRatio = 2;
+    const auto compare = [](f32 aspectRatio) {
         const KZScreenSegment& screen = *gpGraphicsManager->GetScreenSegment(0);
         KZGameCamera* camera = screen.GetCamera();
-        camera->SetAspectRatio(cAspectRatio);
+        camera->SetAspectRatio(aspectRatio);
         KZScreenSegment segment(0);
-        segment.ShowTile(screen, {0, 1, 1, 1}, cAspectRatio); // the upper right quarter
+        segment.ShowTile(screen, {0, 1, 1, 1}, aspectRatio); // the upper right quarter
         const KZSegmentFrameValues& values = segment.GetValues();
         const std::pair<KZMatrix44, KZMatrix44> projections[] = {
             {camera->GetProjection(), values.mProjection},
@@ -371,6 +370,10 @@ TEST(Pictures, NarrowBothProjectionsToTheTileOfALargeOne) {
             EXPECT_LT((topLeft - KZVector3(-1, 1, 0.5f)).Length(), 0.01f);
             EXPECT_LT((bottomRight - KZVector3(1, -1, 0.5f)).Length(), 0.01f);
         }
+    };
+    const auto finish = [&] {
+        compare(2);
+        compare(0.3f); // also limits the vertical angle
     };
     DrawScene({.arguments = "-gfx_quality 0", .finish = finish});
 }
