@@ -174,8 +174,8 @@ void GameplayMode::Reset() {
 
 // The state in which every mission begins.
 void GameplayMode::ResetRun() {
-    for (const MessageType type : {MessageType::CheckpointBack, MessageType::CheckpointLoad,
-                                   MessageType::GameplayModeSetState, MessageType::PowerCoreInitialSpawn})
+    for (const MessageType type :
+         {MessageType::CheckpointBack, MessageType::CheckpointLoad, MessageType::GameplayModeSetState})
         gpMessageManager->CancelMessages(type, cNoHandle);
     mLoader.Reset();
     mOutcome = {};

@@ -375,7 +375,7 @@ void MissionLoader::SetUpNetwork() const {
         return;
     if (IsAuthority())
         mMode.SetScoreSystem(KZCreate<ScoreSystem>());
-    KZPostDelayed<MessageType::PowerCoreInitialSpawn>(cNextUpdate, mMode.GetHandle(), mMode.GetHandle());
+    SpawnInitialPowerCores();
 }
 
 void MissionLoader::SpawnInitialPowerCores() const {
