@@ -47,13 +47,9 @@ define('Pin', {
 });
 
 // {type: 'Backdrop', color, colorEnd}: fills the whole window, and keeps the mouse from what lies below it.
-define('Backdrop', {
-    color: '#00000000',
-    colorEnd: undefined,
-    create: function (description) {
+define('Backdrop', addPainted({color: '#00000000', colorEnd: ''}, {
+    create: function () {
         this.interactive = true;
-        this.color = description.color || this.color;
-        this.colorEnd = description.colorEnd || this.color;
         this.face = this.add({type: 'shape'});
         screen.watch(this);
     },
@@ -62,10 +58,14 @@ define('Backdrop', {
         this.y = -screen.spareY;
         this.width = root.width;
         this.height = root.height;
-        if (this.color !== '#00000000' || this.colorEnd !== this.color)
-            this.face.draw([{rect: [0, 0, this.width, this.height], fill: this.color, fillEnd: this.colorEnd}]);
+        this.paint();
+    },
+    paint: function () {
+        var isClear = this.color === '#00000000' && !this.colorEnd;
+        this.face.draw(isClear ? [] : [{rect: [0, 0, this.width, this.height], fill: this.color,
+            fillEnd: this.colorEnd || this.color}]);
     }
-});
+}));
 
 // The markup for a picture of the folder Glyphs, such as 'key_esc' or 'pad_a'.
 global.glyph = function (name) { return '<img src="img://UI/Engine/Glyphs/' + name + '.tga">'; };
@@ -86,13 +86,14 @@ global.actionGlyph = function (action, device) {
 // {type: 'Prompts', width, align, items: [[action, label], ...]}: tells which button does what on the device in use,
 // or on the `device` of its scene.
 define('Prompts', {
-    align: 'start',
     entries: [],
-    create: function (description) {
+    create: function () {
         this.field = this.add({type: 'text', width: this.width, height: 24, size: 14, color: style.quiet,
-            align: description.align || 'start', verticalAlign: 'center'});
+            verticalAlign: 'center'});
         screen.watch(this);
     },
+    get align() { return this.field.align; },
+    set align(align) { this.field.align = align; },
     get items() { return this.entries; },
     set items(items) {
         this.entries = items;

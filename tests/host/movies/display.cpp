@@ -399,6 +399,71 @@ TEST_F(DisplayTest, ComponentsKeepTheirLimits) {
     EXPECT_EQ(log->errors, "");
 }
 
+// A script may set each member later, and in any order.
+TEST_F(DisplayTest, ComponentsShowEachMemberAsSoonAsItIsSet) {
+    const TemporaryFolder folder;
+    ASSERT_TRUE((Picture{1, 1, {0xFF0000FF}}.WritePng(folder / "red.png")));
+    files->texts["UI/Engine/red.png"] = ReadFile(folder / "red.png");
+    movie = Movie::Create(services, "UI/Engine/kzui.gfx");
+    movie->SetViewport(360, 180);
+    const auto draw = [&](const std::string& base, const std::string& members, const std::string& change) {
+        const Value code = "root.clear(); var base = " + base + ", members = " + members +
+                           ", names = Object.keys(members), object;" + change;
+        Value function;
+        EXPECT_TRUE(movie->Invoke("Function", {&code, 1}, &function) && function.Call()) << members;
+        return Draw().pixels;
+    };
+    const std::string describe = "root.add(Object.assign(base, members));";
+    const struct {
+        const char* mBase;
+        std::vector<std::string> mMembers;
+    } cases[] = {
+        {"{type: 'Panel', width: 900, height: 300", {"title: 'Title'"}},
+        {"{type: 'Button', width: 900", {"label: 'OK'", "isPrimary: true", "align: 'end'", "enabled: false"}},
+        {"{type: 'CheckBox', width: 900", {"label: 'Sound'", "checked: true"}},
+        {"{type: 'Slider', width: 900", {"value: 200", "minimum: 50", "maximum: 250", "step: 60"}},
+        {"{type: 'Chooser', width: 900", {"selected: 2", "items: ['one', 'two', 'three']"}},
+        {"{type: 'Tabs', width: 900", {"selected: 2", "items: ['one', 'two', 'three']"}},
+        {"{type: 'IconButton', width: 300, height: 300",
+         {"icon: 'red.png'", "label: '120'", "labelColor: '#FF0000'", "isSelected: true", "showsTick: true",
+          "isDimmed: true"}},
+        {"{type: 'IconGrid', width: 900",
+         {"selected: 1", "items: [{label: 'a'}, {label: 'b'}, {label: 'c'}]", "columns: 2",
+          "cellHeight: 200"}},
+        {"{type: 'List', width: 900, height: 120",
+         {"selected: 3", "items: [{label: 'a'}, {label: 'b'}, {label: 'c'}, {label: 'd'}]"}},
+        {"{type: 'Table', width: 900",
+         {"highlighted: 1", "rows: [['a', 'b'], ['c', 'd']]", "columns: [{title: 'A'}, {width: 300}]",
+          "rowHeight: 90"}},
+        {"{type: 'TextField', width: 900", {"text: 'abc'", "maxLength: 3"}},
+        {"{type: 'TextField', width: 900", {"hint: 'Name'"}},
+        {"{type: 'ScrollText', width: 300, height: 100",
+         {"text: 'A long text that needs some lines'", "size: 40", "color: '#FF0000'"}},
+        {"{type: 'ProgressBar', width: 900, height: 90", {"value: 0.5", "color: '#FF0000'"}},
+        {"{type: 'Pin', children: [{type: 'Button', width: 300}]", {"place: 3"}},
+        {"{type: 'Backdrop'", {"color: '#FF0000'", "colorEnd: '#00FF00'"}},
+        {"{type: 'Prompts', width: 900", {"items: [['back', 'Back']]", "align: 'end'"}},
+    };
+    for (const auto& [start, members] : cases) {
+        const std::string base = std::string(start) + "}";
+        const auto join = [&members = members](const std::string& missing) {
+            std::string text;
+            for (const std::string& member : members)
+                text += member == missing ? "" : member + ", ";
+            return "{" + text + "}";
+        };
+        const std::vector<u32> expected = draw(base, join(""), describe);
+        const std::string set = "names.forEach(function (name) { object[name] = members[name]; });";
+        const std::string setAgain = "names.forEach(function (name) { object[name] = object[name]; });";
+        for (const std::string& change : {set, "names.reverse(); " + set, set + setAgain})
+            EXPECT_TRUE(draw(base, join(""), "object = root.add(base); " + change) == expected)
+                << base << ", " << change;
+        for (const std::string& member : members)
+            EXPECT_TRUE(draw(base, join(member), describe) != expected)
+                << base << " does not show " << member;
+    }
+}
+
 // With KZ_PICTURES set to a folder, it saves pictures of all components there.
 TEST_F(DisplayTest, ComponentsWork) {
     movie = Movie::Create(services, "UI/Engine/ComponentGallery.gfx");
