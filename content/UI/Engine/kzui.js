@@ -128,8 +128,6 @@ function arrange() {
 function showBrokenNotice(scene) {
     var dialog = scene.add({type: 'Dialog', onChoose: function () { (scene.OnPressedBack || scene.Close).call(scene); }});
     dialog.show('$BROKEN_SCREEN_TITLE', formatText('$BROKEN_SCREEN_MESSAGE', escapeMarkup(scene.sceneName)), ['$BACK']);
-    scene.defaultFocus = dialog.defaultButton;
-    scene.lastFocus = null;
     scene.onOpen = nothing;
 }
 

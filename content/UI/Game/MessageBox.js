@@ -18,7 +18,6 @@ function countDown(field, seconds) {
 
 this.InitializeMessageBox = function (title, text, labels, milliseconds) {
     dialog.show(title, text, labels);
-    this.defaultFocus = dialog.defaultButton;
     if (milliseconds >= 0) {
         countDown(dialog.box.add({type: 'text', x: 416, y: 16, width: 80, height: 32, size: 20, bold: true, align: 'end',
             verticalAlign: 'center', color: style.players[1]}), milliseconds / 1000);

@@ -399,6 +399,49 @@ TEST_F(DisplayTest, ComponentsKeepTheirLimits) {
     EXPECT_EQ(log->errors, "");
 }
 
+TEST_F(DisplayTest, NothingReachesAScenePastItsDialog) {
+    files->texts["UI/Game/Asks.gfx"] = R"({"script": "asks.js", "children": [
+        {"type": "Button", "name": "Play", "x": 100, "y": 100, "width": 200},
+        {"type": "Button", "name": "Delete", "x": 100, "y": 600, "width": 200},
+        {"type": "Dialog", "name": "Question"}]})";
+    files->texts["UI/Game/asks.js"] = R"(
+        this.defaultFocus = this.Play;
+        this.Play.onClick = function () { log('play'); };
+        this.Delete.onClick = function () { this.parent.Question.show('Delete', 'Sure?', ['$YES', '$NO']); };
+        this.Question.onChoose = function (index) {
+            log('chose ' + index);
+            this.visible = false;
+        };
+    )";
+    movie = Movie::Create(services, "UI/Engine/kzui.gfx");
+    movie->SetViewport(1280, 720);
+    const Value scene[] = {"Asks", "../Game/Asks.gfx", "System", "Asks", 7, -1};
+    EXPECT_TRUE(movie->Invoke("root.LoadMovie", scene));
+    Advance(60);
+    enum { Up, Down, Left, Right, Select };
+    const auto press = [&](i32 player, std::initializer_list<i32> directions) {
+        for (const i32 direction : directions) {
+            for (const bool isDown : {true, false}) {
+                const Value arguments[] = {player, "System", direction, isDown};
+                movie->Invoke("root.SendNavigationToLayer", arguments);
+            }
+        }
+    };
+    Click(200, 120);
+    press(2, {Down, Select});
+    press(1, {Down, Select}); // opens the dialog
+    Advance(60);
+    Click(200, 120);
+    press(2, {Up, Down, Select});
+    EXPECT_THAT(log->lines, testing::ElementsAre("play", "play", "chose 1"));
+
+    log->lines.clear();
+    press(1, {Down, Down, Select}); // The first key only brings the focus back.
+    Advance(60);
+    press(1, {Up, Left, Left, Up, Select});
+    EXPECT_THAT(log->lines, testing::ElementsAre("chose 0"));
+}
+
 // A script may set each member later, and in any order.
 TEST_F(DisplayTest, ComponentsShowEachMemberAsSoonAsItIsSet) {
     const TemporaryFolder folder;
