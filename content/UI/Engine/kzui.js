@@ -45,7 +45,13 @@ function afterFrames(count, object, done) {
 }
 
 // What every scene's clip has before its own script runs. A script may replace any of it.
-define('Scene', placeholders({
+define('Scene', {
+    create: function () {
+        // They are no functions of the type, so that children may have these names, too. The game puts its own functions
+        // there only after the scene's script has found the children.
+        placeholders(this, ['onOpen', 'GetPlayerFilter', 'Remove', 'OnOpenComplete', 'OnClose', 'OnCloseComplete',
+            'SetPinPosition', 'CleanupFlash']);
+    },
     isScene: true,
     isBound: false,
     isClosing: false,
@@ -74,8 +80,7 @@ define('Scene', placeholders({
             this.tween({alpha: 0}, style.quick, function () { this.OnCloseComplete(); }.bind(this));
         }.bind(this));
     }
-}, ['onOpen', 'GetPlayerFilter', 'Remove', 'OnOpenComplete', 'OnClose', 'OnCloseComplete', 'SetPinPosition',
-    'CleanupFlash']));
+});
 
 function isUsable(control) {
     for (var object = control; object; object = object.parent) {

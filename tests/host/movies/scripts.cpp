@@ -127,6 +127,20 @@ TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
         << "each is told once";
 }
 
+TEST_F(MovieTest, UsualMistakesAreLogged) {
+    files->texts["types.js"] = "define('Door', {Close: function () {}, get title() { return ''; }});";
+    const std::pair<const char*, const char*> cases[] = {
+        {R"("children": [{"type": "Door", "children": [{"name": "Close"}]}])",
+         "TypeError: no child can be called Close: its parent has a member of that name\n"},
+        {R"("children": [{"type": "Door", "children": [{"name": "title"}]}])", ""}, // does no harm
+    };
+    for (const auto& [members, expected] : cases) {
+        files->texts["movie.gfx"] = "{\"libraries\": [\"types.js\"],\n" + std::string(members) + "}";
+        movie = Movie::Create(services, "movie.gfx");
+        EXPECT_EQ(std::exchange(log->errors, ""), *expected ? "movie.gfx:2: " + std::string(expected) : "");
+    }
+}
+
 TEST_F(MovieTest, EndlessScriptsAreStopped) {
     Play(R"({"name": "hung"}, {"name": "fine"})", R"(
         this.spin = function () { for (;;) { try { for (;;); } catch (e) {} } };
