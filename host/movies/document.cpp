@@ -33,4 +33,9 @@ std::string ResolvePath(const std::string& file, std::string path) {
     return (std::filesystem::path(file).parent_path() / path).lexically_normal().generic_string();
 }
 
+std::string FindPlace(const std::string& url, std::string_view text, const Json::Value& value) {
+    const auto line = 1 + std::count(text.begin(), text.begin() + value.getOffsetStart(), '\n');
+    return url + ":" + std::to_string(line) + ": ";
+}
+
 } // namespace host::movies

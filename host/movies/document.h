@@ -12,6 +12,9 @@ namespace host::movies {
 // nothing.
 std::optional<File> OpenDocument(FileOpener& files, Log& log, const std::string& url, Json::Value& document);
 
+// Returns "FILE:LINE: " for a value of a document that was opened from there.
+std::string FindPlace(const std::string& url, std::string_view text, const Json::Value& value);
+
 // Resolves a path that is relative to the given file.
 std::string ResolvePath(const std::string& file, std::string path);
 

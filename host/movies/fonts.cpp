@@ -24,17 +24,17 @@ Fonts::~Fonts() {
 
 bool Fonts::AddFontsFrom(FileOpener& files, Log& log, const std::string& url) {
     Json::Value root;
-    if (!OpenDocument(files, log, url, root))
+    const std::optional<File> document = OpenDocument(files, log, url, root);
+    if (!document)
         return false;
-    bool isComplete = true;
     for (const Json::Value& entry : root["fonts"]) {
         const auto getFlag = [&](const char* name) { return entry[name].isBool() && entry[name].asBool(); };
         const std::string path = ResolvePath(url, entry["file"].isString() ? entry["file"].asString() : "");
         std::optional<File> file = files.OpenFile(path);
         Face* face = file ? AddFace(std::move(*file)) : nullptr;
         if (!face) {
-            log.LogMessage(LogParse | LogError, "%s: cannot read the font %s", url.c_str(), path.c_str());
-            isComplete = false;
+            log.LogMessage(LogParse | LogError, "%scannot read the font %s",
+                           FindPlace(url, document->GetText(), entry).c_str(), path.c_str());
             continue;
         }
         if (entry["name"].isString())
@@ -42,7 +42,7 @@ bool Fonts::AddFontsFrom(FileOpener& files, Log& log, const std::string& url) {
         face->isBold = getFlag("bold");
         face->isItalic = getFlag("italic");
     }
-    return isComplete && !mFaces.empty();
+    return !mFaces.empty();
 }
 
 Face* Fonts::AddFace(File file) {

@@ -56,7 +56,7 @@ public:
 
     // Adds the faces that a font movie lists:
     //     {"fonts": [{"name": "Inter", "file": "Fonts/Inter-Bold.otf", "bold": true}, ...]}
-    // Logs the reason and returns false if one of them cannot be read.
+    // Logs which of them cannot be read, and returns false if there is none to use.
     bool AddFontsFrom(FileOpener& files, Log& log, const std::string& url);
 
     // Maps a key that movies use to a font name. The style selects the face, and Keep lets the text choose

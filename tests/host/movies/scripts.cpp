@@ -127,6 +127,15 @@ TEST_F(MovieTest, FailuresAreLoggedAndLeaveTheRestAlive) {
         << "each is told once";
 }
 
+TEST_F(MovieTest, AMissingFontLeavesTheOthers) {
+    files->texts["fonts.gfx"] =
+        R"({"fonts": [{"file": "none.otf"}, {"file": "UI/Engine/Fonts/Inter-Regular.otf"}]})";
+    Fonts fonts;
+    EXPECT_TRUE(fonts.AddFontsFrom(*files, *log, "fonts.gfx"));
+    EXPECT_TRUE(fonts.FindFace("Inter", false, false));
+    EXPECT_EQ(log->errors, "fonts.gfx:1: cannot read the font none.otf\n");
+}
+
 TEST_F(MovieTest, UsualMistakesAreLogged) {
     files->texts["types.js"] = "define('Door', {Close: function () {}, get title() { return ''; }});";
     const std::pair<const char*, const char*> cases[] = {
