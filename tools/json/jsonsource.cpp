@@ -26,8 +26,7 @@ size_t CountValidBytes(std::string_view text) {
 
 } // namespace
 
-bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string>* errors,
-                      bool allowComments) {
+bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string>* errors, bool isStrict) {
     std::ifstream file(path, std::ios::binary);
     if (!file) {
         errors->push_back(path.string() + ": cannot be read");
@@ -35,11 +34,11 @@ bool JsonSource::Read(const std::filesystem::path& path, std::vector<std::string
     }
     std::ostringstream content;
     content << file.rdbuf();
-    return Parse(path, content.str(), errors, allowComments);
+    return Parse(path, content.str(), errors, isStrict);
 }
 
 bool JsonSource::Parse(const std::filesystem::path& path, std::string text, std::vector<std::string>* errors,
-                       bool allowComments) {
+                       bool isStrict) {
     mPath = path;
     mText = std::move(text);
     if (const size_t valid = CountValidBytes(mText); valid < mText.size()) {
@@ -48,7 +47,8 @@ bool JsonSource::Parse(const std::filesystem::path& path, std::string text, std:
         return false;
     }
     Json::CharReaderBuilder builder;
-    builder["allowComments"] = allowComments;
+    builder["allowComments"] = !isStrict;
+    builder["allowTrailingCommas"] = !isStrict;
     builder["collectComments"] = false;
     builder["failIfExtra"] = true;
     builder["rejectDupKeys"] = true;

@@ -12,11 +12,12 @@
 
 class JsonSource {
 public:
-    // Returns false, and adds an error for each mistake, if the file is not valid JSON.
-    bool Read(const std::filesystem::path& path, std::vector<std::string>* errors, bool allowComments = true);
+    // Returns false, and adds an error for each mistake, if the file is not valid JSON. Only a strict one has neither
+    // comments nor commas before a closing bracket.
+    bool Read(const std::filesystem::path& path, std::vector<std::string>* errors, bool isStrict = false);
     // The same for text that has been read already. The path is only for the errors.
     bool Parse(const std::filesystem::path& path, std::string text, std::vector<std::string>* errors,
-               bool allowComments = true);
+               bool isStrict = false);
 
     const Json::Value& GetRoot() const { return mRoot; }
     // Returns the line of a value. The offset comes from the value's getOffsetStart.

@@ -145,11 +145,12 @@ TEST_F(Build, NamesMakeDependencies) {
     Write("all.global.json", record("Settings/one.global", "settings/ONE.global"));
     Write("Settings/one.global.json", record("Settings/two.global", "Settings/three.global"));
     Write("Settings/two.global.json", record("Settings/one.global", "no name"));
-    Write("UI/menu.gfx", R"({"script": "menu.js", "text": "Ver. 1.5"})");
+    Write("UI/menu.gfx",
+          R"({"script": "menu.js", "text": "Ver. 1.5 <img src=\"img://Settings/one.global\">"})");
     Write("UI/broken.gfx", "{ \"script\":\n}");
     Write("UI/broken.js", "var x;\nfunction f( {}");
     Write("UI/broken.xml", "<a>\n</b>");
-    Write("UI/menu.js", "load('../Settings/two.global'); load(\"menu.gfx\");");
+    Write("UI/menu.js", "load('../Settings/two.global'); load(\"menu.gfx\"); textureSource('all.global');");
     EXPECT_EQ(Run(), 1);
     for (const char* mistake : {"UI/broken.gfx:2: ", "UI/broken.js:2: ", "UI/broken.xml:2: "})
         EXPECT_THAT(mReport, HasSubstr(mistake));
@@ -165,8 +166,8 @@ TEST_F(Build, NamesMakeDependencies) {
     EXPECT_THAT(assets.at("all.global"), ElementsAre("Settings\\one.global"));
     EXPECT_THAT(assets.at("Settings\\one.global"), ElementsAre("Settings\\two.global"));
     EXPECT_THAT(assets.at("Settings\\two.global"), IsEmpty());
-    EXPECT_THAT(assets.at("UI\\menu.gfx"), ElementsAre("UI\\menu.js"));
-    EXPECT_THAT(assets.at("UI\\menu.js"), ElementsAre("Settings\\two.global"));
+    EXPECT_THAT(assets.at("UI\\menu.gfx"), ElementsAre("Settings\\one.global", "UI\\menu.js"));
+    EXPECT_THAT(assets.at("UI\\menu.js"), ElementsAre("Settings\\two.global", "all.global"));
 }
 
 // The game would only play or draw less, without a word.
@@ -415,11 +416,22 @@ TEST_F(Build, MoviesAreTried) {
     Write("UI/Panel.js", misspelt);
     EXPECT_EQ(Run(), 0);
     EXPECT_THAT(mReport, HasSubstr("content/UI/Panel.js:3: TypeError: "));
-    Write("UI/Panel.js", "this.Box.add({type: 'Button',\nlable: 'OK'});");
-    Write("UI/Panel.gfx", std::string(movie).replace(movie.find("\"text\""), 6, "\"txet\""));
+    Write("UI/Panel.js",
+          "this.Box.add({type: 'Button',\nlable: 'OK'}).label = '$O' + 'K';\nlog('$OK', 'img://UI/OK.tga');");
+    Write("UI/Panel.gfx",
+          std::string(movie).replace(movie.find("\"text\""), 6, "\"txet\", \"text\": \"$A_B\""));
+    Write("UI/Image.gfx", "{\"children\": [\n{\"type\": \"image\", \"source\": \"img://UI/icon\"}]}");
     EXPECT_EQ(Run(), 0);
     EXPECT_THAT(mReport, testing::AllOf(HasSubstr("UI/Panel.gfx:2: TypeError: there is no type txet"),
-                                        HasSubstr("UI/Panel.js:2: Button \"\" has no member lable")));
+                                        HasSubstr("UI/Panel.gfx:2: there is no text with the key \"A_B\""),
+                                        HasSubstr("UI/Panel.js:2: Button \"\" has no member lable"),
+                                        HasSubstr("UI/Panel.js:3: there is no text with the key \"OK\""),
+                                        HasSubstr("UI/Panel.js:3: there is no asset \"UI/OK.tga\""),
+                                        HasSubstr("UI/Image.gfx:2: there is no asset \"UI/icon\"")));
+    Write("UI/Image.gfx", "{\"children\": [{}\n,]}");
+    EXPECT_EQ(Run(), 1);
+    EXPECT_THAT(mReport, HasSubstr("UI/Image.gfx:2: Syntax error: value, object or array expected"));
+    Remove("UI/Image.gfx");
 
     // A mod may bring another script for a movie of the game.
     Write("UI/Panel.gfx", movie);
