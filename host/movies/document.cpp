@@ -13,6 +13,11 @@ std::optional<File> OpenDocument(FileOpener& files, Log& log, const std::string&
         log.LogMessage(LogGeneral | LogError, "%s: no such movie", url.c_str());
         return std::nullopt;
     }
+    if (constexpr std::string_view cByteOrderMark = "\xEF\xBB\xBF";
+        file->GetText().starts_with(cByteOrderMark)) {
+        file->data += cByteOrderMark.size();
+        file->size -= cByteOrderMark.size();
+    }
     Json::CharReaderBuilder builder;
     Json::CharReaderBuilder::strictMode(&builder.settings_);
     const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
@@ -28,14 +33,14 @@ std::optional<File> OpenDocument(FileOpener& files, Log& log, const std::string&
     return std::nullopt;
 }
 
-std::string ResolvePath(const std::string& file, std::string path) {
-    std::replace(path.begin(), path.end(), '\\', '/');
-    return (std::filesystem::path(file).parent_path() / path).lexically_normal().generic_string();
-}
-
 std::string FindPlace(const std::string& url, std::string_view text, const Json::Value& value) {
     const auto line = 1 + std::count(text.begin(), text.begin() + value.getOffsetStart(), '\n');
     return url + ":" + std::to_string(line) + ": ";
+}
+
+std::string ResolvePath(const std::string& file, std::string path) {
+    std::replace(path.begin(), path.end(), '\\', '/');
+    return (std::filesystem::path(file).parent_path() / path).lexically_normal().generic_string();
 }
 
 } // namespace host::movies

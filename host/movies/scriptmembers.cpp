@@ -140,6 +140,8 @@ const Property cDisplayProperties[] = {
      [](duk_context* context, DisplayObject& object) { duk_push_boolean(context, object.mask != nullptr); },
      [](duk_context* context, DisplayObject& object) {
          object.mask = duk_is_object(context, 0) ? std::make_unique<Figure>(ReadFigure(context, 0)) : nullptr;
+         if (object.mask && object.mask->kind == Figure::Kind::Line)
+             Machine::Of(context).Warn("a mask needs rect or polygon");
          object.Changed();
      }},
     {"parent", [](duk_context* context, DisplayObject& object) { PushObject(context, object.parent); },

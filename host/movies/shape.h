@@ -29,6 +29,7 @@ struct Figure {
     std::optional<u32> stroke;  // drawn inside the outline
     f32 strokeWidth = 1.0f;
 
+    bool IsVisible() const { return stroke || (fill && (kind != Kind::Line || centre)); }
     // Returns the convex outline in clockwise order. A line has none.
     std::vector<Point> GetOutline(const Matrix& matrix) const;
     void BuildMesh(const Matrix& matrix, Atlas& atlas, Mesh& mesh) const;

@@ -139,6 +139,15 @@ TEST_F(MovieTest, AMissingFontLeavesTheOthers) {
 TEST_F(MovieTest, UsualMistakesAreLogged) {
     files->texts["types.js"] = "define('Door', {Close: function () {}, get title() { return ''; }});";
     const std::pair<const char*, const char*> cases[] = {
+        {R"("childern": [])", "a movie has no member childern\n"},
+        {R"("children": [{"name": "a"}, {"name": "a"}])",
+         "two children are called a, so scripts reach only the last one\n"},
+        {R"("children": [{"type": "shape", "draw": [{"rect": [0, 0, 9, 9], "color": "#FF0000"}]}])",
+         "a figure without fill and stroke does not show\n"},
+        {R"("children": [{"type": "shape", "draw": [{"line": [0, 0, 9, 9], "fill": "#FF0000"}]}])",
+         "a figure without fill and stroke does not show\n"},
+        {R"("children": [{"draw": []}])", "clip \"\" has no member draw\n"},
+        {R"("children": [{"mask": {"arc": [0, 0, 9, 0, 360]}}])", "a mask needs rect or polygon\n"},
         {R"("children": [{"type": "Door", "children": [{"name": "Close"}]}])",
          "TypeError: no child can be called Close: its parent has a member of that name\n"},
         {R"("children": [{"type": "Door", "children": [{"name": "title"}]}])", ""}, // does no harm
