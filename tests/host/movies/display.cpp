@@ -142,6 +142,9 @@ TEST_F(DisplayTest, TextIsTranslatedMarkedUpAndBroken) {
     EXPECT_LE(measure("text", "A long line that does not fit"), 80.5);
     EXPECT_GT(GetNumber("root.label.textHeight"), 3 * line);
     EXPECT_LE(measure("text", "Unbreakableunbreakableunbreakable"), 80.5);
+    label.SetMember("width", 0);
+    EXPECT_GT(measure("text", "Unbreakableunbreakableunbreakable"), 80.5);
+    label.SetMember("width", 80);
     label.SetMember("height", 2.5 * line); // room for two lines
     measure("text", "A long line that does not fit");
     EXPECT_GT(GetNumber("root.label.textHeight"), 2 * line);
@@ -305,6 +308,25 @@ TEST_F(DisplayTest, PlayersType) {
     EXPECT_EQ(Get("root.field.text"), Value("abcé€"));
     EXPECT_EQ(log->lines.size(), 1u);
     Draw();
+}
+
+TEST_F(DisplayTest, AClickIntoALongTextMovesTheCaretThere) {
+    Play(R"({"type": "input", "name": "field", "width": 100, "height": 20})", "");
+    const auto type = [&](const std::string& text) {
+        for (const char letter : text)
+            movie->HandleEvent({.type = InputEvent::Character, .character = u32(letter)});
+        Draw();
+    };
+    Click(50, 10);
+    type(std::string(40, '0'));
+    const f64 numShown = 100.0 / (GetNumber("root.field.textWidth") / 40.0);
+    for (const f32 x : {50.0f, 20.0f}) { // The first click does not move the text.
+        Click(x, 10);
+        type("x");
+    }
+    const std::string text = Get("root.field.text").GetString();
+    EXPECT_NEAR(text.rfind('x'), 41.0 - numShown / 2.0, 1.0);
+    EXPECT_NEAR(text.find('x'), 40.0 - numShown * 0.8, 1.5);
 }
 
 // Another thread draws while the movie advances and needs new letters.

@@ -153,7 +153,9 @@ TEST_F(MovieTest, UsualMistakesAreLogged) {
         {R"("children": [{"type": "Door", "children": [{"name": "title"}]}])", ""}, // does no harm
     };
     for (const auto& [members, expected] : cases) {
-        files->texts["movie.gfx"] = "{\"libraries\": [\"types.js\"],\n" + std::string(members) + "}";
+        const std::string byteOrderMark = "\xEF\xBB\xBF"; // as some editors write it
+        files->texts["movie.gfx"] =
+            byteOrderMark + "{\"libraries\": [\"types.js\"],\n" + std::string(members) + "}";
         movie = Movie::Create(services, "movie.gfx");
         EXPECT_EQ(std::exchange(log->errors, ""), *expected ? "movie.gfx:2: " + std::string(expected) : "");
     }
