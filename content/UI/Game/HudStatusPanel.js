@@ -18,7 +18,7 @@ function makePurses(count) {
         var radius = count === 1 ? 11 : 8;
         box.Purses.add({type: 'shape', draw: [hexagon(26, y + height / 2, radius, color),
             hexagon(26, y + height / 2, radius / 2, '#10161C80')]});
-        return {field: box.Purses.add({type: 'text', x: 40, y: y, width: 100, height: height, size: count === 1 ? 26 : 18,
+        return {field: box.Purses.add({type: 'text', x: 40, y: y, width: 100, height: height,
             bold: true, align: 'end', verticalAlign: 'center', color: style.ink})};
     });
 }
@@ -28,7 +28,7 @@ function showResources(count, index, amount) {
         makePurses(count);
     if (purses[index].amount !== amount) {
         purses[index].amount = amount;
-        purses[index].field.text = formatNumber(amount);
+        fitText(purses[index].field, formatNumber(amount), count === 1 ? 26 : 18);
     }
 }
 

@@ -391,7 +391,8 @@ TEST_F(DisplayTest, TextsHoldImagesAndUnknownMembersAreLogged) {
 
 TEST_F(DisplayTest, ComponentsKeepTheirLimits) {
     files->texts["UI/Engine/limits.gfx"] =
-        R"({"libraries": ["Components.js"], "script": "limits.js", "children": [
+        R"({"libraries": ["Components.js", "Widgets.js"], "script": "limits.js", "children": [
+        {"type": "IconButton", "name": "price", "x": 300, "width": 28, "height": 80, "label": "400"},
         {"type": "List", "name": "list", "width": 200, "height": 80},
         {"type": "TextField", "name": "field", "y": 100, "width": 200, "maxLength": 2},
         {"type": "Button", "name": "button", "y": 200, "width": 200}]})";
@@ -405,6 +406,7 @@ TEST_F(DisplayTest, ComponentsKeepTheirLimits) {
     movie->SetViewport(1280, 720);
     Advance();
     EXPECT_EQ(Get("root.button.isLit"), Value(true));
+    EXPECT_NEAR(GetNumber("root.price.caption.size"), 12.0, 1.0) << "as large as it fits";
     EXPECT_GT(GetNumber("root.caption.textWidth"), 0.0);
     Click(196, 72); // the end of the scroll bar
     EXPECT_EQ(GetNumber("root.list.first"), 2.0);
