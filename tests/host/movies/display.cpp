@@ -485,6 +485,13 @@ TEST_F(DisplayTest, ComponentsShowEachMemberAsSoonAsItIsSet) {
         const char* mBase;
         std::vector<std::string> mMembers;
     } cases[] = {
+        {"{type: 'text', text: 'A text that needs two lines'",
+         {"width: 800", "height: 600", "size: 80", "color: '#FF0000'", "bold: true", "wrap: true",
+          "align: 'end'", "verticalAlign: 'end'"}},
+        {"{type: 'text', text: 'A'", {"font: 'Fallback'", "size: 80"}},
+        {"{type: 'image'",
+         {"source: 'red.png'", "color: '#808080'", "width: 300", "height: 200", "x: 400", "y: 300",
+          "scaleX: 0.5", "scaleY: 0.5", "rotation: 20", "alpha: 0.5"}},
         {"{type: 'Panel', width: 900, height: 300", {"title: 'Title'"}},
         {"{type: 'Button', width: 900", {"label: 'OK'", "isPrimary: true", "align: 'end'", "enabled: false"}},
         {"{type: 'CheckBox', width: 900", {"label: 'Sound'", "checked: true"}},
