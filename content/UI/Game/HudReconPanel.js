@@ -76,7 +76,7 @@ function showLine(panel, text, y) {
     panel.Text.text = text;
     panel.visible = text !== '';
     panel.resize(Math.ceil(panel.Text.textWidth) + 32, 36);
-    panel.x = Math.round(640 - panel.width / 2);
+    panel.x = Math.max(Math.round(640 - panel.width / 2), 368); // beside the panel of a tower
     panel.y = y;
 }
 

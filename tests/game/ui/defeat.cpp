@@ -58,7 +58,10 @@ TEST(Defeat, CanBeUndoneAndLeavesASavedGame) {
         const auto getSeconds = [&] { return static_cast<f32>(gFrameCounter - frame) * cFrameTime; };
         LoseAllCores();
         co_await UntilDefeatShows();
+        gpGameUI->ShowBuildUI(true, 1, FindPad(GetGoodPlace(1))->GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
         co_await CheckScreen("LastCoreLost");
+        gpGameUI->ShowBuildUI(false, 1, cNoHandle, nullptr);
         co_await Until([&] { return getSeconds() > 4.90f; });
         co_await Press(Keyboard_BACK);
         co_await UntilShown("CheckpointLoad");
