@@ -189,6 +189,29 @@ TEST(TowerPanels, TellWhatTheTowerAchievesNow) {
     });
 }
 
+TEST(TowerPanels, AgreeWithThePageOfTowers) {
+    PlayWithoutWarnings([]() -> GameScript {
+        GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
+        co_await StartMission(cLandfall);
+        gpGameUI->ShowBuildUI(true, 1, FindPad(GetGoodPlace(0))->GetHandle(), GetSessionMissionSystem());
+        co_await UntilShown("HudTowerBuildPanel");
+        gpUIManager->LoadScene("TowerEncyclopedia", "System", {});
+        co_await UntilShown("TowerEncyclopedia");
+        EXPECT_EQ(RunInMovie(R"(
+            var panel = findScene('HudTowerBuildPanel');
+            var page = findScene('TowerEncyclopedia').GetEntries();
+            return panel.GetAvailableTowers().filter(function (tower) {
+                var levels = page.filter(function (entry) { return entry.icon === tower.icon; })[0].levels;
+                return levels.some(function (level, upgrade) {
+                    var figures = panel.GetTowerFigures(tower.type, upgrade);
+                    return Math.abs(level.damage - figures[0] * figures[2]) > 0.01 || level.range !== figures[1];
+                });
+            }).map(function (tower) { return tower.type; }).join();)")
+                      .GetString(),
+                  "");
+    });
+}
+
 TEST(TowerPanels, BeginOnAWeaponWhereTheLastOneBuiltIsNotOffered) {
     PlayWithoutWarnings([]() -> GameScript {
         GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::Excluded;
