@@ -233,7 +233,7 @@ TEST(Screens, CoverTheLevelWhileItStartsAgain) {
 
         // What was being said belongs to the later wave.
         const auto isLineShown = [] {
-            return GetShownTexts().find("This is the last of them") != std::string::npos;
+            return GetShownTexts().find("Now comes the last wave") != std::string::npos;
         };
         gpAudioManager->QueueDialogue("DLG_landfall_kee09", true, 0.0f);
         co_await Within(60, "the line", isLineShown);
