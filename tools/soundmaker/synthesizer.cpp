@@ -206,9 +206,7 @@ host::sound::Pcm Synthesize(const Json::Value& recipe) {
     if (length > 600.0f)
         throw SourceError(recipe, "a sound is at most ten minutes long");
 
-    std::array<std::vector<f32>, 2> mix;
-    for (u32 channel = 0; channel < channels; ++channel)
-        mix[channel].resize(frames);
+    std::vector<std::vector<f32>> mix(channels, std::vector<f32>(frames));
     u32 seed = 0;
     for (const Json::Value& json : GetList(recipe, "parts")) {
         const Part part = ParsePart(json, unit);

@@ -41,6 +41,21 @@ TEST_F(SoundMaker, LoopsWithoutASeam) {
     EXPECT_LT(sharpest, loudest / 20);
 }
 
+TEST_F(SoundMaker, EchoesInOneChannel) {
+    ASSERT_THAT(Make(R"({ "sounds": { "knock": { "seconds": 0.5, "echo": [0.25, 0.5], "parts": [
+        { "wave": "square", "pitch": 1, "decay": 0.001 } ] } }, "events": { "Knock": { "play": "knock" } } })"),
+                testing::IsEmpty());
+    std::string error;
+    const std::optional<host::sound::Bank> bank = host::sound::ReadBank(mFolder / "a.msscmp", error);
+    ASSERT_TRUE(bank) << error;
+    const std::vector<i16> knock = host::sound::Decode(bank->samples[0])->values;
+    const size_t half = knock.size() / 2;
+    const auto getPeak = [&](size_t begin) {
+        return std::abs(*std::max_element(knock.begin() + begin, knock.begin() + begin + half));
+    };
+    EXPECT_NEAR(getPeak(half), getPeak(0) / 2, 1);
+}
+
 TEST_F(SoundMaker, TakesWaveFilesAndTheMembersOfOtherEvents) {
     const std::vector<i16> wave = {100, -100, 200, -200};
     ASSERT_TRUE(host::sound::WriteWave(mFolder / "a.wav", wave));
