@@ -14,7 +14,8 @@ namespace {
 constexpr f32 cRate = 44100.0f;
 constexpr f32 cTwoPi = 2.0f * std::numbers::pi_v<f32>;
 constexpr f32 cMaxTime = 10000.0f;
-constexpr f32 cSilence = 0.001f; // -60 dB, where a decay has ended
+constexpr f32 cSilence = 0.001f;        // -60 dB, where a decay has ended
+constexpr f32 cHighestCutoff = 7000.0f; // of a filter that is still stable
 
 // One resonance of a struck body: its frequency ratio, its share of the decay time, and its gain.
 struct Mode {
@@ -60,7 +61,7 @@ struct Part {
 class Filter {
 public:
     f32 Run(f32 input, f32 cutoff, bool isLowpass) {
-        const f32 factor = 2.0f * std::sin(std::numbers::pi_v<f32> * std::min(cutoff / cRate, 0.16f));
+        const f32 factor = 2.0f * std::sin(std::numbers::pi_v<f32> * (cutoff / cRate));
         mLow += factor * mBand;
         const f32 high = input - mLow - 1.4f * mBand;
         mBand += factor * high;
@@ -100,11 +101,14 @@ Range ParseRange(const Json::Value& part, const char* name) {
     const Json::Value& value = part[name];
     if (value.isNull())
         return {};
-    if (!value.isArray())
-        return {GetNumber(part, name, 0, 10, 20000), value.asFloat()};
-    if (value.size() != 2 || !value[0].isNumeric() || !value[1].isNumeric() || value[0].asFloat() < 10 ||
-        value[1].asFloat() < 10)
-        throw SourceError(value, std::string("\"") + name + "\" is a frequency or [from, to]");
+    const auto isCutoff = [](const Json::Value& cutoff) {
+        return cutoff.isNumeric() && cutoff.asFloat() >= 10 && cutoff.asFloat() <= cHighestCutoff;
+    };
+    if (isCutoff(value))
+        return {value.asFloat(), value.asFloat()};
+    if (!value.isArray() || value.size() != 2 || !isCutoff(value[0]) || !isCutoff(value[1]))
+        throw SourceError(
+            value, std::string("\"") + name + "\" is a frequency from 10 to 7000 hertz, or [from, to]");
     return {value[0].asFloat(), value[1].asFloat()};
 }
 
@@ -198,6 +202,8 @@ std::vector<f32> Sound(const Part& part, f32 pitch, u32 seed) {
 host::sound::Pcm Synthesize(const Json::Value& recipe) {
     CheckMembers(recipe, {"seconds", "tempo", "beats", "loop", "stereo", "level", "echo", "parts"});
     const bool hasTempo = recipe.isMember("tempo");
+    if (recipe.isMember(hasTempo ? "seconds" : "beats"))
+        throw SourceError(recipe, "\"tempo\" and \"beats\" go together, in place of \"seconds\"");
     const f32 unit = hasTempo ? 60.0f / GetNumber(recipe, "tempo", 120, 20, 400) : 1.0f;
     const f32 length = GetNumber(recipe, hasTempo ? "beats" : "seconds", 1, 0.01f, 2000) * unit;
     const bool isLoop = GetSwitch(recipe, "loop");

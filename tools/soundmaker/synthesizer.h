@@ -13,7 +13,7 @@
 //         at         the times at which the part begins, 0 by default; or "every" and "times"
 //         attack, hold, decay    how long the volume rises, stays and falls, always in seconds
 //         gain       1 by default
-//         lowpass, highpass      the cutoff in hertz, or [from, to] if it changes over the part's length
+//         lowpass, highpass      the cutoff in hertz, up to 7000, or [from, to] if it changes over the part's length
 //         spread     detuning in cents between the voices of the two channels
 
 #include "host/sound/bank.h"

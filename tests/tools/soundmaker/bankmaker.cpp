@@ -86,7 +86,8 @@ TEST_F(SoundMaker, NamesTheLineOfEachMistake) {
     for (const char* source :
          {"{ \"sounds\": ", "[]", "{ \"sounds\": [] }", "{ \"events\": 1 }",
           "{ \"sounds\": { \"a\": { \"loop\": \"yes\" } } }",
-          "{ \"sounds\": { \"a\": { \"parts\": \"b\" } } }",
+          "{ \"sounds\": { \"a\": { \"parts\": \"b\" } } }", "{ \"sounds\": { \"a\": { \"beats\": 4 } } }",
+          "{ \"sounds\": { \"a\": { \"parts\": [ { \"lowpass\": [900, 12000] } ] } } }",
           "{ \"events\": { \"E\": { \"stops\": \"music\" } } }",
           "{ \"events\": { \"E\": { \"stops\": [\"music\"], \"distances\": [900, 100] } } }"})
         EXPECT_THAT(Make(source), testing::ElementsAre(testing::HasSubstr("a.sounds:1: "))) << source;
