@@ -177,9 +177,10 @@ private:
                 [&](f32 x, f32 y) { return std::hypot(x - circle[0], y - circle[1]) - circle[2]; });
         }
         if (isGiven("box")) {
-            const auto box = GetNumbers<4>(term, "box");
+            const auto box = GetNumbers<4>(term, "box"); // any two opposite corners
             return mGrid.Sample([&](f32 x, f32 y) {
-                const f32 dx = std::max(box[0] - x, x - box[2]), dy = std::max(box[1] - y, y - box[3]);
+                const f32 dx = std::abs(x - (box[0] + box[2]) / 2) - std::abs(box[2] - box[0]) / 2;
+                const f32 dy = std::abs(y - (box[1] + box[3]) / 2) - std::abs(box[3] - box[1]) / 2;
                 return std::hypot(std::max(dx, 0.0f), std::max(dy, 0.0f)) + std::min(std::max(dx, dy), 0.0f);
             });
         }
