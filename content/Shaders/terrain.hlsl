@@ -85,7 +85,7 @@ Surface GetTerrainSurface(TerrainVaryings v) {
     float2 slope = 0;
 #define ADD_LAYER(layer, weight) \
     { \
-        float2 uv = v.uv * gLayer##layer##Parameters.x; \
+        float2 uv = float2(v.uv.x, -v.uv.y) * gLayer##layer##Parameters.x; \
         float4 texel = SAMPLE(gSamplerLayer##layer, uv); \
         float depth = FEW_LAYERS ? 0 : (1 - texel.a) * gLayer##layer##Parameters.w; \
         float share = GetShare((weight) * (1 - depth)); \
