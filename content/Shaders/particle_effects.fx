@@ -1,6 +1,6 @@
 /* effect
 {
-    "samplers": { "gSamplerDepth": { "filter": "Point", "address": "Clamp" }, "gSamplerParticle": { "address": "Clamp" } },
+    "samplers": { "gSamplerDepth": { "filter": "Point", "address": "Clamp" }, "gSamplerParticle": { "v": "Clamp" } },
     "states": {
         "Shown": { "Cull": "None", "DepthComparison": "LessEqual", "DepthWrite": false, "Blend": true },
         "Smoke": { "SourceFactor": "SourceAlpha", "TargetFactor": "InverseSourceAlpha" },
