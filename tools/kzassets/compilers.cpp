@@ -24,6 +24,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <charconv>
 #include <fstream>
 #include <mutex>
@@ -331,10 +332,9 @@ constexpr Rule cRules[] = {
     {"", "", KZBinaryDataAsset::cTypeHash, &CopyBytes},
 };
 
-Rule FindRule(std::string source) {
-    std::ranges::transform(source, source.begin(), [](unsigned char c) { return std::tolower(c); });
+Rule FindRule(const std::string& source) {
     return *std::find_if(std::begin(cRules), std::end(cRules),
-                         [&](const Rule& rule) { return source.ends_with(rule.mEnding); });
+                         [name = ToLower(source)](const Rule& rule) { return name.ends_with(rule.mEnding); });
 }
 
 // The game finds these files by their places.
@@ -342,12 +342,12 @@ void WarnIfMisplaced(const fs::path& contentFolder, const std::string& source, C
     const auto warn = [&](const char* text) {
         asset->mWarnings.push_back((contentFolder / source).string() + ": " + text);
     };
-    if (source.ends_with(".sounds") &&
-        !KZAudioManagerMiles::IsKnownSoundBank(source.substr(0, source.size() - 7)))
+    const std::string name = ToLower(source);
+    if (name.ends_with(".sounds") && !KZAudioManagerMiles::IsKnownSoundBank(name.substr(0, name.size() - 7)))
         warn("the game does not load a sound bank of this name; put what you add into vorlune2_patch.sounds");
     const bool isInMenus = std::ranges::any_of(std::array{".campaign.json", ".chapter.json", ".mission.json"},
-                                               [&](const char* ending) { return source.ends_with(ending); });
-    if (isInMenus && !source.starts_with("Beta/"))
+                                               [&](const char* ending) { return name.ends_with(ending); });
+    if (isInMenus && !name.starts_with("beta/"))
         warn("the menus do not show it, because it is not in the folder Beta/");
 }
 
@@ -386,6 +386,11 @@ std::string GetAssetName(const std::string& source) {
 
 bool IsSameName(const std::string& a, const std::string& b) {
     return KZStrCmp(a.c_str(), b.c_str(), true) == 0;
+}
+
+std::string ToLower(std::string name) {
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+    return name;
 }
 
 bool IsProgramFile(const std::string& source) {

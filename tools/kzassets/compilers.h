@@ -52,6 +52,7 @@ std::vector<std::string> ListFiles(const std::filesystem::path& folder);
 std::string GetAssetName(const std::string& source);
 // The game ignores the case of names.
 bool IsSameName(const std::string& a, const std::string& b);
+std::string ToLower(std::string name);
 // Whether the source makes no asset but a file that the program opens by its name.
 bool IsProgramFile(const std::string& source);
 // Whether the source is of no known kind, so that its asset is a copy of it.

@@ -16,11 +16,6 @@ struct Entry {
     std::vector<std::pair<u32, const AssetReference*>> mDependencies;
 };
 
-std::string ToLower(std::string text) {
-    std::transform(text.begin(), text.end(), text.begin(), [](unsigned char c) { return std::tolower(c); });
-    return text;
-}
-
 // Whether a text is meant to be an asset: a name in a folder, with an extension.
 bool LooksLikeAsset(const std::string& name) {
     const size_t dot = name.rfind('.');

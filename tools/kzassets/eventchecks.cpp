@@ -53,7 +53,7 @@ public:
     }
 
 private:
-    static bool IsMission(const Source& source) { return source.first.ends_with(".mission.json"); }
+    static bool IsMission(const Source& source) { return ToLower(source.first).ends_with(".mission.json"); }
 
     auto GetDefinitions(NameKind kind, const std::string& name) const {
         const auto [first, last] = mDefinitions.equal_range({kind, name});
@@ -94,11 +94,11 @@ private:
         const auto isHeard = [&](const auto& definition) {
             const auto& [file, asset] = *definition.second;
             return namedAssets.contains(asset.mName) || mSharedAssets.contains(asset.mName) ||
-                   file.starts_with("UI/");
+                   ToLower(file).starts_with("ui/");
         };
         // Levels also define events, for their blocks.
         const auto isFile = [](const auto& definition) {
-            return !definition.second->second.mName.ends_with(".vlw");
+            return !ToLower(definition.second->second.mName).ends_with(".vlw");
         };
         for (const Source* actor : GetActors(*mission, namedAssets)) {
             for (const AssetReference& event : actor->second.mReferences) {

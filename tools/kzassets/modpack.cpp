@@ -143,12 +143,12 @@ std::vector<std::string> CheckMoviesOfGame(const fs::path& contentFolder, const 
                                            const BuiltAssets& assets) {
     std::set<std::string> warnings; // Many movies may use the same script.
     const auto isScript = [&](const auto& asset) {
-        return asset.first.ends_with(".js") && fs::exists(modFolder / asset.first);
+        return ToLower(asset.first).ends_with(".js") && fs::exists(modFolder / asset.first);
     };
     if (std::ranges::none_of(assets, isScript))
         return {};
     for (const auto& [source, asset] : assets) {
-        if (!source.ends_with(".gfx") || fs::exists(modFolder / source))
+        if (!ToLower(source).ends_with(".gfx") || fs::exists(modFolder / source))
             continue;
         CompiledAsset trial;
         CheckMovie(contentFolder, source, &trial);

@@ -3,7 +3,6 @@
 #include "host/sound/bank.h"
 
 #include <algorithm>
-#include <cctype>
 #include <regex>
 #include <set>
 #include <unordered_map>
@@ -64,7 +63,7 @@ std::string DescribeName(const std::string& title, const std::string& text) {
 Names::value_type MakeKey(NameKind kind, std::string text) {
     if (kind == NameKind::Animation || kind == NameKind::AnimationBucket || kind == NameKind::Material ||
         kind == NameKind::Sound)
-        std::ranges::transform(text, text.begin(), [](unsigned char c) { return std::tolower(c); });
+        text = ToLower(std::move(text));
     return {kind, std::move(text)};
 }
 
@@ -80,7 +79,7 @@ bool IsUnique(const AssetReference& name) {
 // The end of a source's name tells the kind of its record.
 std::string MakeUniqueKey(const std::string& source, const AssetReference& name) {
     const std::string file = std::filesystem::path(source).filename().string();
-    return name.mText + file.substr(std::min(file.find('.'), file.size()));
+    return name.mText + ToLower(file.substr(std::min(file.find('.'), file.size())));
 }
 
 class Checker {
@@ -129,7 +128,7 @@ public:
                            (isOfModel ? "the model has no " : "there is no ") +
                                DescribeName(title, reference.mText));
             }
-            if (source.ends_with(".mission.json"))
+            if (ToLower(source).ends_with(".mission.json"))
                 CheckSpawnPoints(source, asset);
         }
         return std::move(mReports);
@@ -168,7 +167,7 @@ private:
     }
 
     void CheckEvent(const std::string& source, const AssetReference& event) {
-        const bool isOfScreens = source.starts_with("UI/"); // whose scripts trigger it
+        const bool isOfScreens = ToLower(source).starts_with("ui/"); // whose scripts trigger it
         if (!isOfScreens && !event.mText.empty() && !mTriggeredEvents.contains(event.mText) &&
             !IsRaisedByGame(event.mText))
             Report(source, event, "nothing triggers the event \"" + event.mText + "\"");

@@ -238,7 +238,7 @@ private:
 void WarnIfNeverFound(const std::filesystem::path& path, const JsonSource& source, KZSerializable* record,
                       CompiledAsset* asset) {
     const std::string title = record->GetClassType()->mName;
-    const std::string ending = path.stem().extension();
+    const std::string ending = ToLower(path.stem().extension());
     const auto kind = std::ranges::find(cFileKinds, title, &FileKind::mRecord);
     const auto kindOfName = std::ranges::find(cFileKinds, ending, &FileKind::mEnding);
     if (kind != kindOfName)

@@ -24,7 +24,9 @@ class Checker {
 public:
     Checker(const std::filesystem::path& contentFolder, const BuiltAssets& assets) {
         for (const auto& [source, asset] : assets) {
-            if (std::ranges::any_of(cEndings, [&](const char* ending) { return source.ends_with(ending); }))
+            if (std::ranges::any_of(cEndings, [name = ToLower(source)](const char* ending) {
+                    return name.ends_with(ending);
+                }))
                 mSources.try_emplace(asset.mName, contentFolder / source);
         }
     }

@@ -392,6 +392,14 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     Write("harp.json", sources.at("Towers/gun.projectile.json"));
     EXPECT_EQ(Run(), 0);
     EXPECT_THAT(mReport, HasSubstr("harp.json: the game does not find this ProjectileDescription"));
+    // The game ignores the case of these names, too.
+    std::string second = sources.at("Beta/first.mission.json");
+    second.replace(second.find("\"first\""), 7, "\"second\"");
+    second.replace(second.find("[\"Towers/gun.events\"]"), 21, "[]");
+    Write("beta/second.Mission.json", second);
+    EXPECT_EQ(Run(), 0);
+    EXPECT_THAT(mReport, testing::AllOf(HasSubstr("second.Mission.json:4: mEventsFileNames: must have"),
+                                        Not(HasSubstr("second.Mission.json: the"))));
     Write("walker.tower.json", sources.at("Towers/gun.mob.json"));
     EXPECT_EQ(Run(), 0);
     EXPECT_THAT(mReport,
