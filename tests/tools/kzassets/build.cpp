@@ -193,14 +193,16 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
             "mEffectFileName": "Towers/red_granny_shaders.lua",
             "mModels": [{"mModelFileName": "Towers/gun.glb", "mMaterialListName": ["palette.materials"]}],
             "mAnimationSettingsFileNames": ["Towers/gun.anims"]})"},
-        {"Towers/gun.kzx.json", R"({"class": "KZParticleEffectData", "mName": "smoke"})"},
+        {"Towers/gun.kzx.json", R"({"class": "KZParticleEffectData", "mName": "smoke",
+            "mEmitterData": [{"mEnabled": true, "mSize": 5, "mTextureFileName": "first.script"}]})"},
+        {"Towers/puff.GIF", ""},
         {"Towers/gun.projectile.json",
          R"({"class": "ProjectileDescription", "mProjectileTypeName": "ball", "mDoesDamageToTarget": true})"},
         {"Towers/slow.aura.json", R"({"class": "KZAuraDescription", "mFlags": "Mobs | SpecialWeapons"})"},
         {"Towers/gun.events.json",
          R"({"class": "EventsDescription", "mEvents": [{"mName": "bangs", "mScriptEvents": [
             {"class": "SpawnParticlesMissionEvent", "mParticleName": "smoke", "mBoneName": "muzzle"},
-            {"class": "FollowCurveEvent", "mCurveName": "bay"},
+            {"class": "FollowCurveEvent", "mCurveName": "bay", "mFollowMode": "Forward", "mPrimarySpeed": 9},
             {"class": "PlaySoundMissionEvent", "mCueName": "bang"}]}]})"},
         {"CurveEditor/bay.curve", ""},
         {"Towers/gun.tower.json", R"({"class": "TowerDescription", "mTowerTypeName": "gun",
@@ -246,7 +248,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("25 assets, 25 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("26 assets, 26 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.events"), testing::Contains("CurveEditor\\bay.curve"));
@@ -279,6 +281,14 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         {"Towers/gun.events.json", "smoke", "steam",
          ":2: mEvents[0].mScriptEvents[0].mParticleName: there is no"},
         {"Towers/gun.events.json", "\"bay", "\"bog", "there is no asset \"CurveEditor/bog.curve\""},
+        {"Towers/gun.events.json", "\"mPrimarySpeed\": 9", "\"mPrimarySpeed\": 0",
+         ":3: mEvents[0].mScriptEvents[1].mPrimarySpeed: must be above 0, or the camera"},
+        {"Towers/gun.kzx.json", "\"mEnabled\": true, ", "",
+         ":2: mEmitterData[0].mEnabled: must be given, or the emitter shows nothing"},
+        {"Towers/gun.kzx.json", "first.script", "Towers/puff.GIF",
+         ":2: mEmitterData[0].mTextureFileName: \"Towers/puff.GIF\" is a picture that the game cannot read"},
+        {"Towers/spark.aura.json", "\"Mobs\"", "\"Mobs\", \"mPersistentEffects\": [{}]",
+         ":1: mDecayPeriod: must be above 0, or -1 for ever"},
         {"Towers/gun.events.json", "\"bang\"", "\"pop\"", "there is no sound \"pop\""},
         {"Towers/gun.events.json", "\"class\": \"PlaySoundMissionEvent\", \"mCueName\": \"bang\"", "",
          ":4: mEvents[0].mScriptEvents[2].class: must name a kind of event"},
