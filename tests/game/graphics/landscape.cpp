@@ -1,3 +1,4 @@
+#include "engine/assets/kzdataassets.h"
 #include "engine/core/kzglobalsettings.h"
 #include "engine/core/kzobjectmanager.h"
 #include "engine/graphics/kzenginesettings.h"
@@ -7,6 +8,7 @@
 #include "engine/graphics/lights/kzlightobjects.h"
 #include "engine/graphics/terrain/waterdrawable.h"
 #include "engine/math/kzrays.h"
+#include "engine/terrainwrapper/biomedescription.h"
 #include "engine/terrainwrapper/terrainobject.h"
 #include "engine/threads/kzjobqueue.h"
 #include "game/graphics/beamdrawable.h"
@@ -93,6 +95,47 @@ TEST(Landscapes, ShowGroundWaterAndSkyInEveryMode) {
         EXPECT_GT(horizon.r, 215);
         EXPECT_GT(horizon.r, horizon.b + 10);
     }
+}
+
+// Each texture is red at its top and blue at its bottom. Its relief slopes down to the top on the left, and to the bottom
+// on the right. The sun stands in the north.
+TEST(Landscapes, ShowTexturesAndTheirReliefAsTheyWereDrawn) {
+    constexpr u8 cColors[] = {255, 60, 60, 255, 255, 60, 60, 255, 60, 60, 255, 255, 60, 60, 255, 255};
+    constexpr u8 cRelief[] = {128, 220, 220, 255, 128, 36, 220, 255, 128, 220, 220, 255, 128, 36, 220, 255};
+    constexpr f32 cTileSize = 512;
+    View view({256, 0, 1000}, {256, 256, 0});
+    KZAssetReference<KZSerializedDataAsset> asset;
+    TerrainObject* terrain = nullptr;
+    const auto prepare = [&](KZGameCamera* camera) {
+        asset.Request("Terrain/landfall.biome");
+        if (!asset->IsLoaded())
+            return false;
+        if (!terrain) {
+            auto* biome = dynamic_cast<BiomeDescription*>(asset->GetObject());
+            for (u32 i = 0; i < BiomeDescription::cMaxChannels; ++i) {
+                const BiomeDescription::ChannelAssets& channel = biome->mChannelAssets[i];
+                channel.mDiffuse->GetTexture()->Create2D(2, 2, KZTextureFormat::RGBA8, 0, 1, "", cColors);
+                channel.mNormal->GetTexture()->Create2D(2, 2, KZTextureFormat::RGBA8, 0, 1, "", cRelief);
+                biome->mTerrainChannels[i].mTileSize = cTileSize;
+            }
+            terrain = KZCreate<TerrainObject>();
+            terrain->SetBiome(biome);
+            KZDirectionalLightSettings sun;
+            sun.mDirection = {40, 0, 0};
+            gpLightManager->mSun->ApplySettings(sun);
+        }
+        return view.Prepare(camera);
+    };
+    const Picture picture =
+        Draw("relief",
+             {.arguments = "-gfx_quality 0 -terrain 1", .isEmpty = true, .prepare = prepare, .finish = [&] {
+                  asset.Release();
+              }});
+    const auto see = [&](f32 x, f32 y) { return view.See(picture, {x * cTileSize, y * cTileSize, -3}); };
+    const Picture::Color top = see(0.25f, 0.75f), bottom = see(0.25f, 0.25f);
+    EXPECT_GT(top.r, top.b + 40);
+    EXPECT_GT(bottom.b, bottom.r + 40);
+    EXPECT_GT(top.r, see(0.75f, 0.75f).r + 40);
 }
 
 // When the sky, the sun and the camera turn together, the picture of a smooth sea stays the same.
