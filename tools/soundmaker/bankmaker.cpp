@@ -51,7 +51,7 @@ StoredSample LoadWave(const Json::Value& at, const std::string& path) {
         throw SourceError(at, path + ": " + SDL_GetError());
     }
     std::vector<u8> bytes(size * static_cast<size_t>(std::max(conversion.len_mult, 1)));
-    std::memcpy(bytes.data(), data, size);
+    std::copy_n(data, size, bytes.begin());
     SDL_FreeWAV(data);
     if (conversion.needed) {
         conversion.buf = bytes.data();
