@@ -231,7 +231,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
             "mControllerDescriptions": [{"class": "ResourceBlastControllerDescription"}]})"},
         {"Towers/gun.mob.json",
          R"({"class": "MobDescription", "mMobName": "walker", "mSpeed": 40, "mHealth": 9,
-            "mModelAssetName": "Towers/gun.mid", "mCoreCapacity": 0})"},
+            "mModelAssetName": "Towers/gun.mid", "mCoreCapacity": 0, "mReward": 0})"},
         {"Beta/first.mission.json",
          mission +
              R"("mName": "first", "mChapterId": "chapter_shore", "mTowerTypes": [{"mTowerTypeName": "gun"}]})"},
@@ -274,6 +274,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         {"Towers/gun.projectile.json", "\"ball\"", "\"ball\", \"mLockOnTarget\": true",
          ":1: mMaxFireSpeed: must be above 0"},
         {"Towers/gun.mob.json", "40", "0", ":1: mSpeed: must be above 0"},
+        {"Towers/gun.mob.json", ", \"mReward\": 0", "",
+         ":1: mReward: must be given, or the player earns nothing"},
         {"Towers/gun.mob.json", "\"mCoreCapacity\": 0", "\"mCoreCapacity\": 1",
          ":2: mCoreCapacity: the model has no bone \"l_core_01\""},
         {"Towers/gun.events.json", "\"bangs\"", "\"pops\"",
@@ -377,7 +379,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     Write("../mod/other.stringtable.json", "{\"texts\": {\n\"GUN\": \"Rifle\", \"OTHER\": \"Other\"}}");
     Write("../mod/above.stringtable.json", R"({"sortKey": -1, "texts": {"GUN": "Rifle"}})");
     Write("../mod/Towers/Gun.mob.json", R"({"class": "MobDescription", "mMobName": "runner", "mSpeed": 40,
-        "mHealth": 9, "mModelAssetName": "Towers/gun.mid"})");
+        "mHealth": 9, "mModelAssetName": "Towers/gun.mid", "mCoreCapacity": 0, "mReward": 0})");
     testing::internal::CaptureStderr();
     EXPECT_EQ(BuildModPack(mRoot / "content", mRoot / "mod", mRoot / "pack"), 0);
     EXPECT_THAT(
