@@ -12,7 +12,7 @@ install_packages play
 note=
 install_packages test || note="Packages are missing, as the first lines say, so tests may have failed or been left out."
 use_temporary_player_folder
-warnings_are_errors=ON
+[ "$("${CXX:-c++}" -dumpversion)" != 12 ] || warnings_are_errors=ON # CI has this compiler. Others warn of other things.
 export TSAN_OPTIONS="ignore_noninstrumented_modules=1 ${TSAN_OPTIONS:-}" # the system's libraries hide their locks
 configure_house "$preset" # so that ctest knows the tests, also in a folder that was made without GoogleTest
 chosen=()

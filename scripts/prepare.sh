@@ -42,7 +42,7 @@ use_temporary_player_folder() {
   trap 'rm -rf "$XDG_DATA_HOME"' EXIT
 }
 
-# A build folder that test.sh makes treats warnings as errors. A player's newer compiler must not stop the game.
+# A build folder that test.sh makes with CI's compiler treats warnings as errors. They must not stop a player's game.
 warnings_are_errors=OFF
 
 choose_folder() {
