@@ -163,8 +163,8 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         return nullptr;
     }
     EndWithDisplay(window->mpWindow);
-    SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     window->mPads.Open();
+    SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE); // after the pads, because opening them switches it off in SDL 3
     window->mCursor.SetWindow(window->mpWindow);
     window->UpdateSize();
     return window;

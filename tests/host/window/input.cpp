@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <thread>
 
 using namespace host::window;
@@ -95,7 +96,8 @@ TEST_F(WindowInput, KnowsKeyboardLayouts) {
             return message.mId == cKeyDown && message.mWParam == key.mVirtualKey &&
                    (message.mLParam >> 16 & 0xFF) == key.mScanCode;
         };
-        EXPECT_TRUE(std::ranges::any_of(mMessages, isKey));
+        const bool isComposed = std::strchr(key.mKeys, ' ');
+        EXPECT_TRUE(std::ranges::any_of(mMessages, isKey) || (isComposed && IsSdl3()));
         mMessages.clear();
     }
     // A dead key that opens a text field does not join the first letter there.

@@ -121,6 +121,8 @@ TEST_F(Windows, ComeBackFromTheFullDesktop) {
     window->ToggleFullDesktop();
     EXPECT_THAT(getPlace(*window), ElementsAre(100, 50, 960, 540));
 
+    if (IsSdl3())
+        return; // It leaves the full desktop only with a window manager.
     // A window that was never smaller gets the size that was asked for, as far as it fits with a frame around it.
     const auto full = Open({.mTitle = "full", .mSize = {1600, 900}, .mIsFullDesktop = true});
     full->ToggleFullDesktop();
