@@ -2,8 +2,13 @@
 # about half of a target's sources include it, because a change to it rebuilds them all. Sources still include what they
 # use; configure with -DCMAKE_DISABLE_PRECOMPILE_HEADERS=ON to check that.
 
-# CMake would mark them as system headers, which hides their warnings.
-set(CMAKE_PCH_PROLOGUE "")
+# The result suits only the compiler that made it. With the compiler's version in the text, an update builds it again.
+# scripts/prepare.sh compares the version, too. CMake's own text would mark the headers as system headers, which hides
+# their warnings.
+execute_process(COMMAND ${CMAKE_CXX_COMPILER} --version OUTPUT_VARIABLE compiler)
+string(REGEX REPLACE "\n.*" "" compiler "${compiler}")
+set(HOUSE_COMPILER ${compiler} CACHE INTERNAL "")
+set(CMAKE_PCH_PROLOGUE "// ${compiler}")
 
 set(house_standard_headers <algorithm> <array> <atomic> <bit> <chrono> <cmath> <cstring> <deque> <functional> <map>
     <memory> <mutex> <optional> <semaphore> <set> <span> <string> <tuple> <unordered_map> <unordered_set> <variant>
