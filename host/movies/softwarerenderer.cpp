@@ -1,6 +1,6 @@
 #include "host/movies/softwarerenderer.h"
 
-#include <stb_image_write.h>
+#include <stb/stb_image_write.h>
 
 #include <algorithm>
 #include <array>

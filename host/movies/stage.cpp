@@ -4,7 +4,7 @@
 #include "host/movies/painter.h"
 #include "host/movies/text.h"
 
-#include <stb_image.h>
+#include <stb/stb_image.h>
 
 #include <algorithm>
 #include <utility>

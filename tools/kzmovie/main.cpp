@@ -5,7 +5,7 @@
 #include "host/movies/softwarerenderer.h"
 #include "tools/json/jsonsource.h"
 
-#include <stb_image.h>
+#include <stb/stb_image.h>
 
 #include <algorithm>
 #include <cstdio>

@@ -10,16 +10,19 @@
 #include <cstring>
 #include <exception>
 
-#include <backtrace.h>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <link.h>
 #include <sys/mman.h>
 #include <ucontext.h>
 #include <unistd.h>
+#include <unwind.h>
 
+#ifdef KZ_HAS_BACKTRACE
+#include <backtrace.h>
 #define HAVE_DECL_BASENAME 1 // the header's own declaration conflicts with the C library's
 #include <libiberty/demangle.h>
+#endif
 
 namespace {
 
@@ -49,7 +52,6 @@ char sBuild[256];
 std::atomic<i32> sMinidumpType = 0;
 std::atomic<const char*> sReason = nullptr;
 std::atomic<bool> sHasFault = false;
-backtrace_state* sSymbols = nullptr;
 KZCallStack sCallStack;
 
 void Print(int file, const char* format, ...) __attribute__((format(printf, 2, 3)));
@@ -108,7 +110,16 @@ void WriteMemoryMap(int file) {
     close(map);
 }
 
+#ifdef KZ_HAS_BACKTRACE
+
+constexpr const char* cCallStackTitle = "Call stack";
+backtrace_state* sSymbols = nullptr;
+
 void IgnoreError(void*, const char*, int) {}
+
+void OpenSymbols() {
+    sSymbols = backtrace_create_state(nullptr, true, IgnoreError, nullptr);
+}
 
 // Demangles without allocating.
 void PrintSymbol(int file, const char* symbol) {
@@ -128,16 +139,7 @@ void PrintSymbol(int file, const char* symbol) {
         Print(file, "  %s", symbol);
 }
 
-void WriteFrame(int file, u64 address) {
-    dl_find_object object;
-    if (_dl_find_object(reinterpret_cast<void*>(address), &object) == 0) {
-        const char* module = object.dlfo_link_map->l_name;
-        Print(file, "%s+0x%llx", *module ? module : program_invocation_name,
-              static_cast<unsigned long long>(address - object.dlfo_link_map->l_addr));
-    } else {
-        Print(file, "0x%llx", static_cast<unsigned long long>(address));
-    }
-
+void WriteFunctions(int file, u64 address) {
     // The compiler may have inlined several functions at this address. They are reported innermost first. The
     // last one is in the symbol table, which has its full name.
     struct Line {
@@ -165,18 +167,42 @@ void WriteFrame(int file, u64 address) {
     };
     backtrace_pcinfo(sSymbols, address, addLine, IgnoreError, &last);
     backtrace_syminfo(sSymbols, address, writeLast, IgnoreError, &last);
+}
+
+#else
+
+constexpr const char* cCallStackTitle =
+    "Call stack (built without libbacktrace; \"addr2line -Cfie MODULE OFFSET\" names the functions)";
+
+void OpenSymbols() {}
+void WriteFunctions(int, u64) {}
+
+#endif
+
+void WriteFrame(int file, u64 address) {
+    dl_find_object object;
+    if (_dl_find_object(reinterpret_cast<void*>(address), &object) == 0) {
+        const char* module = object.dlfo_link_map->l_name;
+        Print(file, "%s+0x%llx", *module ? module : program_invocation_name,
+              static_cast<unsigned long long>(address - object.dlfo_link_map->l_addr));
+    } else {
+        Print(file, "0x%llx", static_cast<unsigned long long>(address));
+    }
+    WriteFunctions(file, address);
     Print(file, "\n");
 }
 
 void KZCallStack::Capture() {
     mCount = 0;
-    const auto add = [](void* data, uintptr_t address) -> int {
+    const auto add = [](_Unwind_Context* context, void* data) {
         KZCallStack* stack = static_cast<KZCallStack*>(data);
-        if (address + 1 != 0) // the unwinder's end marker
-            stack->mFrames[stack->mCount++] = address;
-        return stack->mCount == cMostFrames;
+        int isAtFault = 0; // Other frames hold the address after their call.
+        const u64 next = _Unwind_GetIPInfo(context, &isAtFault);
+        if (next != 0 || isAtFault) // the unwinder's end marker
+            stack->mFrames[stack->mCount++] = isAtFault ? next : next - 1;
+        return stack->mCount == cMostFrames ? _URC_END_OF_STACK : _URC_NO_REASON;
     };
-    backtrace_simple(sSymbols, 0, add, IgnoreError, this);
+    _Unwind_Backtrace(add, this);
 }
 
 void KZCallStack::Write(int file, u64 fromAddress) const {
@@ -206,7 +232,7 @@ void OnFault(int signal, siginfo_t* info, void* context) {
             Print(file, "Address %p\n", info->si_addr);
         if (file == dump)
             WriteRegisters(file, registers);
-        Print(file, "\nCall stack\n");
+        Print(file, "\n%s\n", cCallStackTitle);
         sCallStack.Write(file, static_cast<u64>(registers[REG_RIP]));
         if (file == dump && sMinidumpType != 0)
             WriteMemoryMap(dump);
@@ -233,7 +259,7 @@ void OnFault(int signal, siginfo_t* info, void* context) {
 void KZCrashHandler::Install(const KZString& dumpName, i32 dumpSize, u32 flag) {
     SetDumpFolder(dumpName, flag);
     SetMinidumpType(dumpSize);
-    sSymbols = backtrace_create_state(nullptr, true, IgnoreError, nullptr);
+    OpenSymbols();
     PrepareThread();
     std::set_terminate(OnTerminate);
     if (cIsSanitized)

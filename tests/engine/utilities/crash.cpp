@@ -12,6 +12,7 @@
 
 namespace {
 
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::KilledBySignal;
 
@@ -62,9 +63,11 @@ TEST(CrashHandler, LeavesADumpWithACallStack) {
         };
         EXPECT_EXIT(crash(), KilledBySignal(test.mSignal), HasSubstr(test.mReason));
         const std::string text = ReadFile(dump);
-        for (const char* part : {"Build 42 test\n", test.mReason, "\nrip 0", "test_engine_utilities+0x",
-                                 test.mFunction, "crash.cpp:", "[stack]"})
+        for (const char* part :
+             {"Build 42 test\n", test.mReason, "\nrip 0", "test_engine_utilities+0x", "[stack]"})
             EXPECT_THAT(text, HasSubstr(part));
+        for (const char* name : {test.mFunction, "crash.cpp:"})
+            EXPECT_THAT(text, AnyOf(HasSubstr(name), HasSubstr("built without libbacktrace")));
         std::filesystem::remove(dump);
     }
 }
