@@ -16,7 +16,7 @@ install_packages play test fuzz
 # The ordinary build compiles the content, because it is much faster.
 build_house release kzassets
 build_house fuzz "${names[@]/#/fuzz_}"
-build_alone build/bin/kzassets build content "$folder/bin"
+build/bin/kzassets build content "$folder/bin"
 
 fuzz() {
   local work=$PWD/$folder/work/$1 limit=-max_total_time=$seconds
