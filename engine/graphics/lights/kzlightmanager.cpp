@@ -119,8 +119,7 @@ void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera
     KZMatrix44 shadow;
     GetShadowMatrix(&shadow, camera, &volume, &extent);
 
-    // Find the middle and the ends of the line where the lower edge of a 45-degree view meets the plane that
-    // the camera looks at.
+    // Find the ends of the line where the lower edge of a 45-degree view meets the plane that the camera looks at.
     const f64 halfAngle = 0.39268749952316284;
     const f32 halfWidth = std::atan(static_cast<f32>(std::tan(halfAngle)) * camera->GetAspectRatio());
     KZPlacement placement;
@@ -138,11 +137,16 @@ void KZLightManager::GetWarpedShadowMatrix(KZMatrix44* out, KZGameCamera* camera
         const KZVector3 point = shadow.TransformCoord(position + direction * (height / direction.z));
         return KZVector2(point.x, point.y);
     };
-    const KZVector2 middle = project(edge);
     const KZVector2 left = project(edge * std::cos(halfWidth) - right * std::sin(halfWidth));
     const KZVector2 farRight = project(edge * std::cos(halfWidth) + right * std::sin(halfWidth));
-    const KZVector2 away = (-middle).GetNormalized();
-    const KZVector2 across = {away.y, -away.x};
+    // These are directions on the ground, where the opposite line is parallel to the first. However low the sun is, the
+    // four corners therefore span a convex area.
+    const auto findDirection = [&](const KZVector3& direction) {
+        const KZVector3 inMap = shadow.TransformVector(direction);
+        return KZVector2(inMap.x, inMap.y).GetNormalized();
+    };
+    const KZVector2 away = findDirection({forward.x, forward.y, 0});
+    const KZVector2 across = findDirection(right);
 
     const KZVector2 corners[] = {left, farRight, away + across, away - across};
     KZMatrix44 toSquare = KZComputeQuadToSquare(corners[0], corners[1], corners[2], corners[3]);

@@ -378,6 +378,38 @@ TEST(Pictures, NarrowBothProjectionsToTheTileOfALargeOne) {
     DrawScene({.arguments = "-gfx_quality 0", .finish = finish});
 }
 
+// At the lower qualities, the shadow map is warped towards the view. What it leaves out has no shadows.
+TEST(Pictures, ShowShadowsHoweverLowTheSunIsAndTheViewIsTurned) {
+    const auto finish = [] {
+        KZGameCamera* camera = gpGraphicsManager->GetScreenSegmentCamera(0);
+        for (const f32 fromZenith : {5.0f, 50.0f, 72.0f, 80.0f}) {
+            KZDirectionalLightSettings sun;
+            sun.mDirection = {fromZenith, 0, -50};
+            gpLightManager->mSun->ApplySettings(sun);
+            for (f32 turn = 0; turn < 360; turn += 15) {
+                const f32 angle = turn * cDegreesToRadians;
+                const KZVector3 eye(500 * std::cos(angle), 500 * std::sin(angle), 520);
+                KZMatrix44 view;
+                view.SetLookDirection((-eye).GetNormalized(), KZVector3::cUnitZ);
+                view.SetTranslation(eye);
+                camera->GetWorldPlacement().SetFromMatrix(view);
+                KZMatrix44 shadow, warp;
+                KZFrustum volume;
+                f32 extent;
+                gpLightManager->GetShadowMatrix(&shadow, camera, &volume, &extent);
+                gpLightManager->GetWarpedShadowMatrix(&warp, camera);
+                for (const KZVector3& ground :
+                     {KZVector3(), {150, 0, 0}, {-150, 0, 0}, {0, 150, 0}, {0, -150, 0}}) {
+                    const KZVector4 place = (shadow * warp).Transform({ground, 1});
+                    EXPECT_LT(std::max(std::abs(place.x), std::abs(place.y)), place.w)
+                        << fromZenith << " " << turn;
+                }
+            }
+        }
+    };
+    DrawScene({.arguments = "-gfx_quality 1", .finish = finish});
+}
+
 struct FilmListener : KZMessageTarget {
     void HandleMessage(KZMessage* message) override {
         if (const KZString* name = KZRead<MessageType::VideoCompletion>(message))
