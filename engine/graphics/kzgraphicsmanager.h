@@ -97,6 +97,9 @@ public:
     // Makes the next drawn frame link the shaders of all standard effects. Call it while a level loads, so that
     // play does not stall when an effect first appears.
     void RequestShaderLinking() { mIsLinkingRequested = true; }
+    // Makes the next frames draw the scene even behind a screen that hides it, so that the driver prepares what play is
+    // about to show. Call it when a level has loaded.
+    void RequestScenePreparation() { mFramesToPrepare = 3; }
     // Call this on the render thread. Returns false if any shaders do not link.
     bool LinkShaders();
 
@@ -249,6 +252,7 @@ private:
     bool mCanDraw = false;
     std::atomic<bool> mIsDrawingEnabled = true;
     std::atomic<bool> mIsLinkingRequested = false;
+    std::atomic<u32> mFramesToPrepare = 0;
     bool mIsScreenshotWanted = false;
 
     u32 mPlaybackFrame = 0;

@@ -252,6 +252,10 @@ void KZUIManagerScaleform::PostTriggerObjectEvent(const KZString& eventName) {
 
 // Drawing.
 
+bool KZUIManagerScaleform::HidesScene() {
+    return mIsRootMovieReady && mIsDrawn && mRenderer && mRenderer->TakeNewest();
+}
+
 void KZUIManagerScaleform::Render(KZGraphicsDeviceContext* context) {
     if (!mIsRootMovieReady || !mIsDrawn || !mRenderer)
         return;

@@ -90,7 +90,9 @@ public:
     // Runs the named event of the events system, such as a sound.
     void PostTriggerObjectEvent(const KZString& eventName);
 
-    // Call these on the render thread.
+    // Call these on the render thread. A frame first asks whether the screens hide everything behind them, and then draws
+    // the same picture of them.
+    bool HidesScene();
     void Render(KZGraphicsDeviceContext* context);
     void PrepareDeviceReset();
     void RestoreDeviceReset() {} // the next Render creates what it needs

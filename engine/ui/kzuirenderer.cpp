@@ -25,10 +25,14 @@ void Reserve(KZRef<KZGraphicsBuffer>* buffer, KZGraphicsBufferKind kind, std::si
 
 } // namespace
 
+bool KZUIRenderer::TakeNewest() {
+    mList = mDisplay->GetNewest();
+    return mList && mList->FillsOutput();
+}
+
 void KZUIRenderer::Render(KZGraphicsDeviceContext* context, KZEffect* effect) {
     std::erase_if(mCopies, [](const Copy& copy) { return copy.mImage.expired(); });
-    const std::shared_ptr<const host::movies::DrawList> list = mDisplay->GetNewest();
-    if (!effect || !list || list->indices.empty() || !Upload(context, *list))
+    if (!effect || !mList || mList->indices.empty() || !Upload(context, *mList))
         return;
     const KZViewport wholeTarget;
     context->SetRenderTargetSet(nullptr);
@@ -37,7 +41,7 @@ void KZUIRenderer::Render(KZGraphicsDeviceContext* context, KZEffect* effect) {
     context->SetIndexBuffer(mIndices);
     context->SetPrimitiveType(KZPrimitiveType::TriangleList);
     if (effect->BeginTechnique(context, effect->FindTechnique("RenderUI", true)) > 0) {
-        for (const host::movies::DrawBatch& batch : list->batches) {
+        for (const host::movies::DrawBatch& batch : mList->batches) {
             const KZRef<KZTexture> texture = GetTexture(batch.image);
             KZEffectValues(context, effect).Set("gSamplerBase", texture.Get());
             effect->BeginPass(context, 0);

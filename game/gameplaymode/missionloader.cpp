@@ -430,6 +430,7 @@ void MissionLoader::BecomeReady() {
     mMode.NameResumeFile();
 
     mMode.FinishCheckpointLoad();
+    gpGraphicsManager->RequestScenePreparation();
     if (!gpGameManager->IsEnginePaused())
         gpAudioManager->ResumeAllSounds(); // Going back has paused the older loops.
     KZPost<MessageType::GameWorldReadyToPlay>(self, cSubscribers);

@@ -1,5 +1,7 @@
 #include "host/movies/drawlist.h"
 
+#include "host/movies/mesh.h"
+
 #include <algorithm>
 
 namespace host::movies {
@@ -42,6 +44,24 @@ void Image::Write(u32 x, u32 y, u32 width, u32 height, const u32* pixels) {
         std::copy_n(pixels + size_t(row) * width, width, mPixels.begin() + size_t(y + row) * mWidth + x);
         mRowVersions[y + row] = mVersion;
     }
+}
+
+bool DrawList::FillsOutput() const {
+    const auto isCorner = [&](u32 index, bool isRight, bool isLower) {
+        const Vertex& vertex = vertices[index];
+        return (isRight ? vertex.x >= f32(width) : vertex.x <= 0.0f) &&
+               (isLower ? vertex.y >= f32(height) : vertex.y <= 0.0f) && vertex.color >> 24 == 0xFF &&
+               vertex.u == cPlain && vertex.v == cPlain;
+    };
+    // A rectangle is two triangles, with the corners 0, 1, 2 and 0, 2, 3 (Mesh::AddQuad).
+    for (size_t i = 0; i + 6 <= indices.size(); i += 3) {
+        const u32* corners = &indices[i];
+        if (isCorner(corners[0], false, false) && isCorner(corners[1], true, false) &&
+            isCorner(corners[2], true, true) && corners[3] == corners[0] && corners[4] == corners[2] &&
+            isCorner(corners[5], false, true))
+            return true;
+    }
+    return false;
 }
 
 std::shared_ptr<const DrawList> Display::GetNewest() const {

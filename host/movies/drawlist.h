@@ -63,6 +63,9 @@ struct DrawBatch {
 };
 
 struct DrawList {
+    // Returns whether an opaque rectangle fills the output, so that nothing behind the movie can be seen.
+    bool FillsOutput() const;
+
     u64 number = 0; // increases with each list of a movie
     u32 width = 0;  // the size of the output in pixels
     u32 height = 0;

@@ -308,6 +308,59 @@ TEST(Screens, CoverTheLevelUntilTheOpeningFlightShows) {
     EXPECT_EQ(RunGame({}, script), 0);
 }
 
+// Is part of the level, and counts how often that is drawn.
+class LevelPart : public KZDrawable {
+public:
+    u32 BeginTechnique(KZGraphicsDeviceContext*, KZRenderPass*, KZBucketRenderable*) override {
+        ++mNumDrawn;
+        return 0;
+    }
+
+    std::atomic<u32> mNumDrawn = 0;
+};
+
+TEST(Screens, ThatHideTheLevelSpareItsDrawing) {
+    const auto script = []() -> GameScript {
+        auto* part = KZCreate<LevelPart>();
+        const auto untilDrawn = [=](Until wait) {
+            part->mNumDrawn = 0;
+            return Until([=] {
+                KZBucketRenderableInfo info;
+                info.mDrawable = part;
+                info.mSegmentMask = 1;
+                gpGraphicsManager->AddBucketRenderable(KZPass::SolidGeometry, info);
+                return wait.await_ready();
+            });
+        };
+        gpGraphicsManager->SetDrawingEnabled(true);
+        co_await OpenMainMenu();
+        co_await untilDrawn(Frames(5));
+        EXPECT_EQ(part->mNumDrawn, 0u);
+
+        // Once the level is there, three frames prepare what play will show.
+        co_await ChooseLandfall(Device::Keys);
+        co_await UntilShown("MissionLoad");
+        co_await untilDrawn(Until([] { return !GetGameplayMode().GetCheckpoints().IsEmpty(); }));
+        EXPECT_GT(part->mNumDrawn, 0u);
+        co_await Frames(3);
+        co_await untilDrawn(Frames(5));
+        EXPECT_EQ(part->mNumDrawn, 0u);
+        co_await EnterMission(Device::Keys);
+        co_await untilDrawn(Frames(5));
+        EXPECT_GE(part->mNumDrawn, 4u);
+
+        co_await Pause(Device::Keys);
+        co_await untilDrawn(Frames(5));
+        EXPECT_GE(part->mNumDrawn, 4u);
+        co_await Choose(Device::Keys, "$MENU_HOW_TO_PLAY");
+        co_await UntilShown("HowToPlay");
+        co_await untilDrawn(Frames(5));
+        EXPECT_EQ(part->mNumDrawn, 0u);
+        gpObjectManager->AddToDeleteList(part);
+    };
+    PlayWithoutWarnings(script, {"-gfx_quality", "0", "-windowsize", "320", "180"});
+}
+
 TEST(Screens, OfAShowFloorStartTheMissionAndOfferTheSurvey) {
     PlayWithoutWarnings(
         []() -> GameScript {

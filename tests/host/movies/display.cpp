@@ -57,6 +57,33 @@ TEST_F(DisplayTest, ShapesLieOnWholePixelsWithinTheirMasks) {
     EXPECT_EQ(before->vertices.size(), vertices);
 }
 
+// Only then does the program leave out what lies behind the movie.
+TEST_F(DisplayTest, OnlyAnOpaqueRectangleFillsTheOutput) {
+    const struct {
+        const char* figure;
+        f32 alpha;
+        bool fills;
+    } cases[] = {
+        {R"({"rect": [-5, 0, 205, 100], "fill": "#171A36"})", 1.0f, true},
+        {R"({"rect": [0, 0, 200, 100], "fill": "#171A36"})", 0.99f, false},
+        {R"({"rect": [0, 0, 200, 100], "fill": "#171A36FE"})", 1.0f, false},
+        {R"({"rect": [0, 0, 199, 100], "fill": "#171A36"})", 1.0f, false},
+        {R"({"rect": [0, 0, 200, 100], "fill": "#171A36", "radius": 6})", 1.0f, false},
+        {R"({"line": [0, 0, 200, 0, 200, 100, 0, 100, 0, 0], "stroke": "#171A36", "strokeWidth": 8})", 1.0f,
+         false},
+    };
+    for (const auto& test : cases) {
+        const std::string shape = R"({"type": "shape", "draw": [)" + std::string(test.figure) + "]}";
+        // The figures before it add triangles that do not come in pairs.
+        Play(R"({"type": "shape", "draw": [{"polygon": [10, 10, 20, 10, 15, 20], "fill": "#FFFFFF"}]}, )" +
+                 shape,
+             "");
+        root.SetMember("alpha", test.alpha);
+        Advance();
+        EXPECT_EQ(movie->GetDisplay()->GetNewest()->FillsOutput(), test.fills) << test.figure << test.alpha;
+    }
+}
+
 // After any change, the picture must equal that of a movie painted from scratch.
 TEST_F(DisplayTest, KeptPartsOfThePictureStayRight) {
     Play("", R"(
