@@ -10,6 +10,7 @@
 namespace {
 
 constexpr u32 cNumChannels = BiomeDescription::cMaxChannels;
+constexpr i32 cShadowLevel = 2; // The coarsest one would stand out from cliffs and darken them.
 
 KZRef<KZTexture> CreateTexture(u32 width, u32 height, const char* name, const u8* texels) {
     auto texture = KZRef<KZTexture>::Adopt(gpGraphicsDevice->CreateTexture(KZTextureType::Flat));
@@ -164,7 +165,7 @@ u32 TerrainDrawable::SelectLevels(i32 patch, bool isForShadows) const {
         if (gpGraphicsManager->GetScreenSegmentVisibilityMask(bounds, isForShadows) == 0)
             continue;
         const i32 level = isForShadows
-                              ? TerrainMesh::cCoarsestLevel
+                              ? cShadowLevel
                               : mPatches[patch]->SelectLevel(GetDistanceFromCameras(bounds), settings);
         levels |= static_cast<u32>(level) << i * TerrainMesh::cLevelBits;
     }

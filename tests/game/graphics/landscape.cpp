@@ -32,13 +32,15 @@ Drawable* Show() {
     return drawable;
 }
 
-// Loads the terrain of Landfall with its water.
+// Loads a terrain and adds water.
 class Landscape {
 public:
+    explicit Landscape(const char* biome = "Terrain/landfall.biome") : mBiome(biome) {}
+
     bool Prepare() {
         if (!mTerrain) {
             mTerrain = KZCreate<TerrainObject>();
-            mTerrain->SetBiomeFileName("Terrain/landfall.biome");
+            mTerrain->SetBiomeFileName(mBiome);
             mWater = Show<WaterDrawable>();
             mWater->SetWaterHeight(-14);
             mWater->SetSurfaceColor({0.2f, 0.6f, 0.7f, 1});
@@ -55,6 +57,7 @@ public:
     WaterDrawable* mWater = nullptr;
 
 private:
+    const char* mBiome;
     KZAssetReference<KZTextureAsset> mNormalMap;
 };
 
@@ -192,6 +195,25 @@ TEST(Landscapes, ShowTheRockOfShadedCliffsAtTheLowestQuality) {
         return sum;
     };
     EXPECT_GT(getDetail("0"), 0.8f * getDetail("1"));
+}
+
+// The terrain that throws the shadows is coarser than the one that is seen, and must not stand out from it.
+TEST(Landscapes, ThrowNoShadowsOnCliffsThatFaceTheSun) {
+    const auto draw = [](const std::string& shadows) {
+        Landscape landscape("Terrain/saltgate.biome");
+        View view({900, 0, 400}, {900, 700, 100});
+        const auto prepare = [&](KZGameCamera* camera) {
+            KZDirectionalLightSettings sun;
+            sun.mDirection = {38, 0, 140};
+            gpLightManager->mSun->ApplySettings(sun);
+            return view.Prepare(camera) && landscape.Prepare();
+        };
+        return Draw("sunlit_" + shadows, {.arguments = "-gfx_quality 0 -shadows " + shadows,
+                                          .isEmpty = true,
+                                          .prepare = prepare,
+                                          .finish = [&] { landscape.Finish(); }});
+    };
+    EXPECT_LT(Difference(draw("0"), draw("4")).GetCount(), 100u);
 }
 
 // The distances at which the level of detail changes move across the cliffs in front of a fixed camera. The water is far
