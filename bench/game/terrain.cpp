@@ -10,6 +10,7 @@
 #include "engine/terrainwrapper/biomedescription.h"
 #include "engine/terrainwrapper/maskimage.h"
 #include "engine/terrainwrapper/terrainobject.h"
+#include "game/ui/gameui.h"
 #include "tests/play/gamedriver.h"
 
 #include <fstream>
@@ -56,6 +57,7 @@ GameScript MeasureFrame(fs::path folder, i32 size, f64* seconds) {
     camera->SetPosition({0, -600, 860});
     camera->GetWorldPlacement().SetOrientation(KZVector3(0, 600, -860).GetNormalized(), KZVector3::cUnitZ);
     gpGraphicsManager->RequestScreenSegmentCamera(0, camera);
+    gpGameUI->OpenShellBackground(false); // Nothing is drawn behind it.
     gpGraphicsManager->SetDrawingEnabled(true);
     *seconds = 1e30;
     for (int frame = 0; frame < 30; ++frame) {
