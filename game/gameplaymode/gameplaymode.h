@@ -85,6 +85,7 @@ public:
     f32 GetMissionTime() const override;
     bool IsWaitingForTowers() const override;
     std::optional<u32> GetWinners() const override { return mOutcome.mWinners; }
+    void EndDecidedMatch() override;
     void SetScoreSystem(ScoreSystem* scoreSystem) override;
     void StartFollowCurve(const FollowCurveEvent& event) override;
     void RequestTowerSpawn(u32 player, const KZString& towerName, u16 level, RuntimeHandle pad) override;
@@ -140,7 +141,7 @@ private:
     void RequestCheckpointBack(i32 count, bool pause);
     void HandleCheckpointMessage(const KZMessage* message);
     void HandleWorldMessage(const KZMessage* message, GameWorld* world);
-    void OnMissionEnded(const KZMessageData_MissionEnded& result);
+    void OnMissionEnded(u32 winners);
     void StoreResult(bool hasWon);
 
     // Defined in gameplaymoderecord.cpp.

@@ -167,8 +167,11 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
                 gpGraphicsManager->RequestScreenSegmentCount(2);
             break;
         case MissionEnded:
-            if (const KZMessageData_MissionEnded* result = KZRead<MissionEnded>(message))
-                OnMissionEnded(*result);
+            // A mission ends only once, whatever another machine says.
+            if (const auto* result = KZRead<MissionEnded>(message); result && !mOutcome.mWinners) {
+                MissionOutcome::ReadScores(*result);
+                OnMissionEnded(result->mWinningPlayers);
+            }
             break;
         case PlayerState:
             if (const KZMessageData_PlayerState* state = KZRead<PlayerState>(message))
@@ -220,12 +223,17 @@ void GameplayMode::HandleWorldMessage(const KZMessage* message, GameWorld* world
     }
 }
 
-void GameplayMode::OnMissionEnded(const KZMessageData_MissionEnded& result) {
-    if (mOutcome.mWinners) // A mission ends only once, whatever another machine says.
-        return;
+void GameplayMode::EndDecidedMatch() {
+    const std::optional<u32> winners = IsDuplicatedLevel() ? mOutcome.FindWinnersOfMatch() : std::nullopt;
+    if (winners && !mOutcome.mWinners)
+        OnMissionEnded(*winners);
+}
+
+void GameplayMode::OnMissionEnded(u32 winners) {
     mOutcome.AwardPlaytime(GetMissionTime(), 0.0f, GetHandle());
     gpMessageManager->CancelMessages(MobSpawn, cNoHandle);
-    const bool hasWon = mOutcome.ReadResult(result);
+    mOutcome.mWinners = winners;
+    const bool hasWon = winners & GetLocalPlayerId();
     gGameStats->LimitWhatTheHostReported();
     mLeaderboards->OnMissionEnded(1, hasWon);
     if (hasWon)

@@ -28,14 +28,10 @@ void SetSentScore(u32 playerId, f32 score) {
         gpStatsManager->SetStatValue(MapPlayerIdToLocal(playerId), KZStat::Score, score);
 }
 
-u32 GetNumPlayers() {
-    return IsTwoPlayerGame() ? 2 : 1;
-}
-
 u32 GetPlayersWithBestScore() {
     u32 players = cNobody;
     f32 best = 0.0f;
-    for (u32 playerId = 1; playerId <= GetNumPlayers(); ++playerId) {
+    for (const u32 playerId : {1u, 2u}) {
         const f32 score = GetStat(playerId, KZStat::Score);
         if (score >= best)
             players = (score == best ? players : cNobody) | playerId;
@@ -49,24 +45,31 @@ bool IsFieldClear(const MissionSystem* mission) {
            std::ranges::none_of(gMobSystem->GetMobs(), [](const Mob* mob) { return mob != nullptr; });
 }
 
-// Returns no value while the mission is still going on.
-std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
-    const bool isVersus = session.IsDuplicatedLevel();
+// Returns no value until somebody has lost all cores.
+std::optional<u32> FindWinnersByCores(bool isVersus) {
     u32 losers = cNobody;
-    for (u32 playerId = 1; playerId <= GetNumPlayers(); ++playerId) {
+    for (const u32 playerId : {1u, 2u}) {
         const f32 starting = GetStat(playerId, KZStat::NumPowerCoresStarting);
         if (starting != 0.0f && GetStat(playerId, KZStat::NumPowerCoresLost) == starting)
             losers |= playerId;
     }
-    if (losers != cNobody && !isVersus)
+    if (losers == cNobody)
+        return std::nullopt;
+    if (!isVersus)
         return cNobody;
     // Scores decide between rivals who lose their last cores at the same moment. Equal ones make neither a winner.
     if (losers == cBothRivals) {
         const u32 best = GetPlayersWithBestScore();
         return best == cBothRivals ? cNobody : best;
     }
-    if (losers != cNobody)
-        return cBothRivals & ~losers;
+    return cBothRivals & ~losers;
+}
+
+// Returns no value while the mission is still going on.
+std::optional<u32> FindWinners(const GameSession& session, bool isTimeUp) {
+    const bool isVersus = session.IsDuplicatedLevel();
+    if (const std::optional<u32> winners = FindWinnersByCores(isVersus))
+        return winners;
     if (isTimeUp || IsFieldClear(session.GetMissionSystem()))
         return isVersus ? GetPlayersWithBestScore() : cEverybody;
     return std::nullopt;
@@ -122,14 +125,16 @@ void MissionOutcome::CheckMissionEnd(const GameSession& session, f32 step, Runti
                                              result);
 }
 
-bool MissionOutcome::ReadResult(const KZMessageData_MissionEnded& result) {
+std::optional<u32> MissionOutcome::FindWinnersOfMatch() const {
+    return mDecidedWinners ? mDecidedWinners : FindWinnersByCores(true);
+}
+
+void MissionOutcome::ReadScores(const KZMessageData_MissionEnded& result) {
     // The host, too, returns to the scores that decided the match.
     if (IsOnline()) {
         SetSentScore(1, result.mHostPlayerScore);
         SetSentScore(2, result.mClientPlayerScore);
     }
-    mWinners = result.mWinningPlayers;
-    return result.mWinningPlayers & GetLocalPlayerId();
 }
 
 void MissionOutcome::AwardMedal(const GameSession& session, RuntimeHandle sender) {

@@ -17,8 +17,11 @@ const char* ChooseMedal(const MissionDescription& mission, f32 score);
 struct MissionOutcome {
     // Takes one fixed step, and posts MissionEnded once.
     void CheckMissionEnd(const GameSession& session, f32 step, RuntimeHandle sender);
-    // Takes over the authority's scores and winners, and returns whether this machine's player has won.
-    bool ReadResult(const KZMessageData_MissionEnded& result);
+    // Returns no value while a match between rivals is undecided. A client, to whom no end has been announced yet, tells by
+    // the cores.
+    std::optional<u32> FindWinnersOfMatch() const;
+    // Takes over the authority's scores.
+    static void ReadScores(const KZMessageData_MissionEnded& result);
     static void AwardMedal(const GameSession& session, RuntimeHandle sender);
     // Credits one threshold's worth of play time once more than that has accumulated. A threshold of 0 credits all of
     // it.

@@ -546,6 +546,9 @@ void LobbyFlow::HandleStartToPlay() {
 void LobbyFlow::OnSessionLost(KZSessionLoss reason) {
     if (!gpGameUI || gpGameManager->IsShuttingDown())
         return;
+    // Whoever leaves a match that is decided does not take its result away.
+    if (gpGameSession)
+        gpGameSession->EndDecidedMatch();
     // Nothing takes a player out of a mission that they play alone while the queue runs.
     const bool isAlone = IsInMode(KZApplicationModeId::Gameplay) && mMissionName.IsEmpty();
     mLossText = ExplainLoss(reason);

@@ -3,13 +3,13 @@
 #include "engine/fileio/kzserialize.h"
 #include "engine/graphics/device/kzdeviceconfig.h"
 #include "engine/messages/kzpost.h"
-#include "engine/networking/kzplayers.h"
 #include "engine/online/kzleaderboards.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/online/kzuserstorage.h"
 #include "game/core/descriptions/missiondescription.h"
 #include "game/core/missions/missionsystem.h"
 #include "game/core/progress/statnames.h"
+#include "game/core/world/gamesession.h"
 
 #include <cinttypes>
 #include <ctime>
@@ -44,7 +44,7 @@ KZLeaderboards* GetLeaderboards() {
 }
 
 const char* GetWinLossName(bool won) {
-    if (IsOnline())
+    if (IsMatch())
         return won ? "MP Wins" : "MP Losses";
     return won ? "SP Wins" : "SP Losses";
 }
@@ -239,7 +239,7 @@ void GameLeaderboards::BuildScoreUpload() {
 }
 
 void GameLeaderboards::SaveMissionStats() {
-    if (IsOnline())
+    if (IsMatch())
         return;
     KZStream stream;
     stream.OpenGrowingBuffer();

@@ -142,9 +142,8 @@ KZString GetMissionName() {
 // the mission has brought so far.
 template <class Function>
 void ForEachTotal(Function&& function) {
-    const bool isOnline = gpGameSession && IsOnline();
     for (const Total& total : cTotals)
-        function(isOnline ? total.mOnline : total.mOffline,
+        function(IsMatch() ? total.mOnline : total.mOffline,
                  MakeStatString(cCountedString, KZStatsManager::GetStatName(total.mMission)),
                  GetStat(1, total.mMission));
     const auto call = [&](f32 value, const auto&... parts) {
@@ -278,7 +277,7 @@ void GameStats::OnMissionEnded() {
     }
     if (gpGameSession) {
         DumpStats();
-        gpStatsManager->DumpStats(gpGameSession->IsDuplicatedLevel() ? ~0u : 1);
+        gpStatsManager->DumpStats(IsMatch() ? ~0u : 1);
     }
 }
 
@@ -313,8 +312,7 @@ void GameStats::UpdateGameSpeedStreaks() const {
 }
 
 void GameStats::AccumulateTotals() const {
-    const bool isOnline = gpGameSession && IsOnline();
-    AddToStat(1, isOnline ? KZStat::TotalGamesPlayedMP : KZStat::TotalGamesPlayedSP, 1.0f);
+    AddToStat(1, IsMatch() ? KZStat::TotalGamesPlayedMP : KZStat::TotalGamesPlayedSP, 1.0f);
     ForEachTotal([](const auto& total, const KZString& counted, f32 value) {
         if (const f32 old = GetStat(1, counted); value > old)
             AddToStat(1, total, value - old);

@@ -29,6 +29,10 @@ f32 GetMissionTime() {
     return gpGameSession ? gpGameSession->GetMissionTime() : 0.0f;
 }
 
+bool IsMatch() {
+    return gpGameSession && gpGameSession->IsDuplicatedLevel();
+}
+
 u32 GetInputPlayerId(u32 user) {
     return IsOfflineMultiplayerMission() && (user == 1 || user == 2) ? user : GetLocalPlayerId();
 }

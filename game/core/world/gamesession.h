@@ -52,6 +52,8 @@ public:
 
     // The players who have won, with one bit for each. There is no value until the end has been announced.
     virtual std::optional<u32> GetWinners() const { return std::nullopt; }
+    // Ends a match at once if it is decided, and its end has not been announced yet. Call this when the rival has left.
+    virtual void EndDecidedMatch() {}
 
     // A client's score system arrives over the network and registers itself.
     virtual void SetScoreSystem(ScoreSystem* /*scoreSystem*/) {}
@@ -78,6 +80,9 @@ extern GameSession* gpGameSession;
 GameWorld* GetSessionWorld();
 MissionSystem* GetSessionMissionSystem();
 f32 GetMissionTime();
+
+// Whether the mission is a match between rivals. It remains one when the other player has left.
+bool IsMatch();
 
 // The player (1 or 2) for whom a local user acts: the user's own number when two share this machine, and
 // this machine's player otherwise.

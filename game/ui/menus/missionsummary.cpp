@@ -70,11 +70,6 @@ void AddLine(const TimelineGraph& graph, u32 playerId, i32 color) {
     }
 }
 
-// A match between rivals remains one when the other player has left.
-bool IsMatch() {
-    return gpGameSession && gpGameSession->IsDuplicatedLevel();
-}
-
 bool HasTwoPlayers() {
     return IsTwoPlayerGame() || (IsMatch() && GetStat(2, KZStat::NumPowerCoresStarting) > 0);
 }

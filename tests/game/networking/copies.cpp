@@ -2,6 +2,8 @@
 
 #include "engine/core/devtools/kzcheatmanager.h"
 #include "game/core/descriptions/gamesettings.h"
+#include "game/core/mobs/mobsystem.h"
+#include "game/core/powercores/powercoresystem.h"
 #include "game/core/towers/towersystem.h"
 #include "tests/game/ui/screens.cpp" // Each folder of tests is a program of its own.
 
@@ -43,4 +45,21 @@ GameScript Copies::FinishMatch() {
     const u32 host = mMachines.GetIndex() ^ (IsAuthority() ? 0 : 1);
     co_await Soon("the host's figures", [&] { return DescribeMatch() == mMachines.GetReport(host); });
     co_await mMachines.Meet();
+}
+
+GameScript Copies::LoseAllCores(u32 players) {
+    SpawnMob("drifter", 40.0f);
+    const Mob* thief = gMobSystem->GetMobs().back();
+    KZArray<KZSafePtr<PowerCore>> cores = gPowerCoreSystem->GetCores();
+    std::erase_if(cores, [&](const PowerCore* core) {
+        return !(static_cast<u32>(core->mPlayerPermissions) & players);
+    });
+    for (PowerCore* core : cores) {
+        core->ReleaseHousingSlot();
+        core->SetHeldBy(thief);
+    }
+    co_await Frames(30);
+    for (PowerCore* core : cores)
+        core->ReachedExit();
+    co_await Frames(10);
 }

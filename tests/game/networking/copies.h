@@ -88,6 +88,8 @@ protected:
     // Each player builds a tower, and both machines must come to show the same.
     GameScript BuildAndCompare();
     GameScript FinishMatch();
+    // Takes the cores of one player, or of both (3) at once. Only the host can do that.
+    static GameScript LoseAllCores(u32 players);
 
     Machines mMachines;
 

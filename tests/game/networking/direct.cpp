@@ -213,26 +213,6 @@ TEST_F(DirectGame, LetsNoHostSpoilTheClientsProfile) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
-// Both lose all their cores, either the client first or both at once.
-GameScript LoseAllCores(bool atOnce = false) {
-    SpawnMob("drifter", 40.0f);
-    const Mob* thief = gMobSystem->GetMobs().back();
-    const KZArray<KZSafePtr<PowerCore>> cores = gPowerCoreSystem->GetCores();
-    for (PowerCore* core : cores) {
-        core->ReleaseHousingSlot();
-        core->SetHeldBy(thief);
-    }
-    co_await Frames(30);
-    for (const i32 player : {2, 1}) {
-        for (PowerCore* core : cores) {
-            if (core && core->mPlayerPermissions == player)
-                core->ReachedExit();
-        }
-        if (!atOnce)
-            co_await Frames(10);
-    }
-}
-
 TEST_F(DirectGame, IsRefusedWhenTheHostNamesAMissionForOnePlayer) {
     const u16 port = Machines::FindFreePort();
     const auto host = []() -> GameScript {
@@ -318,7 +298,7 @@ TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
             co_await UntilText("nobody wins it");
             co_await mMachines.Meet();
             if (index == 0)
-                co_await LoseAllCores(true);
+                co_await LoseAllCores(3);
             co_await UntilText("A tie"); // Nobody has scored.
             EXPECT_EQ(numHeardLosses, 24u);
             co_await UntilGone("MessageBox");
@@ -339,11 +319,18 @@ TEST_F(DirectGame, ShowsTheAnnouncedResultOnBothMachines) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
-// The parameter is the machine that quits in the moment in which the match ends.
-class DirectGameWithQuitter : public Copies, public testing::WithParamInterface<u32> {};
-INSTANTIATE_TEST_SUITE_P(HostOrClient, DirectGameWithQuitter, testing::Values(0u, 1u));
+struct Quitter {
+    u32 mMachine;
+    u32 mLoser; // the player who loses all cores
+    bool mWaitsForTheEnd;
+};
+class DirectGameWithQuitter : public Copies, public testing::WithParamInterface<Quitter> {};
+INSTANTIATE_TEST_SUITE_P(HostOrClient, DirectGameWithQuitter,
+                         testing::Values(Quitter{0, 2, true}, Quitter{1, 2, true}, Quitter{0, 1, false},
+                                         Quitter{1, 2, false}));
 
 TEST_P(DirectGameWithQuitter, TellsTheOtherWhoHasWon) {
+    const auto& [quitter, loser, waitsForTheEnd] = GetParam();
     const u16 port = Machines::FindFreePort();
     for (const u32 index : {0, 1}) {
         const auto script = [&]() -> GameScript {
@@ -352,14 +339,23 @@ TEST_P(DirectGameWithQuitter, TellsTheOtherWhoHasWon) {
             const MessageListener listener({MessageType::MissionEnded},
                                            [&](const KZMessage*) { hasEnded = true; });
             if (index == 0)
-                co_await LoseAllCores();
-            co_await Soon("the end", [&] { return hasEnded; });
-            if (index == GetParam())
+                co_await LoseAllCores(loser);
+            if (index == 0 && waitsForTheEnd) // What happens after the decision does not count.
+                co_await LoseAllCores(3 - loser);
+            if (index == quitter) {
+                co_await Soon("the end", [&] {
+                    return waitsForTheEnd ? hasEnded : GetStat(KZStat::NumPowerCoresLost) == 12.0f;
+                });
                 co_return;
-            co_await UntilText(index == 0 ? "Victory" : "Defeat");
+            }
+            const bool hasWon = loser != index + 1;
+            co_await UntilText(hasWon ? "Victory" : "Defeat");
             co_await UntilText("has left the match");
-            EXPECT_EQ(GetShownTexts().find(index == 0 ? "Defeat" : "Victory"), std::string::npos);
+            EXPECT_EQ(GetShownTexts().find(hasWon ? "Defeat" : "Victory"), std::string::npos);
             EXPECT_NE(GetShownTexts().find("Other keeper"), std::string::npos);
+            co_await Frames(400); // The host's announcement may still come.
+            EXPECT_EQ(GetStat(KZStat::MissionWon), hasWon);
+            EXPECT_EQ(GetStat(KZStat::TotalGamesPlayedMP), 1.0f);
         };
         Start(index, script, GetDirectOptions({}, index, port));
     }

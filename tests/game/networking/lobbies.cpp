@@ -337,6 +337,26 @@ TEST_F(Lobbies, BringFriendsTogetherByInvitation) {
     ExpectOneSurvivor();
 }
 
+TEST_F(Lobbies, GiveTheVictoryToWhoeverStaysWhenTheBeatenHostIsLost) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    for (const u32 index : {0, 1}) {
+        Start(index, [&]() -> GameScript {
+            co_await Queue();
+            co_await AcceptAndLaunch();
+            co_await BuildAndCompare();
+            if (IsAuthority()) {
+                co_await LoseAllCores(1);
+                raise(SIGKILL);
+            }
+            co_await UntilText("Victory");
+            co_await UntilText("has left the match");
+            EXPECT_EQ(GetStat(KZStat::TotalGamesPlayedMP), 1.0f);
+            mMachines.SetReport("survived");
+        });
+    }
+    ExpectOneSurvivor();
+}
+
 // A match has a mode, a difficulty and items of its own, and the profile is saved before and after it.
 TEST_F(Lobbies, LeaveThePlayersOwnChoicesAlone) {
     SKIP_WITHOUT_OWN_NETWORK();
