@@ -202,8 +202,9 @@ void GameUI::ShowTextsForPlayer() {
     else if (gpUIManager->HasRootMovie() && !IsHeld(mReasonForWaiting))
         mReasonForWaiting = LoadMessageBox("$PLEASE_WAIT", EscapeMarkup(reason), {}, -1, cNoHandle);
 
+    // Before the first mode, a film may cover the text.
     if (IsHeld(mReasonForWaiting) || IsHeld(mTextForPlayer) || IsHeld(mMissionLoad) || !IsLoaded() ||
-        !gpOnlineManager)
+        !gpOnlineManager || !gpGameManager->GetCurrentMode())
         return;
     if (std::exchange(mIsPausedForText, false))
         gpGameManager->RequestEnginePause(false, false, false);

@@ -20,6 +20,7 @@
 #include "engine/utilities/debug/kzinputrecorder.h"
 #include "engine/utilities/debug/kzjobprofiler.h"
 #include "engine/utilities/debug/kzlog.h"
+#include "engine/videoplayer/kzvideoplayer.h"
 #include "host/window/messagebox.h"
 #include "host/window/window.h"
 
@@ -227,6 +228,9 @@ void KZGameManager::SetPendingMode(KZApplicationModeId id) {
 }
 
 void KZGameManager::ApplyPendingMode() {
+    // Behind a film, the menu would play its music and take keys that are meant for the film.
+    if (gpVideoPlayer->IsPlaying())
+        return;
     KZApplicationMode* mode = std::exchange(mPendingMode, nullptr);
     if (!mode || mode == mCurrentMode)
         return;

@@ -118,7 +118,8 @@ u32 KZGameManager::Initialize(const KZManagerInitParams* params) {
     gpVideoPlayer = new KZVideoPlayerDirectShow;
 
     CreateModes();
-    if (gpCommandLineArgs->IsSpecified(KZOption::WmvName))
+    // The launcher starts the game anew, and the film with it.
+    if (gpCommandLineArgs->IsSpecified(KZOption::WmvName) && mModeId != KZApplicationModeId::Launcher)
         gpVideoPlayer->StartVideo(gpCommandLineArgs->GetParameter(KZOption::WmvName), false, cNoHandle);
     Subscribe(MessageType::ResizeWindow);
     mGame->InitializeSystems(params);
