@@ -15,6 +15,12 @@ ALint Get(ALuint source, ALenum property) {
     return value;
 }
 
+ALint GetLength(ALuint buffer) {
+    ALint size = 0;
+    alGetBufferi(buffer, AL_SIZE, &size);
+    return size / static_cast<ALint>(2 * sizeof(i16));
+}
+
 } // namespace
 
 Stream::Stream() {
@@ -41,14 +47,23 @@ void Stream::Queue(std::span<const i16> samples) {
     alBufferData(buffer, AL_FORMAT_STEREO16, samples.data(), static_cast<ALsizei>(samples.size_bytes()),
                  cRate);
     alSourceQueueBuffers(mSource, 1, &buffer);
+    mNumQueued += GetLength(buffer);
     if (Get(mSource, AL_SOURCE_STATE) != AL_PLAYING)
         alSourcePlay(mSource);
+}
+
+f64 Stream::GetRemainingSeconds() {
+    if (!mSource)
+        return 0;
+    DeletePlayedBuffers();
+    return static_cast<f64>(mNumQueued - Get(mSource, AL_SAMPLE_OFFSET)) / cRate;
 }
 
 void Stream::DeletePlayedBuffers() {
     for (ALint count = Get(mSource, AL_BUFFERS_PROCESSED); count > 0; --count) {
         ALuint buffer = 0;
         alSourceUnqueueBuffers(mSource, 1, &buffer);
+        mNumQueued -= GetLength(buffer);
         alDeleteBuffers(1, &buffer);
     }
 }

@@ -18,11 +18,14 @@ public:
 
     // Appends interleaved stereo at 44,100 Hz.
     void Queue(std::span<const i16> samples);
+    // Returns how many seconds of what was queued have yet to be played.
+    f64 GetRemainingSeconds();
 
 private:
     void DeletePlayedBuffers();
 
     u32 mSource = 0;
+    i32 mNumQueued = 0; // in pairs of samples, with those of the buffer that is being played
 };
 
 } // namespace host::sound

@@ -29,6 +29,8 @@ public:
 
     virtual u32 GetWidth() const = 0;
     virtual u32 GetHeight() const = 0;
+    // Returns the width for a height of 1, as the film is to be shown. Its pixels need not be squares.
+    virtual f32 GetShape() const = 0;
     // Decodes the next piece in the order of the file. Returns false at the end.
     virtual bool Read(Piece* piece) = 0;
     virtual bool Rewind() = 0;

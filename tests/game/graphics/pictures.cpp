@@ -419,16 +419,19 @@ struct FilmListener : KZMessageTarget {
 };
 
 TEST(Pictures, ShowFilmsUprightOnceOrInALoop) {
-    const std::string name = "flag" + std::to_string(getpid()); // one second of red over blue
+    // One second of red over blue, with 120 pictures and a much wider shape than the window's.
+    const std::string name = "wide" + std::to_string(getpid());
     const fs::path film = fs::read_symlink("/proc/self/exe").parent_path() / "media" / (name + ".wmvbin");
     fs::create_directories(film.parent_path());
-    fs::create_symlink(TEST_FOLDER "/../../host/video/flag.webm", film);
+    fs::create_symlink(TEST_FOLDER "/../../host/video/wide.webm", film);
     for (const bool loop : {true, false}) {
         FilmListener* listener = nullptr;
         u32 frame = 0;
         // Watch for longer than the film lasts. On a busy machine, the decoder may finish late.
         const auto watch = [&](KZGameCamera*) {
             if (!listener) {
+                EXPECT_FALSE(gpVideoPlayer->IsPlaying())
+                    << "This mode begins after the program's first film.";
                 listener = KZCreate<FilmListener>();
                 gpVideoPlayer->StartVideo(name.c_str(), loop, listener->GetHandle());
             }
@@ -440,10 +443,14 @@ TEST(Pictures, ShowFilmsUprightOnceOrInALoop) {
             gpObjectManager->AddToDeleteList(listener);
             return true;
         };
-        const Picture picture = Draw(loop ? "film" : "after_film",
-                                     {.arguments = "-gfx_quality 0 -wmvname missing", .prepare = watch});
-        const Picture::Color top = picture.GetColor(0.5f, 0.1f), bottom = picture.GetColor(0.5f, 0.9f);
+        const std::string arguments =
+            loop ? "-gfx_quality 0 -wmvname missing" : "-simplerenderer -wmvname " + name;
+        const Picture picture =
+            Draw(loop ? "film" : "after_film", {.arguments = arguments, .prepare = watch});
+        const Picture::Color top = picture.GetColor(0.5f, 0.35f), bottom = picture.GetColor(0.5f, 0.65f);
         EXPECT_EQ(top.r > 200 && top.b < 50 && bottom.b > 200 && bottom.r < 50, loop);
+        const Picture::Color bar = picture.GetColor(0.5f, 0.1f);
+        EXPECT_TRUE(!loop || bar.r + bar.g + bar.b == 0);
     }
     fs::remove(film);
 }

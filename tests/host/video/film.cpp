@@ -1,6 +1,10 @@
 // flag.webm is one second of red over blue with a tone. It was made with:
 //     ffmpeg -f lavfi -i "color=red:s=34x18:r=10:d=1,drawbox=y=9:h=9:c=blue:t=fill" -f lavfi -i sine=440:d=1
 //            -c:v libvpx-vp9 -crf 20 -b:v 0 -c:a libopus -b:a 16k flag.webm
+//
+// wide.webm has 120 pictures a second, pixels that are twice as wide as high, and the colours of HD films. Between the inputs
+// and the codecs, its command has these options, and its colours are 0xD02020 and 0x2020D0:
+//     -vf format=gbrp,scale=out_color_matrix=bt709:out_range=tv,format=yuv420p,setsar=2 -colorspace bt709 -color_range tv
 
 #include "host/video/film.h"
 #include "tests/files.h"
@@ -37,6 +41,18 @@ TEST(Film, GivesUprightPicturesAndSoundAtTheirTimesAgainAndAgain) {
         EXPECT_GT(std::ranges::max(sound), 1000);
         ASSERT_TRUE(film->Rewind());
     }
+}
+
+TEST(Film, KeepsTheShapeAndTheColorsOfAnHdFilm) {
+    std::string error;
+    const std::unique_ptr<Film> film = Film::Open(TEST_FOLDER "/wide.webm", &error);
+    ASSERT_TRUE(film) << error;
+    EXPECT_FLOAT_EQ(film->GetShape(), 34.0f * 2 / 18);
+    Piece piece;
+    while (piece.pixels.empty())
+        ASSERT_TRUE(film->Read(&piece));
+    for (const auto& [channel, value] : {std::pair(0, 0xD0), {1, 0x20}, {2, 0x20}})
+        EXPECT_NEAR(piece.pixels[channel], value, 5) << channel;
 }
 
 TEST(Film, RefusesOtherFilesAndSurvivesDamage) {
