@@ -1,6 +1,7 @@
 #include "engine/deviceio/kzdevicemanager.h"
 
 #include "engine/core/kzgamemanager.h"
+#include "engine/deviceio/kzrecordedlook.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/device/kztexture.h"
 #include "engine/graphics/kzgraphicsmanager.h"
@@ -83,6 +84,7 @@ void KZDeviceManager::Update(f32 deltaTime) {
         if (mMouseHandler->GetState().HasChanged())
             mLastInputDevice = cKeyboardOrMouse;
     }
+    PollCursor();
     if (mGamepadHandler) {
         mGamepadHandler->Poll(deltaTime);
         for (u32 i = 0; i < cNumGamepads; ++i) {
@@ -125,12 +127,20 @@ u32 KZDeviceManager::GetNumGamepads() const {
 
 // The cursor.
 
+void KZDeviceManager::PollCursor() {
+    if (!mWindow)
+        return;
+    const host::window::Point position = mWindow->GetCursorPosition();
+    KZCursorState cursor = {position.mX, position.mY, mWindow->GetCursor().IsCaptured()};
+    RecordLook(KZInputRecorder::Channel::Mouse, 3, true, &cursor, &mCursor);
+    mCursor = cursor;
+}
+
 bool KZDeviceManager::GetCursorScreenspacePosition(KZVector2* position) const {
-    const host::window::Point cursor = mWindow->GetCursorPosition();
     const host::window::Size size = mWindow->GetSize();
-    if (cursor.mX < 0 || cursor.mX > size.mWidth || cursor.mY < 0 || cursor.mY > size.mHeight)
+    if (mCursor.mX < 0 || mCursor.mX > size.mWidth || mCursor.mY < 0 || mCursor.mY > size.mHeight)
         return false;
-    *position = ToScreenspace(static_cast<f32>(cursor.mX), static_cast<f32>(cursor.mY),
+    *position = ToScreenspace(static_cast<f32>(mCursor.mX), static_cast<f32>(mCursor.mY),
                               static_cast<f32>(size.mWidth), static_cast<f32>(size.mHeight));
     return true;
 }

@@ -21,6 +21,14 @@
 
 class KZTexture;
 
+// The mouse cursor at the start of the frame. Recordings store it in exactly this layout.
+struct KZCursorState {
+    i32 mX = 0, mY = 0; // in pixels of the window
+    u32 mIsCaptured = 0;
+
+    bool operator==(const KZCursorState&) const = default;
+};
+
 class KZDeviceManager : public KZManager {
 public:
     KZDeviceManager();
@@ -36,6 +44,7 @@ public:
     KZVector2 GetStick(u32 devices, u32 stick, f32 deadZone) const;
     KZGamepadHandler* GetGamepadHandler() const { return mGamepadHandler; } // for making a pad vibrate
 
+    const KZCursorState& GetCursorState() const { return mCursor; }
     // Screen space runs from -1 to 1, with x right and y up. Returns false and leaves `position` unchanged if
     // the cursor is outside the window.
     bool GetCursorScreenspacePosition(KZVector2* position) const;
@@ -74,6 +83,7 @@ private:
         KZCursorParams mPrevious; // the settings that come back when this entry is removed
     };
 
+    void PollCursor();
     void PushCursorParams(RuntimeHandle sender, const KZCursorParams& params);
     void PopCursorParams(RuntimeHandle sender);
     KZCursorParams GetCursorParams();
@@ -85,6 +95,7 @@ private:
     KZMouseHandler* mMouseHandler = nullptr;
     KZGamepadHandler* mGamepadHandler = nullptr;
 
+    KZCursorState mCursor;
     KZArray<CursorParamsEntry> mCursorParamsStack;
     std::atomic<host::window::CursorShape> mCursorShape = host::window::CursorShape::Starting;
     std::atomic<bool> mClipDirty = true;

@@ -73,8 +73,7 @@ void KZUIManagerScaleform::UpdateMouse() {
     if (!mouse || !mouse->mIsValid)
         return;
     // A menu may open before the mouse moves again. It must not find the mouse where the last menu left it.
-    const host::window::Window* window = gpGameManager->GetWindow();
-    const bool isCaptured = window && window->GetCursor().IsCaptured();
+    const bool isCaptured = gpDeviceManager->GetCursorState().mIsCaptured;
     if (mouse->mMoved || (isCaptured && !mWasMouseCaptured))
         SendMouseEvent(InputEvent::MouseMove);
     mWasMouseCaptured = isCaptured;
@@ -94,13 +93,13 @@ void KZUIManagerScaleform::SendMouseEvent(u8 type, f32 wheelDelta) {
     const host::window::Window* window = gpGameManager->GetWindow();
     if (!window)
         return;
-    const host::window::Point cursor = window->GetCursorPosition();
+    const KZCursorState& cursor = gpDeviceManager->GetCursorState();
     const KZVector2 scale = GetPictureScale(*window);
     mRootMovie->HandleEvent({.type = static_cast<InputEvent::Type>(type),
                              .x = static_cast<f32>(cursor.mX) * scale.x,
                              .y = static_cast<f32>(cursor.mY) * scale.y,
                              .wheelDelta = wheelDelta,
-                             .isMouseHidden = window->GetCursor().IsCaptured()});
+                             .isMouseHidden = cursor.mIsCaptured != 0});
 }
 
 host::window::Point KZUIManagerScaleform::MovieToClientPoint(f32 x, f32 y) const {

@@ -46,7 +46,7 @@ bool IsAltHeld() {
 }
 
 KZVector2 GetCursorClientPosition() {
-    const host::window::Point cursor = gpGameManager->GetWindow()->GetCursorPosition();
+    const KZCursorState& cursor = gpDeviceManager->GetCursorState();
     return {static_cast<f32>(cursor.mX), static_cast<f32>(cursor.mY)};
 }
 

@@ -63,7 +63,7 @@ void KZInputRecorder::Update() {
 }
 
 bool KZInputRecorder::SerializeHeader() {
-    constexpr u32 cVersion = 1;
+    constexpr u32 cVersion = 2;
     u32 version = cVersion;
     f32 seed = mSeed;
     if (!mStream.SerializeBytes(&version, sizeof version, IsRecording()) || version != cVersion ||

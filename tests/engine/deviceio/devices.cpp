@@ -181,6 +181,7 @@ std::vector<std::string> Play(const std::string& options, u32 seed) {
         using InputWorld::Frame;
         explicit Run(const char* text) : InputWorld(text) {}
         using InputWorld::mInput;
+        using InputWorld::mWindow;
         void TestBody() override {}
     } run(options.c_str());
 
@@ -193,6 +194,7 @@ std::vector<std::string> Play(const std::string& options, u32 seed) {
             case 0:
                 return run.mInput.SetMouseButton(value & 3, isOn);
             case 1:
+                run.mWindow->SetCursorPosition({static_cast<i32>(value), 5});
                 return run.mInput.MoveMouse(static_cast<i32>(value & 31), -3);
             case 2:
                 return run.mInput.SetPad(
@@ -216,6 +218,7 @@ std::vector<std::string> Play(const std::string& options, u32 seed) {
         for (const KZInputEvent& input : gpInputTable->GetPressedInputs())
             states += " " + std::to_string(input.mInputCode);
         states += " " + std::to_string(gpDeviceManager->GetMouseState()->mDelta.mX);
+        states += " " + std::to_string(gpDeviceManager->GetCursorState().mX);
         gpInputRecorder->Update();
     }
     return frames;

@@ -1,6 +1,6 @@
 #pragma once
 
-// The input system without a window. A test simulates the player through mInput, and Frame makes the game read
+// The input system without a display. A test simulates the player through mInput and mWindow, and Frame makes the game read
 // the devices.
 
 #include "engine/core/kzgamemanager.h"
@@ -9,6 +9,7 @@
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/utilities/debug/kzinputrecorder.h"
 #include "engine/utilities/kzcommandlineargs.h"
+#include "host/window/window.h"
 #include "tests/engine/world.h"
 
 #include <gmock/gmock.h>
@@ -40,8 +41,10 @@ protected:
         gpInputBindingTable = new KZInputBindingTable;
         gpDeviceManager = new KZDeviceManager;
         gpObjectManager->RegisterMessageTarget(gpDeviceManager, cDeviceManagerHandle);
-        const KZManagerInitParams params = {
-            .mKeyboardHandler = &mKeyboard, .mMouseHandler = &mMouse, .mGamepadHandler = &mPads};
+        const KZManagerInitParams params = {.mWindow = mWindow.get(),
+                                            .mKeyboardHandler = &mKeyboard,
+                                            .mMouseHandler = &mMouse,
+                                            .mGamepadHandler = &mPads};
         gpDeviceManager->Initialize(&params);
         gpUserManager = new KZUserManager;
         mInput.SetActive(true);
@@ -61,6 +64,8 @@ protected:
     void Frame() { gpDeviceManager->Update(0.1f); }
 
     host::window::Input mInput;
+    std::string mError;
+    const std::unique_ptr<host::window::Window> mWindow = host::window::Window::Open({}, &mError);
 
 private:
     template <class T>
