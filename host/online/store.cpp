@@ -90,9 +90,8 @@ Response Store::Handle(UserId user, const ShareFile& request) {
         " AND NOT EXISTS (SELECT 1 FROM workshop_items AS item"
         "                 WHERE item.owner = ?1 AND handle IN (item.file, item.preview))",
         user, request.name, cVersionsKept - 1);
-    if (mDatabase->QueryInt(
-            "SELECT count(*) >= ?2 OR total(size) + ?3 > ?4 FROM shared_files WHERE owner = ?1", user,
-            mRules.maxSharedFilesPerUser, request.bytes.size(), mRules.maxSharedBytesPerUser))
+    if (mDatabase->QueryInt("SELECT count(*) FROM shared_files WHERE owner = ?", user) >=
+        mRules.maxSharedFilesPerUser)
         return Status::Refused;
     mDatabase->Run("INSERT INTO shared_files (handle, owner, name, size, bytes) VALUES (?, ?, ?, ?, ?)",
                    handle, user, request.name, request.bytes.size(), Blob{request.bytes});

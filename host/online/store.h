@@ -14,7 +14,6 @@ namespace host::online {
 struct StoreRules {
     // The users who may write the content leaderboard, and whose entries are served. Without a list, everybody may.
     std::optional<std::set<UserId>> publishers;
-    i64 maxSharedBytesPerUser = 256 << 20;
     i64 maxSharedFilesPerUser = 4096;
     i64 maxBoardsPerUser = 4096;
     i64 maxItemsPerUser = 1024;

@@ -51,7 +51,7 @@ class Requests : public FuzzTarget {
 
     const std::unique_ptr<Database> mDatabase =
         Database::Open(":memory:", [](const std::string&) { Require(false, "No statement fails."); });
-    Store mStore{mDatabase.get(), "/nonexistent", {.publishers = {{1}}, .maxSharedBytesPerUser = 1 << 20}};
+    Store mStore{mDatabase.get(), "/nonexistent", {.publishers = {{1}}}};
 };
 
 } // namespace

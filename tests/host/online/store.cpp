@@ -25,8 +25,7 @@ protected:
     TemporaryFolder mFolder;
     std::unique_ptr<Database> mDatabase =
         Database::Open(mFolder / "test.db", [](const std::string& problem) { ADD_FAILURE() << problem; });
-    Store mStore{
-        mDatabase.get(), mFolder / "", {.publishers = {{cPublisher}}, .maxSharedBytesPerUser = 1000}};
+    Store mStore{mDatabase.get(), mFolder / "", {.publishers = {{cPublisher}}}};
 };
 
 } // namespace
@@ -99,7 +98,6 @@ TEST_F(OnlineStore, RefusesWhatAUserMayNotDo) {
         {cBob, UploadScore{"UCC\0"s, 0, false, ""}, Status::Refused},
         {cBob, UploadScore{"board", 0, true, std::string(257, 'x')}, Status::Refused},
         {cBob, FindLeaderboard{"board"}, Status::NotFound},
-        {cBob, ShareFile{"large", std::string(996, 'x')}, Status::Refused},
         {cBob, PublishItem{adas, 0, "Stolen", "", {}}, Status::Refused},
         {cBob, PublishItem{bobs, 0, "Own", "", {"tag"}}, Status::Ok},
         {cBob, ReadSharedFile{adas, 6}, Status::Refused},
