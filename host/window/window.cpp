@@ -124,6 +124,9 @@ void EndOnSignals() {
     sigaction(SIGHUP, &action, &previous);
     if (previous.sa_handler == SIG_IGN) // nohup keeps the game running when its terminal is closed.
         sigaction(SIGHUP, &previous, nullptr);
+    // The program that reads the log may end first. Programs that the game starts would inherit SIG_IGN, but not this.
+    action.sa_handler = [](int) {};
+    sigaction(SIGPIPE, &action, nullptr);
 }
 
 std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* error) {

@@ -68,7 +68,7 @@ struct Settings {
     u64 mParent = 0;             // an X11 window in which to embed this one
 };
 
-// From now on, SIGTERM, SIGINT and SIGHUP are delivered as the window message cQuit.
+// From now on, SIGTERM, SIGINT and SIGHUP are delivered as the window message cQuit, and SIGPIPE does nothing.
 void EndOnSignals();
 
 class Window {

@@ -54,6 +54,7 @@ pack_rush 1
 printf 'tests\n7\nrush\n0\n' >"$work/metadata/deeper/rush.ucc"
 echo '{"items": [{"defindex": 7, "itemid": "1"}]}' >"$work/server/items.json"
 start_server
+kill -PIPE $server # The program that reads its messages may end first.
 echo "127.0.0.1:$server_port" | tee "$work/modder/vorlune2/server.txt" >"$work/player/vorlune2/server.txt"
 
 # It can be ended while it still asks for the folder.

@@ -114,6 +114,7 @@ int main(int count, char** arguments) {
     std::signal(SIGTERM, stop);
     if (std::signal(SIGHUP, stop) == SIG_IGN)
         std::signal(SIGHUP, SIG_IGN); // nohup keeps the server running when its terminal is closed.
+    std::signal(SIGPIPE, SIG_IGN);    // The program that reads the messages may end first.
 
     const auto server = host::online::Server::Start(
         options, [](const std::string& problem) { std::fprintf(stderr, "%s\n", problem.c_str()); });

@@ -179,6 +179,8 @@ TEST(Signals, AskTheProgramToEndUnlessTheUserIsAsked) {
             testing::KilledBySignal(signal), "");
     }
 
+    EXPECT_FALSE(isHeard(SIGPIPE));
+
     // This is what nohup does.
     std::signal(SIGHUP, SIG_IGN);
     EndOnSignals();
