@@ -240,7 +240,7 @@ void LobbyHub::AnswerPresence(Player* player, const LobbyMessage& presence) {
     player->declined = presence.GetLobby().id;
     Lobby others, decliners;
     for (const auto& [peer, other] : mPlayers) {
-        if (&other == player || player->lastPresent - other.lastPresent >= cMemory ||
+        if (other.user.id == player->user.id || player->lastPresent - other.lastPresent >= cMemory ||
             others.members.size() >= cMaxPresent)
             continue;
         others.members.push_back(other.user);

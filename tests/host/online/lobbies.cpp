@@ -238,6 +238,32 @@ TEST(Lobbies, PassInvitationsAndRefusalsThroughTheServerAlone) {
     close(blocker);
 }
 
+// Two people may have copies of one player folder.
+TEST(Lobbies, KeepPlayersWithTheSameKeyApart) {
+    SKIP_WITHOUT_OWN_NETWORK();
+    const int blocker = BlockBroadcasts();
+    TestHub hub;
+    hub.Start();
+    Player player, other;
+    player.server = other.server = hub.GetServer();
+    Lobbies twin(&player.identity, {player.id, "Twin"}, [&] { return player.server; });
+    twin.Create(true, 2);
+    ASSERT_TRUE(WaitUntil([&] { return twin.NextEvent().has_value(); }));
+    twin.SetData({"map", "channel"});
+    EXPECT_NE(other.FindAtLast(), 0u);
+    EXPECT_EQ(player.Find({{"map", "channel"}}), 0u);
+
+    twin.LookForFriends();
+    for (Player* each : {&player, &other}) {
+        each->lobbies.Create(false, 2);
+        each->Await(Kind::Entered);
+        each->lobbies.LookForFriends();
+    }
+    player.AwaitAnswer(other.id, false);
+    EXPECT_FALSE(player.Await(Kind::Present).GetLobby().FindMember(player.id));
+    close(blocker);
+}
+
 TEST(LobbyChannel, StaysWholeWhenTheGreetingComesBeforeAnyAcknowledgement) {
     const Identity hubIdentity, identity;
     ENetAddress address = {htonl(INADDR_LOOPBACK), 0};
