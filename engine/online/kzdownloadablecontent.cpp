@@ -92,8 +92,12 @@ void SteamDownloadableContent::HandleMessage(KZMessage* message) {
                     std::get<KZString>(*failure).GetUtf8Ptr());
         for (const KZFileName& file : FindArrivedFiles()) // The disk may be full.
             KZFile::Delete(file);
-        mOperationMode = message->mType == UCCMapperFileDownloadFail ? OperationMode::DownloadMapperFile
-                                                                     : OperationMode::DownloadContextFile;
+        mOperationMode = OperationMode::DownloadMapperFile;
+        if (message->mType == UCCContextDownloadFail) {
+            mOperationMode = OperationMode::DownloadContextFile;
+            gpOnlineManager->TellPlayer(
+                "Not all missions by players could be fetched from the server. The next start tries again.");
+        }
     }
     if (!message->IsHandled())
         KZDownloadableContent::HandleMessage(message);

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 constexpr auto cConnectTimeout = 5s;
 constexpr auto cResponseTimeout = 15s;
 constexpr u32 cLongestSilence = 5000; // in milliseconds
-constexpr size_t cSlowestBytesPerSecond = 32 << 10;
+constexpr size_t cSlowestBytesPerSecond = 4 << 10;
 constexpr u32 cMaxBytesUnderWay = 16 << 10; // Uploads must not crowd out the packets of matches.
 constexpr ServerLink::Clock::duration cFirstRetryDelay = 500ms;
 constexpr ServerLink::Clock::duration cLongestRetryDelay = 30s;
@@ -111,7 +111,8 @@ void ServerLink::Send(const Request& request, Callback callback) {
     const std::string packet = mSession->Seal(cRequestChannel, Encode(request));
     if (mCallbacks.empty())
         mDeadline = Clock::now() + cResponseTimeout;
-    mDeadline += std::chrono::seconds(packet.size() / cSlowestBytesPerSecond);
+    const size_t answerSize = std::holds_alternative<ReadSharedFile>(request) ? cFileChunkSize : 0;
+    mDeadline += std::chrono::seconds((packet.size() + answerSize) / cSlowestBytesPerSecond);
     mCallbacks.push_back(std::move(callback));
     SendPacket(mPeer, packet);
     FlushHost(mHost.get());
