@@ -54,6 +54,7 @@ private:
     void Run();
     void Wait();
     void SendEarlierScores();
+    void SendScoresAgainAtNextStart();
     void SendOutbox();
     void UpdateReads();
     void ReportSilence(const Request& request);

@@ -437,6 +437,48 @@ TEST_F(OnlineClient, AScoreThatFoundNoRoomIsShownAndSentAgain) {
         }));
 }
 
+TEST_F(OnlineClient, ScoresThatAServerHasLostAreSentAgainAtTheNextStart) {
+    const std::filesystem::path folder = mFolder / "server", backup = mFolder / "backup.db";
+    std::optional<TestServer> server(std::in_place, folder);
+    const u16 port = server->GetPort();
+    const std::string address = server->GetAddress();
+    const auto bob = Open("bob", address);
+    const auto awaitScore = [&](i32 score) {
+        EXPECT_TRUE(RunUntil(*bob, [&] {
+            const Response page = Ask(*bob, &Client::Read, ReadRanks{"board", 1, 9});
+            return !page.isServerSilent && page.entries.size() == 1 && page.entries[0].score == score;
+        }));
+    };
+    const auto replaceDatabase = [&](const std::function<void()>& replace) {
+        server.reset();
+        replace();
+        server.emplace(folder, port);
+    };
+    auto ada = Open("ada", address);
+    Ask(*ada, &Client::Write, UploadScore{"board", 7, true, ""});
+    awaitScore(7);
+    replaceDatabase([&] { std::filesystem::copy_file(folder / "server.db", backup); });
+    Ask(*ada, &Client::Write, UploadScore{"board", 8, true, ""});
+    awaitScore(8);
+
+    for (const bool isRestored : {true, false}) {
+        replaceDatabase([&] {
+            std::filesystem::remove(folder / "server.db");
+            if (isRestored)
+                std::filesystem::copy_file(backup, folder / "server.db");
+        });
+        // The player looks at the own score.
+        EXPECT_TRUE(RunUntil(*ada, [&] {
+            const Response page = Ask(*ada, &Client::Read, ReadRanks{"board", 0, 0, true});
+            return !page.isServerSilent && page.entries.at(0).score == (isRestored ? 7 : 8);
+        }));
+        ada.reset();
+        ada = Open("ada", address);
+        ada->RunCallbacks();
+        awaitScore(8);
+    }
+}
+
 // Makes a name server that never answers the only one. Returns false if the system does not allow that.
 bool SilenceNameServers(const std::filesystem::path& configuration) {
     WriteFile(configuration, "nameserver 127.0.0.1\noptions timeout:30 attempts:1\n");
