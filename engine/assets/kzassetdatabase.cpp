@@ -1,6 +1,7 @@
 // The database part of KZAssetManager. It lists every asset that the program may load, by name and id.
 
 #include "engine/assets/kzassetmanager.h"
+#include "engine/math/kzdigest.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzwildcard.h"
@@ -71,7 +72,7 @@ bool KZAssetManager::ReadRad() {
         }
         AddRadEntry(fileName, FindClass(classHash), std::move(dependencies));
     }
-    return true;
+    return stream.GetBytesLeft() <= cDigestSize || stream.ReadString(&mOwnVersion, swap);
 }
 
 u32 KZAssetManager::AddRadEntry(const KZFileName& fileName, const KZClassType* type,

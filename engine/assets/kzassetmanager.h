@@ -81,9 +81,9 @@ public:
     // Mounts the packs in a folder. An empty name means the working directory.
     void MountPackFiles(const KZFileName& folder, bool recurse);
 
-    // Identifies the contents of the mod that brings the asset, whoever has packed it and when. Returns an empty string for
-    // an asset of the game, or one that no pack holds. Use it only in the Update job.
-    KZString GetModVersion(const KZFileName& fileName) const;
+    // Identifies what decides a match in the game's own content, and all contents of the mod that brings the mission,
+    // whoever has compiled them and when. Use it only in the Update job.
+    KZString GetMatchVersion(const KZFileName& missionName) const;
 
     // Gets the file's time stamp from its pack. Returns false if no pack holds the file.
     bool GetPackedFileTime(const KZFileName& fileName, u64* time) const;
@@ -185,6 +185,7 @@ private:
 
     KZHashMap<KZString, PackedFile> mPackedFiles;
     KZHashMap<KZString, u32> mPackSizes;
+    KZString mOwnVersion;                       // See GetMatchVersion.
     KZHashMap<KZString, KZString> mModVersions; // by the name of the mod's map
     std::atomic<u64> mPackFileMemory{0};
     std::atomic<u32> mNumPackFilesLoaded{0};

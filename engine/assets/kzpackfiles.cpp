@@ -227,12 +227,12 @@ bool KZAssetManager::FindPackedFile(const KZFileName& fileName, PackedFile* file
     return true;
 }
 
-KZString KZAssetManager::GetModVersion(const KZFileName& fileName) const {
+KZString KZAssetManager::GetMatchVersion(const KZFileName& missionName) const {
     PackedFile file;
-    if (IsOfGame(fileName) || !FindPackedFile(fileName, &file))
-        return {};
+    if (IsOfGame(missionName) || !FindPackedFile(missionName, &file))
+        return mOwnVersion;
     const auto version = mModVersions.find(GetPackName(mRadEntries[file.mPackId].mFileName, 0));
-    return version == mModVersions.end() ? KZString() : version->second;
+    return version == mModVersions.end() ? mOwnVersion : mOwnVersion + version->second;
 }
 
 bool KZAssetManager::GetPackedFileTime(const KZFileName& fileName, u64* time) const {

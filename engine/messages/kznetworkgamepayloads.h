@@ -28,7 +28,7 @@ struct KZMessageData_NetworkGameSettings : KZMessageData_NetworkBase {
     bool mContextValid = false;
     KZString mMissionName;
     KZString mPlayerName;
-    // Without a valid context, its file name is the version of the mission's mod. Earlier versions of the game ignore it.
+    // Without a user, its file name is the version of the content that decides the match.
     KZRemoteStorageContext mStorageContext;
 
     KZ_RECORD(KZMessageData_NetworkGameSettings, KZMessageData_NetworkBase, 0, 0x61BAA798, mContextValid,

@@ -398,6 +398,8 @@ void KZNetworkGame::SendSettings() {
     settings->mPlayerName = name.IsEmpty() ? KZString("Server") : name;
     settings->mMissionName = GetListener().GetMissionName();
     settings->mStorageContext.mFileName = GetListener().GetMissionVersion();
+    // Earlier versions of the game, which do not compare this, refuse a context without a user.
+    settings->mContextValid = true;
     SendToPeer(MessageType::NetGameSettings, settings);
 }
 

@@ -29,7 +29,7 @@ public:
     virtual void UpdateSession() {}
     // Returns the asset name of the mission that the server offers, or an empty string until it is chosen.
     virtual KZString GetMissionName() const { return {}; }
-    // Identifies the contents of the mod that brings this mission. Returns an empty string for a mission of the game.
+    // Identifies the content that decides a match in this mission.
     virtual KZString GetMissionVersion() const { return {}; }
     // Returns false for a mission that a client cannot play with its server.
     virtual bool IsMissionPlayable(const KZString& /*name*/) const { return true; }

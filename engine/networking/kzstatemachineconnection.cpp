@@ -165,15 +165,15 @@ void Connection::HandleSettings(KZMessage* message) {
     KZLogPrintf(cLog, KZLogLevel::Info, "Received settings message.");
     mGame.mSettings = *settings;
     KZUserStorage* storage = GetUserStorage();
-    if (!settings->mContextValid || !storage) {
+    const u64 owner = settings->mStorageContext.mUserID;
+    if (!settings->mContextValid || owner == 0 || !storage) {
         KZLogPrintf(cLog, KZLogLevel::Info, "No remote context received. Entering loading state");
         return GoTo(ClientLoading);
     }
     auto* context = KZCreate<KZRemoteStorageContext>();
     *context = settings->mStorageContext;
     // Only this player may change this player's own files.
-    const u64 owner = context->mUserID;
-    if (owner == 0 || owner == gpOnlineManager->GetCurrentUser()->GetUserId()) {
+    if (owner == gpOnlineManager->GetCurrentUser()->GetUserId()) {
         gpObjectManager->AddToDeleteList(context);
         context = nullptr;
     }

@@ -51,11 +51,14 @@ public:
         WriteFile(name + "bin", bytes);
     }
 
-    void WriteDatabase() const {
+    // Without a version, it is one that earlier tools have made.
+    void WriteDatabase(const std::string& matchVersion = "") const {
         std::string database;
         Append(&database, 1u);
         Append(&database, mNumEntries);
         database += mEntries;
+        if (!matchVersion.empty())
+            AppendText(&database, matchVersion);
         AppendDigest(&database);
         WriteFile("rad.radbin", database);
     }

@@ -135,24 +135,26 @@ TEST(Packs, TwoModsWithOneFileAreBothNamed) {
 }
 
 TEST(Packs, TellVersionsOfAModByTheirContents) {
-    const auto getVersion = [](const char* text, u64 time, const char* asset = "mission") {
+    std::string gameVersion = "1";
+    const auto getVersion = [&](const char* text, u64 time, const char* asset = "mission") {
         AssetWorld world;
         world.Add("of_the_game", "loose", KZBinaryDataAsset::cTypeHash);
-        world.WriteDatabase();
+        world.WriteDatabase(gameVersion);
         std::filesystem::create_directories("mods/one");
         WritePack("mods/one/data",
                   {{"mission", "same", 4, time}, {"tower", text, 4, time}, {"of_the_game", "new", 3, time}});
         world.Start();
         MountMods(&world);
         std::string version;
-        world.InUpdate([&] { version = gpAssetManager->GetModVersion(asset).GetView(); });
+        world.InUpdate([&] { version = gpAssetManager->GetMatchVersion(asset).GetView(); });
         return version;
     };
     const std::string version = getVersion("good", cOldTime);
-    EXPECT_NE(version, "");
     EXPECT_EQ(getVersion("good", cNewTime), version) << "Somebody else has packed it.";
     EXPECT_NE(getVersion("best", cOldTime), version);
-    EXPECT_EQ(getVersion("good", cOldTime, "of_the_game"), "");
+    EXPECT_EQ(getVersion("good", cOldTime, "of_the_game"), "1");
+    gameVersion = "2"; // The mod's missions use its towers, too.
+    EXPECT_NE(getVersion("good", cOldTime), version);
 }
 
 TEST(Packs, DamageFailsTheAssetsAlone) {

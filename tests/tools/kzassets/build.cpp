@@ -45,7 +45,7 @@ protected:
     }
 
     // Returns the names of the assets in the database, each with those of its dependencies.
-    std::map<std::string, std::vector<std::string>> ReadDatabase() const {
+    std::map<std::string, std::vector<std::string>> ReadDatabase(KZString* matchVersion = nullptr) const {
         KZStream stream;
         EXPECT_TRUE(stream.Open((mProgram / "rad.radbin").c_str(), false));
         EXPECT_TRUE(stream.VerifyTrailingDigest());
@@ -64,6 +64,9 @@ protected:
             names.emplace_back(name.GetView());
             for (ids.emplace_back(numDependencies); u32 & id : ids.back())
                 EXPECT_TRUE(stream.ReadU32(&id));
+        }
+        if (matchVersion) {
+            EXPECT_TRUE(stream.ReadString(matchVersion));
         }
         std::map<std::string, std::vector<std::string>> assets;
         for (u32 i = 0; i < count; ++i) {
@@ -110,6 +113,33 @@ TEST_F(Build, OnlyWhatChanged) {
     EXPECT_EQ(Run(), 0);
     EXPECT_EQ(ReadDatabase().size(), 1u);
     EXPECT_THAT(ReadOutput("Mobs/shields.csvbin"), IsEmpty());
+}
+
+TEST_F(Build, OnlyWhatDecidesAMatchChangesItsVersion) {
+    const auto build = [&](const std::string& source, const std::string& text) {
+        Write(source, text);
+        EXPECT_EQ(Run(), 0) << mReport;
+        KZString version;
+        ReadDatabase(&version);
+        return version;
+    };
+    const auto script = [](const char* events) {
+        return std::string(R"({"class": "MissionScriptDescription", "mScriptEvents": [)") + events + "]}";
+    };
+    const auto mission = [](const char* name, const char* mode) {
+        return R"({"class": "MissionDescription", "mScriptFileName": ")" + std::string(name) +
+               R"(.script", "mMultiplayerMode": ")" + mode + "\"}";
+    };
+    const std::string wave = script(R"({"class": "WaveMissionEvent"})");
+    Write("own.script.json", script(""));
+    Write("own.mission.json", mission("own", "OfflineTwoPlayers"));
+    Write("match.script.json", script(""));
+    const KZString first = build("match.mission.json", mission("match", "TwoPlayers"));
+    EXPECT_EQ(build("game.stringtable.json", R"({"texts": {"A": "a"}})"), first);
+    EXPECT_EQ(build("own.script.json", wave), first);
+    EXPECT_NE(build("match.script.json", wave), first);
+    EXPECT_EQ(build("match.script.json", script("")), first);
+    EXPECT_NE(build("slow.aura.json", R"({"class": "KZAuraDescription"})"), first);
 }
 
 TEST_F(Build, WhatNoGameHasReloadedIsBuiltAgain) {
