@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 constexpr auto cConnectTimeout = 5s;
 constexpr auto cResponseTimeout = 15s;
-constexpr u32 cLongestSilence = 5000; // in milliseconds
+constexpr auto cLongestSilence = 5s;
 constexpr size_t cSlowestBytesPerSecond = 4 << 10;
 constexpr u32 cMaxBytesUnderWay = 16 << 10; // Uploads must not crowd out the packets of matches.
 constexpr ServerLink::Clock::duration cFirstRetryDelay = 500ms;
@@ -49,8 +49,7 @@ void ServerLink::Update() {
     if (!mPeer)
         return;
     // A program that goes on after it has stood still finds that the server has given it up.
-    if (const u32 lastSign = mPeer->lastReceiveTime;
-        IsConnected() && lastSign != 0 && ENET_TIME_DIFFERENCE(GetENetTime(), lastSign) > cLongestSilence)
+    if (IsConnected() && Clock::now() - mLastSign > cLongestSilence)
         return Disconnect();
 
     LimitRetryDelay(mPeer);
@@ -59,6 +58,9 @@ void ServerLink::Update() {
         if (!HandleEvent(event))
             return Disconnect();
     }
+    // On a slow line, no acknowledgement may come for long while a file arrives. So every datagram counts.
+    if (const u32 count = mHost->totalReceivedPackets; std::exchange(mNumDatagrams, count) != count)
+        mLastSign = Clock::now();
     if ((!IsConnected() || !mCallbacks.empty()) && Clock::now() > mDeadline)
         Disconnect();
 }

@@ -54,6 +54,8 @@ private:
     AddressLookUp mLookUp;
     HostPointer mHost;
     ENetPeer* mPeer = nullptr;
+    u32 mNumDatagrams = 0; // from the server
+    Clock::time_point mLastSign;
     std::optional<Session> mSession;
     std::deque<Callback> mCallbacks; // in the order of the requests
 };
