@@ -71,7 +71,7 @@ public:
     bool IsEnginePaused() const { return mAppliedPause; }
 
     // For tests that need the same game every time. Call these before the main loop runs.
-    void SetFixedSeed(u32 seed) { mFixedSeed = seed; }
+    void SetFixedSeed(u32 seed);
     // Every frame then advances the game by this time, however long it really took.
     void SetFixedFrameTime(f32 seconds) { mFixedFrameTime = seconds; }
     // Seeds gpRandom anew, with the fixed seed if there is one. Each mission begins with this.

@@ -27,7 +27,8 @@ private:
 
 // For serial game code only. It is seeded anew with each mission.
 extern KZRandom* gpRandom;
-// The stream for everything that must not affect the game, such as particles, screens, sounds and drawables.
+// The stream for everything that must not affect the game, such as particles, screens, sounds and drawables. It is
+// seeded once, at start-up.
 extern KZRandom gCosmeticRandom;
 
 // An independent generator for code that needs a reproducible sequence. Copying it copies its state.

@@ -5,6 +5,7 @@
 #include "engine/graphics/kzenginesettings.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/math/kzrandom.h"
 #include "engine/messages/kzpost.h"
 #include "host/window/window.h"
 #include "tests/engine/assets/assetworld.h"
@@ -141,6 +142,23 @@ TEST_F(Program, RunsFramesAndSwitchesModesBetweenThem) {
     mGame.mNotes.resize(5);
     EXPECT_THAT(mGame.mNotes,
                 ElementsAre("3 activate", "3 update 33", "3 end", "3 deactivate", "2 activate"));
+}
+
+TEST_F(Program, DrawsOtherRandomNumbersAtEachStartUnlessItPlaysARecording) {
+    const auto draw = [&](const char* options) {
+        std::pair<u32, u32> numbers;
+        EXPECT_TRUE(Run(options, [&](u32 frame) {
+            if (frame == 0)
+                numbers = {gpRandom->Next(), gCosmeticRandom.Next()};
+            gpGameManager->RequestQuit();
+        }));
+        return numbers;
+    };
+    const auto recorded = draw("-record start.recording");
+    const auto other = draw("");
+    EXPECT_NE(recorded.first, other.first);
+    EXPECT_NE(recorded.second, other.second);
+    EXPECT_EQ(draw("-playback start.recording"), recorded);
 }
 
 TEST_F(Program, SeesTheWorldThroughItsCamera) {
