@@ -34,9 +34,10 @@ class ChargeBehavior : public Behavior {
 public:
     void Reset();
     void FixedUpdate(f32 deltaTime) override;
+    void Update(f32 deltaTime) override;
 
 private:
-    KZVector3 mLastForward;
+    KZVector3 mLastForward; // before the mover's latest step
     bool mHasLastForward = false;
     f32 mChargeTime = 0.0f;
 

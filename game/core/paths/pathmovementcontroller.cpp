@@ -132,6 +132,7 @@ void PathMovementController::FindCarrier() {
 }
 
 void PathMovementController::Step(f32 deltaTime, MoverNeighbours neighbours) {
+    mState.mLastDirection = mState.mDirection;
     if (mDestination.IsEmpty())
         return;
     if (mState.mPosition.LengthSquared() < 0.001f && GetMover())

@@ -23,7 +23,8 @@ constexpr f32 cNoPathTime = 100000000.0f; // the time to a place that the mover 
 
 struct PathMovementState {
     KZVector3 mPosition;
-    KZVector3 mDirection; // of unit length
+    KZVector3 mDirection;     // of unit length
+    KZVector3 mLastDirection; // before the latest step, and zero before the first
     // The nodes are valid only while the graph has this revision.
     u32 mGraphRevision = 0;
     PathNode* mCurrentNode = nullptr;
@@ -67,6 +68,7 @@ public:
     const PathMovementState& GetState() const { return mState; }
 
     const KZVector3& GetDirection() const { return mPublishedState.mDirection; }
+    const KZVector3& GetLastDirection() const { return mPublishedState.mLastDirection; }
     f32 GetSpeed() const { return mPublishedState.mSpeed; }
 
     // Where the owner will be after that many seconds. Returns false, and writes nothing, while it has no

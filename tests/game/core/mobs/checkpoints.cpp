@@ -39,12 +39,13 @@ protected:
         };
         for (Mob* mob : gMobSystem->GetMobs())
             if (mob && !mob->IsDead())
-                add(KZFormat(
-                        "%s of wave %u in state %u, health %.0f of %.0f, shield %.0f, %zu cores, load %.0f",
-                        mob->GetDescription()->mMobName.GetUtf8Ptr(), mob->GetWaveId(),
-                        static_cast<u32>(mob->GetState()), mob->GetBaseHealth(), mob->GetMaximumHealth(),
-                        mob->GetShieldTotal(), mob->GetCarriedCores().size(),
-                        mob->GetRemainingPeriodicSubSpawnScore()),
+                add(KZFormat("%s of wave %u in state %u, speed %.0f, health %.0f of %.0f, shield %.0f, %zu "
+                             "cores, load %.0f",
+                             mob->GetDescription()->mMobName.GetUtf8Ptr(), mob->GetWaveId(),
+                             static_cast<u32>(mob->GetState()),
+                             mob->GetAuraPropertyValue(KZAuraProperty::Speed), mob->GetBaseHealth(),
+                             mob->GetMaximumHealth(), mob->GetShieldTotal(), mob->GetCarriedCores().size(),
+                             mob->GetRemainingPeriodicSubSpawnScore()),
                     mob);
         for (const PowerCore* core : gPowerCoreSystem->GetCores())
             if (core)

@@ -135,6 +135,23 @@ TEST_F(Movement, PredictionsComeTrue) {
     EXPECT_THAT((GetMissionTime() - start) / info.mTimeToExit, testing::FloatNear(0.8f, 0.2f));
 }
 
+// At low rates, and in fast forward, a frame takes several steps of a bend.
+TEST_F(Movement, AChargerIsAsFastAtAnyFrameRate) {
+    BuildLevel({"G... .... ....", //
+                "   . .  . .HH.", //
+                "   . .  . .HH.", //
+                "   ...  ... .."});
+    std::vector<f32> times;
+    for (const f32 frameTime : {0.03f, 0.06f, 0.09f}) {
+        mFrameTime = frameTime;
+        const f32 start = GetMissionTime();
+        const KZSafePtr<Mob> strider = SpawnMob("strider");
+        EXPECT_TRUE(RunUntil([&] { return !strider; }));
+        times.push_back(GetMissionTime() - start);
+        EXPECT_NEAR(times.back(), times.front(), 1.2f) << frameTime;
+    }
+}
+
 TEST_F(Movement, QueriesFindMobsWhereTheyStand) {
     BuildLevel(cField);
     Describe("drifter").mIsImmobile = true;
