@@ -22,6 +22,8 @@
 #include "game/gameplaymode/gameplaymode.h"
 #include "game/ui/gameui.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr u32 cVersion = 7;
@@ -212,7 +214,9 @@ void GameplayMode::LoadCheckpoint(i32 index, bool pause) {
 // The resume file.
 
 void GameplayMode::CountHopelessWaves() const {
-    const bool hasCores = GetStat(1, KZStat::NumPowerCoresInHousing) > 0.0f;
+    // The statistic also counts cores that drift home.
+    const bool hasCores = std::ranges::any_of(
+        gPowerCoreSystem->GetCores(), [](const PowerCore* core) { return core && core->IsInHousing(); });
     gpStatsManager->SetNamedStatValue(1, cHopelessWaves, hasCores ? 0.0f : GetStat(1, cHopelessWaves) + 1.0f);
 }
 

@@ -29,7 +29,7 @@ Until UntilDefeatShows() {
     return Within(5, "the hint", [] { return Shows("The last core is lost. Press"); });
 }
 
-// Goes on until everything is stolen, and then until two further waves have begun.
+// Goes on until everything is stolen, and then until two further waves have begun. One core drifts home by then.
 GameScript StealAllCores() {
     SpawnMob("drifter", 1.0f);
     co_await Within(5, "the thief", [] { return !gMobSystem->GetMobs().empty(); });
@@ -37,6 +37,8 @@ GameScript StealAllCores() {
         core->SetHeldBy(gMobSystem->GetMobs()[0]);
     co_await Within(5, "the theft", [] { return Shows("0 home  12 away"); });
     co_await StartWave(2);
+    gPowerCoreSystem->GetCores()[0]->Drop();
+    co_await Frames(3); // until the figures know of it
     co_await StartWave(3);
 }
 
