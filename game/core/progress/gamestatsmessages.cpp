@@ -193,14 +193,15 @@ void HandleBoostUpgradeApplied(const KZMessage& message) {
 
 void HandleSpecialWeaponFired(const KZMessage& message) {
     const SpecialWeapon* weapon = Find<SpecialWeapon>(message.mSender);
-    if (KZ_ASSERT(weapon, "HandleSpecialWeaponFired(): Special Weapon is null"))
+    if (KZ_ASSERT(weapon, "HandleSpecialWeaponFired(): Special Weapon is null") && !weapon->IsMissionsShot())
         RecordTime(GetOwner(*weapon), cSpecialWeaponFiredString, weapon->GetDescription()->mTypeName);
 }
 
 void HandleSpecialWeaponKills(const KZMessage& message) {
     const u32* kills = Read<MessageType::SpecialWeaponKills>(message);
     const SpecialWeapon* weapon = Find<SpecialWeapon>(message.mSender);
-    if (kills && KZ_ASSERT(weapon, "HandleSpecialWeaponKills(): Special Weapon is null"))
+    if (kills && KZ_ASSERT(weapon, "HandleSpecialWeaponKills(): Special Weapon is null") &&
+        !weapon->IsMissionsShot())
         gpStatsManager->AppendNamedStatArrayValue(
             GetOwner(*weapon), MakeStatString(cSpecialWeaponKillsString, weapon->GetDescription()->mTypeName),
             static_cast<f32>(*kills));

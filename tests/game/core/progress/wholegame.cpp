@@ -1,6 +1,7 @@
 // Items and progress in the running game, with its real content.
 
 #include "engine/messages/kzgamepayloads.h"
+#include "engine/messages/kztowerpayloads.h"
 #include "engine/online/kzachievementdescription.h"
 #include "engine/online/kzachievements.h"
 #include "engine/online/kzitems.h"
@@ -131,6 +132,9 @@ TEST(WholeGame, AWinWithGunsOnlyTakesAGunAndNoSpecialWeapon) {
             co_await StartMission(choice);
             if (builds)
                 Build("gun", 0);
+            KZMessageData_TriggerSpecialWeapon missionsOwn;
+            missionsOwn.mIgnoreCooldown = true;
+            KZPost<MessageType::TriggerSpecialWeapon>(cNoHandle, cSubscribers, missionsOwn);
             if (fires)
                 KZPost<MessageType::SpecialWeaponFired>(gTowerSystem->GetActiveSpecialWeapon()->GetHandle(),
                                                         cSubscribers);
