@@ -7,6 +7,7 @@
 #include "engine/messages/kzpost.h"
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/buildableblock.h"
+#include "game/core/blocks/ownercolors.h"
 #include "game/core/descriptions/blockdescription.h"
 #include "game/core/descriptions/descriptionassets.h"
 #include "game/core/progress/itemsystem.h"
@@ -72,6 +73,7 @@ bool BoostTower::CreateBoostBlock() {
     mBoostBlock = CreateTopPad(*mBoostTowerDescription);
     if (!mBoostBlock)
         return false;
+    mBoostBlock->SetMaterialIndex(GetOwnersMaterialIndex(mBoostBlock->GetModelDescription(), mPlayerId));
     mBoostBlock->SetAttachedBoostTower(this);
     mBoostBlock->AttachToParent(this);
     ShowBoostBlock(false);

@@ -5,10 +5,10 @@
 #include "engine/graphics/kzvisualcomponent.h"
 #include "engine/graphics/models/kzgrannydrawable.h"
 #include "engine/messages/kzpost.h"
-#include "engine/networking/kzplayers.h"
 #include "engine/threads/kzframeclock.h"
 #include "engine/threads/kzparallelfor.h"
 #include "game/core/blocks/buildableblock.h"
+#include "game/core/blocks/ownercolors.h"
 #include "game/core/controllers/towercontroller.h"
 #include "game/core/descriptions/descriptionassets.h"
 #include "game/core/progress/itemsystem.h"
@@ -102,13 +102,8 @@ void Tower::CreateModel() {
             mFirePointBones.push_back(bone);
 }
 
-// A model's second material list, where it has one, holds the colours of the other player, whom each machine of a match
-// shows in them.
 void Tower::ShowOwnersColors() {
-    const KZModelInstanceDescription* model = mDrawable->GetModelInstanceDescription();
-    if (MapPlayerIdToLocal(mPlayerId) == 2 && !model->mModels.empty() &&
-        model->mModels[0].mMaterialListName.size() > 1)
-        mDrawable->SetMaterialIndex(1);
+    mDrawable->SetMaterialIndex(GetOwnersMaterialIndex(mDrawable->GetModelInstanceDescription(), mPlayerId));
 }
 
 void Tower::CreateBeam() {

@@ -8,6 +8,7 @@
 #include "game/core/blocks/blockcontent.h"
 #include "game/core/blocks/blockeditorproperties.h"
 #include "game/core/blocks/buildableblock.h"
+#include "game/core/blocks/ownercolors.h"
 #include "game/core/blocks/powercorehousingblock.h"
 #include "game/core/blocks/spawnblock.h"
 #include "game/core/roads/roadblock.h"
@@ -38,6 +39,10 @@ Block* CopyBlock(Block& source, const KZVector3& offset) {
     if (isNamed || copy->IsA(BuildableBlock::cTypeHash)) {
         source.mPlayerPermissions = 1;
         copy->mPlayerPermissions = 2;
+    }
+    if (source.GetMaterialIndex() == 0) { // Otherwise the level has chosen.
+        source.SetMaterialIndex(GetOwnersMaterialIndex(source.GetModelDescription(), 1));
+        copy->SetMaterialIndex(GetOwnersMaterialIndex(copy->GetModelDescription(), 2));
     }
     if (auto* housing = dynamic_cast<PowerCoreHousingBlock*>(copy))
         housing->InitializeCoreSlots();
