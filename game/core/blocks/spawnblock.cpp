@@ -8,6 +8,12 @@ bool SpawnBlock::InitializeBlock(BlockDescription* description) {
     return InitializeAs(description, BlockAttributeFlags::Spawn, "spawn");
 }
 
+KZVector3 SpawnBlock::GetGroundPosition() const {
+    const KZBoundingBox bounds = GetVoxelBounds();
+    return bounds.IsValid() ? KZVector3(bounds.GetCenter().x, bounds.GetCenter().y, bounds.mMin.z)
+                            : GetPosition();
+}
+
 BlockEditorProperties* SpawnBlock::CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const {
     auto* properties = KZCreate<SpawnBlockEditorProperties>();
     properties->FillFromTarget(this, gridCoordinates);

@@ -13,6 +13,8 @@ public:
     bool mIsEntry = true;
     bool mIsExit = true;
 
+    // Where mobs come and go: on the ground, in the middle of the block, whose own position is that of its first voxel.
+    KZVector3 GetGroundPosition() const;
     void Initialize() override { SetName(KZString()); }
     bool InitializeBlock(BlockDescription* description) override;
     BlockEditorProperties* CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const override;

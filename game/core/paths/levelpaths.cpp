@@ -52,7 +52,7 @@ void LevelPaths::CreatePathGraph(const KZArray<KZSafePtr<Block>>& blocks) {
                             "CreatePathGraph found an unnamed SpawnPoint.");
             else if (spawn->mIsExit)
                 mPathEndpoints.push_back(
-                    {spawn->GetPosition(), spawn->GetName(),
+                    {spawn->GetGroundPosition(), spawn->GetName(),
                      spawn->GetName().EndsWith(SpawnBlock::cFlyingMobsName) ? FlyingExit : Exit});
         }
     }
@@ -140,7 +140,7 @@ KZVector3 LevelPaths::FindClosestPathPos(GameWorld* world, const KZString& spawn
     if (!graph)
         return fail("unable to locate corehousing graph", graphName);
     KZArray<KZVector3> waypoints;
-    graph->GetPathPositions(spawn->GetPosition(), &waypoints, false);
+    graph->GetPathPositions(spawn->GetGroundPosition(), &waypoints, false);
     if (waypoints.size() < 3)
         return fail("pathToGoal was too short", spawnName);
     return std::ranges::min(waypoints, {},

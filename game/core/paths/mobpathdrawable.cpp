@@ -95,7 +95,7 @@ void MobPathDrawable::BuildPath(const KZString& prefix, bool isQuery, KZDrawable
         gPathSystem->GetPathGraph(KZString(isQuery ? cQueryGraphPrefix : "") + housingName);
     KZArray<KZVector3> waypoints;
     if (spawn && housing && graph)
-        graph->GetPathPositions(spawn->GetPosition(), &waypoints, true);
+        graph->GetPathPositions(spawn->GetGroundPosition(), &waypoints, true);
     if (waypoints.size() <= 2)
         return;
     const KZVector3 center = housing->GetVoxelBounds().GetCenter();

@@ -52,7 +52,7 @@ void GameWorld::HandleMobSpawn(KZMessage* message) {
                     "Failed to find entry spawn point for mob %s at spawn point %s", mobName, entryName);
         return;
     }
-    const KZVector3 position = entry ? entry->GetPosition() : request->mSpawnPos;
+    const KZVector3 position = entry ? entry->GetGroundPosition() : request->mSpawnPos;
     const u32 exitPlayer = request->mExitSpawnName.StartsWith(cSecondPlayerPrefix) ? 2 : 1;
     const auto isExit = [](const SpawnBlock* spawn) {
         return spawn && spawn->mIsExit && !spawn->GetName().IsEmpty(); // Routes lead to names.

@@ -245,7 +245,7 @@ TEST(Spawns, MobsEnterAtEntriesAndCoresFillFreeSlots) {
         world.FindSpawnBlock("entry")->mPlayerPermissions = 1;
         const Mob* mob = spawn("entry", "exit");
         PowerCoreHousingBlock* housing = world.mHousingBlocks[0];
-        EXPECT_EQ(mob->GetMobNetworkObject().mSpawnPos, world.FindSpawnBlock("entry")->GetPosition());
+        EXPECT_EQ(mob->GetMobNetworkObject().mSpawnPos, KZVector3(-660, 270, 0)); // the middle of the gate
         EXPECT_EQ(mob->GetMobNetworkObject().mTargetHousingName, housing->GetName());
         EXPECT_EQ(mob->mPlayerPermissions, 1);
         EXPECT_FLOAT_EQ(mob->GetBaseHealth(), mob->GetDescription()->mHealth * 1.5f);
