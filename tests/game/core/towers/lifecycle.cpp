@@ -1,4 +1,5 @@
 #include "engine/fileio/kzserialize.h"
+#include "engine/graphics/models/kzgrannydrawable.h"
 #include "tests/game/core/towers/towertest.h"
 
 namespace {
@@ -190,6 +191,17 @@ TEST_F(Lifecycle, ABoostTowerLendsItsAuraThroughUpgradesAndIsSoldWithItsTower) {
     EXPECT_FALSE(boost);
     RunFrames(3);
     EXPECT_EQ(gpObjectManager->GetNumLiveObjects(), objects);
+}
+
+TEST_F(Lifecycle, TheSecondPlayersTowersWearOtherColours) {
+    for (const u32 player : {1u, 2u}) {
+        BoostTower* boost = nullptr;
+        Tower* gun = nullptr;
+        ASSERT_TRUE(gTowerSystem->PlaceTowerOnBlock("boost", 0, player, GetPad(player), nullptr, &boost));
+        ASSERT_TRUE(gTowerSystem->PlaceTowerOnBlock("gun", 0, player, boost->GetBoostBlock(), &gun, nullptr));
+        EXPECT_EQ(boost->GetBoostBlock()->GetMaterialIndex(), player - 1);
+        EXPECT_EQ(gun->GetModelInstance()->GetMaterialIndex(), player - 1);
+    }
 }
 
 TEST_F(Lifecycle, ABoostTowerCanBeSoldOnceAtAnyMoment) {
