@@ -24,9 +24,13 @@ inline GameWorld& World() {
     return *Editor().GetGameWorld();
 }
 
+// The user cannot select a block before its model has loaded.
 inline Until Settled() {
-    return Until(
-        [frames = 0]() mutable { return ++frames > 1 && Editor().IsActive() && !Editor().IsBusy(); });
+    return Until([frames = 0]() mutable {
+        return ++frames > 1 && Editor().IsActive() && !Editor().IsBusy() &&
+               std::ranges::none_of(Editor().GetGameWorld()->mBlocks,
+                                    [](const Block* block) { return block && block->IsLoading(); });
+    });
 }
 
 // The tool.
