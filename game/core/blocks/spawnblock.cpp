@@ -10,8 +10,10 @@ bool SpawnBlock::InitializeBlock(BlockDescription* description) {
 
 KZVector3 SpawnBlock::GetGroundPosition() const {
     const KZBoundingBox bounds = GetVoxelBounds();
-    return bounds.IsValid() ? KZVector3(bounds.GetCenter().x, bounds.GetCenter().y, bounds.mMin.z)
-                            : GetPosition();
+    if (!bounds.IsValid())
+        return GetPosition();
+    const KZVector3 middle = bounds.GetCenter();
+    return {middle.x, middle.y, bounds.mMax.z - cVoxelSize}; // Mobs walk on the floor of the top layer.
 }
 
 BlockEditorProperties* SpawnBlock::CreateEditorProperties(const KZVector3Int<i32>& gridCoordinates) const {
