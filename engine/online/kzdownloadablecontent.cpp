@@ -92,12 +92,8 @@ void SteamDownloadableContent::HandleMessage(KZMessage* message) {
                     std::get<KZString>(*failure).GetUtf8Ptr());
         for (const KZFileName& file : FindArrivedFiles()) // The disk may be full.
             KZFile::Delete(file);
-        mOperationMode = OperationMode::DownloadMapperFile;
-        if (message->mType == UCCContextDownloadFail) {
-            mOperationMode = OperationMode::DownloadContextFile;
-            gpOnlineManager->TellPlayer(
-                "Not all missions by players could be fetched from the server. The next start tries again.");
-        }
+        mOperationMode = message->mType == UCCMapperFileDownloadFail ? OperationMode::DownloadMapperFile
+                                                                     : OperationMode::DownloadContextFile;
     }
     if (!message->IsHandled())
         KZDownloadableContent::HandleMessage(message);

@@ -223,8 +223,6 @@ TEST_F(OnlineStorage, PublishedContentIsDownloadedOnceAndMounted) {
     download();
     EXPECT_EQ(std::pair(ReadFile(map), ReadFile(pack)), std::pair(oldMap, oldPack));
     EXPECT_FALSE(std::filesystem::exists(folder / "0000.kzz.arriving"));
-    EXPECT_THAT(std::string(gpOnlineManager->GetToldTexts().at(0)),
-                testing::HasSubstr("Not all missions by players could be fetched"));
     Share(*publisher, lateName, "new pack");
     Await([&] { return publisher->HasSentEverything(); });
     download();
