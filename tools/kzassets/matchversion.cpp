@@ -19,7 +19,8 @@ constexpr std::string_view cOfMissions[] = {".biome",       ".block",   ".comman
                                             ".mission",     ".score",   ".script",    ".vlw"};
 
 bool HasEnding(const std::string& name, std::span<const std::string_view> endings) {
-    return std::ranges::any_of(endings, [&](std::string_view ending) { return name.ends_with(ending); });
+    return std::ranges::any_of(
+        endings, [name = ToLower(name)](std::string_view ending) { return name.ends_with(ending); });
 }
 
 std::string ReadSource(const std::filesystem::path& path) {
@@ -42,7 +43,7 @@ std::string MakeMatchVersion(const std::filesystem::path& contentFolder, const B
     for (const auto& [source, asset] : sources) {
         if (asset.mClassHash == 0)
             continue;
-        if (asset.mName.ends_with(".mission") &&
+        if (ToLower(asset.mName).ends_with(".mission") &&
             ReadSource(contentFolder / source).find("\"TwoPlayers\"") != std::string::npos)
             need(static_cast<u32>(names.size()));
         names.push_back(source);
