@@ -80,6 +80,7 @@ read_cache() {
 is_configured() {
   [ -f "$folder/build.ninja" ] &&
     [ "$(read_cache CMAKE_HOME_DIRECTORY)" -ef . ] &&
+    [ -n "$(read_cache HOUSE_COMPILER)" ] &&
     [ "$("$(read_cache CMAKE_CXX_COMPILER)" --version | sed q)" = "$(read_cache HOUSE_COMPILER)" ]
 }
 
