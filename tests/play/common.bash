@@ -44,7 +44,8 @@ start_display() {
 # These need a game with -debugport $port. kzdebug ends only after some frames, so by then the game has seen the input.
 port=$((21000 + $$ % 10000))
 debug() { "$tools/kzdebug" --port $port "$@" </dev/null; }
-user() { xdotool "$@" && debug >/dev/null; }
+has_seen_input() { debug || ! kill -0 $game; } # A busy game may answer late, and one that was left never.
+user() { xdotool "$@" && wait_for has_seen_input; }
 
 # Asks the game to end, and fails unless it ends with status 0.
 end_game() {
