@@ -42,7 +42,7 @@ public:
     bool CanBeCharged(u32 playerId) const;
     void SetState(SpecialWeaponState state);
     bool HasFired() const { return mHasFired; }
-    // Whether the shot that is being announced is the mission's own, which is no use of the weapon by its player.
+    // Whether the mission's script, and not a player, has fired the shot that is being announced.
     bool IsMissionsShot() const { return mIsMissionsShot; }
     // The flag is false only while the weapon fires. The fraction runs from 0 to 1.
     void GetHudProgress(bool* isIdle, f32* fraction, KZString* timeText) const;
