@@ -93,7 +93,7 @@ protected:
 private:
     struct Dialogue {
         KZString mCue;
-        f32 mDelayAfter;
+        f32 mDelayAfter = 0.0f;
     };
 
     void OnEnginePause(bool isPaused, bool pauseAllSounds);
@@ -109,8 +109,9 @@ private:
     f32 mMusicIntensity = 0.0f;
     f32 mLastSettingsMusicIntensity = 0.0f; // the game's changes last until the setting changes
     KZDeque<Dialogue> mDialogueQueue;
-    u64 mCurrentDialogue = 0;
-    f32 mReadingTime = 0.0f; // how long a line still lasts that has no sound of its own
+    Dialogue mCurrentLine;
+    u64 mCurrentDialogue = 0; // the sound of this line, or 0 once it has ended
+    f32 mReadingTime = 0.0f;  // how long a line still lasts that has no sound of its own
     f32 mDialogueGap = 0.0f;
 
     KZ_CLASS(KZAudioManager, KZManager)

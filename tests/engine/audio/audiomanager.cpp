@@ -95,6 +95,42 @@ TEST_F(AudioManager, IsSilentDuringAPause) {
     EXPECT_THAT(mManager.mPlayed, ElementsAre("resume", "line"));
 }
 
+// However often the player pauses, the line comes again from its start, and before those that waited for it.
+TEST_F(AudioManager, RepeatsTheLineThatAPauseInterrupts) {
+    const auto pause = [](bool isPaused) {
+        KZPost<MessageType::EnginePause>(cNoHandle, cSubscribers, isPaused, false, false);
+    };
+    const auto getLines = [this] {
+        std::vector<std::string> lines = mManager.mPlayed;
+        std::erase_if(lines, [](const std::string& call) { return !call.starts_with("line"); });
+        return lines;
+    };
+    Queue("line 1", true, 9.0f);
+    Queue("line 2", true, 0.0f);
+    Step();
+    for (u32 i = 0; i < 2; ++i) {
+        const u64 line = mManager.mPlayed.size();
+        pause(true);
+        pause(true);    // as when a checkpoint loads
+        Complete(line); // The sound fades before it ends.
+        pause(false);
+        Step();
+    }
+    EXPECT_THAT(getLines(), ElementsAre("line 1", "line 1", "line 1"));
+    Complete(mManager.mPlayed.size());
+    pause(true);
+    pause(false);
+    Step(40);
+    EXPECT_THAT(getLines(), ElementsAre("line 1", "line 1", "line 1", "line 2"));
+
+    // Whoever leaves the mission drops what was still to be said.
+    pause(true);
+    mManager.ClearDialogueQueue();
+    pause(false);
+    Step(4);
+    EXPECT_EQ(getLines().size(), 4u);
+}
+
 TEST_F(AudioManager, LeavesTimeToReadWhatHasNoSound) {
     gpCommandLineArgs->Initialize("-nosound");
     Queue("first", true, 0.0f);
