@@ -21,6 +21,24 @@ TEST(Settings, ChangeTheVolumesAtOnceAndForGood) {
         EXPECT_NEAR(gpAudioManager->GetEffectsVolume(), effects - 0.1f, 0.001f);
         co_await ClickOn("findScene('OptionsSettings').defaultFocus");
         EXPECT_NEAR(gpAudioManager->GetMasterVolume(), 0.5f, 0.001f);
+
+        // A key that is held moves the slider on until it is let go or the focus leaves.
+        for (const bool isLetGo : {true, false}) {
+            const f32 master = gpAudioManager->GetMasterVolume();
+            GetDevices().SetKey(Keyboard_LARROW, true);
+            co_await Within(5, "several steps",
+                            [=] { return gpAudioManager->GetMasterVolume() < master - 0.12f; });
+            if (isLetGo)
+                GetDevices().SetKey(Keyboard_LARROW, false);
+            else
+                co_await Press(Keyboard_DOWN);
+            co_await Frames(3);
+            const f32 reached = gpAudioManager->GetMasterVolume();
+            co_await Frames(30);
+            EXPECT_EQ(gpAudioManager->GetMasterVolume(), reached);
+        }
+        GetDevices().SetKey(Keyboard_LARROW, false);
+        co_await ClickOn("findScene('OptionsSettings').defaultFocus");
         co_await CheckScreen("Settings");
         co_await GoBack(Device::Keys);
         KZAudioManagerSettings next;
