@@ -2,7 +2,7 @@
 
 var scene = this;
 
-this.callbacks('GetVolumes', 'SetVolume');
+this.callbacks('GetVolumes', 'SetVolume', 'PlaySample');
 
 this.onOpen = function () {
     var volumes = this.GetVolumes();
@@ -13,11 +13,11 @@ this.onOpen = function () {
         var figure = scene.Sound.add({type: 'text', x: 584, y: y, width: 64, height: 32, size: 16, bold: true, align: 'end',
             verticalAlign: 'center', color: style.ink});
         function show(value) { figure.text = value + ' %'; }
-        var slider = scene.Sound.add({type: 'Slider', x: 184, y: y, width: 392, step: 5,
+        var slider = scene.Sound.add({type: 'Slider', x: 184, y: y, width: 392, step: 5, sound: '',
             value: Math.round(100 * volumes[index]), onChange: function (value) {
                 show(value);
                 scene.SetVolume(uint(index), num(value / 100));
-            }});
+            }, activate: function () { scene.PlaySample(uint(index)); }});
         show(slider.value);
         return slider;
     });

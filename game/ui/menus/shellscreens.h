@@ -29,7 +29,8 @@ class OptionsControls : public ShellScreen {
     KZ_CLASS(OptionsControls, VLUISceneScaleform)
 };
 
-// Its movie shows and sets the volumes, from 0 to 1 and in the order of cVolumes.
+// Its movie shows and sets the volumes, from 0 to 1 and in the order of cVolumes. They are set by ear: the music plays even
+// over a paused mission, and the volumes of effects and voices have a sample.
 class OptionsSettings : public ShellScreen {
 public:
     void RegisterCallbacks(const KZSceneParams& params) override;
@@ -38,8 +39,10 @@ public:
 private:
     KZArray<f32> GetVolumes() const;
     void SetVolume(u32 index, f32 volume);
+    void PlaySample(u32 index);
 
     bool mIsChanged = false;
+    u64 mSample = 0;
 
     KZ_CLASS(OptionsSettings, VLUISceneScaleform)
 };

@@ -7,7 +7,9 @@
 #include "game/core/controllers/towercontroller.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
+#include "game/ui/gameui.h"
 #include "host/sound/bank.h"
+#include "tests/game/gameplaymode/devices.h"
 #include "tests/game/gameplaymode/landfall.h"
 
 #include <cmath>
@@ -115,6 +117,37 @@ TEST_F(Battle, TheAmbienceGoesOnAfterAPause) {
             co_await Frames(2 * cFramesPerSecond);
         }
         EXPECT_NEAR(GetLevel(1), level, 6.0);
+    });
+}
+
+TEST_F(Battle, VolumesAreSetByEarWhileTheMissionIsPaused) {
+    Record([this]() -> GameScript {
+        constexpr f64 cSilent = -80.0, cHeard = -50.0;
+        constexpr u32 cListen = 2 * cFramesPerSecond;
+        GetVolumes().mMusicVolume = 1.0f;
+        co_await StartMission(cLandfall);
+        gpGameManager->RequestEnginePause(true, true, true);
+        co_await Frames(cListen);
+        EXPECT_LT(GetLevel(1), cSilent);
+
+        gpGameUI->OpenOptionsSettings(true);
+        co_await Frames(cListen);
+        EXPECT_GT(GetLevel(1), cHeard);
+        GetVolumes().mMusicVolume = 0.0f;
+        co_await Press(Keyboard_DOWN);
+        for (const char* sampled : {"effects", "voices"}) {
+            co_await Press(Keyboard_DOWN);
+            co_await Frames(cListen);
+            EXPECT_LT(GetLevel(1), cSilent);
+            co_await Press(Keyboard_LARROW);
+            co_await Frames(cFramesPerSecond / 2);
+            EXPECT_GT(GetLevel(1), cHeard) << sampled;
+        }
+
+        GetVolumes().mMusicVolume = 1.0f;
+        co_await Press(Keyboard_ESC);
+        co_await Frames(cListen);
+        EXPECT_LT(GetLevel(1), cSilent);
     });
 }
 
