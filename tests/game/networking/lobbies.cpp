@@ -357,7 +357,8 @@ TEST_F(Lobbies, GiveTheVictoryToWhoeverStaysWhenTheBeatenHostIsLost) {
     ExpectOneSurvivor();
 }
 
-// A match has a mode, a difficulty and items of its own, and the profile is saved before and after it.
+// A match has a mode and a difficulty of its own, but the items that are chosen for it stay chosen. The profile is saved
+// before and after it.
 TEST_F(Lobbies, LeaveThePlayersOwnChoicesAlone) {
     SKIP_WITHOUT_OWN_NETWORK();
     const auto describeChoices = [] {
@@ -367,11 +368,17 @@ TEST_F(Lobbies, LeaveThePlayersOwnChoicesAlone) {
     };
     for (const u32 index : {0, 1}) {
         Start(index, [&]() -> GameScript {
-            gpGameUI->mSelections = {"", "", "TwoRoads", "ilka", {101}, "steadfast", "hard"};
+            constexpr u32 cLongBarrels = 101, cTarTanks = 103;
+            for (const u32 item : {cLongBarrels, cTarTanks})
+                gpOnlineManager->GetItems()->AwardInternalItem(item);
+            gpGameUI->mSelections = {"", "", "TwoRoads", "ilka", {cLongBarrels}, "steadfast", "hard"};
             co_await Queue();
-            co_await AcceptAndLaunch();
+            co_await Pick("MultiplayerReadyCheck", "$ACCEPT");
+            co_await Pick("MissionLoadout", "$ITEM_TAR_TANKS");
+            co_await Press(Keyboard_DOWN);
+            co_await Launch();
             co_await BuildAndCompare();
-            EXPECT_EQ(describeChoices(), "Rivals story normal maren 0");
+            EXPECT_EQ(describeChoices(), "Rivals story normal maren 2");
             co_await FinishMatch();
         });
     }
@@ -380,7 +387,7 @@ TEST_F(Lobbies, LeaveThePlayersOwnChoicesAlone) {
 
     mMachines.Reset();
     Start(0, [&]() -> GameScript {
-        EXPECT_EQ(describeChoices(), "TwoRoads steadfast hard ilka 1");
+        EXPECT_EQ(describeChoices(), "TwoRoads steadfast hard ilka 2");
         co_return;
     });
     EXPECT_TRUE(mMachines.Wait(0));
