@@ -47,8 +47,7 @@ bool KZInputLayer::HandleClick(u32 button, bool isPressed) {
 bool KZInputLayer::HandleButton(u32 player, u32 inputCode, bool isPressed) {
     if (mKind == KZInputLayerKind::Passive)
         return false;
-    return Offer(player, [=](auto* scene) { return scene->HandleButton(inputCode, isPressed); }) ||
-           (mKind == KZInputLayerKind::Modal && HasVisibleListener());
+    return Offer(player, [=](auto* scene) { return scene->HandleButton(inputCode, isPressed); }) || IsModal();
 }
 
 void KZInputLayer::NotifyListeners(f32 deltaTime) {
@@ -57,7 +56,7 @@ void KZInputLayer::NotifyListeners(f32 deltaTime) {
 }
 
 bool KZInputLayer::UpdateContinuousInput() {
-    return mKind == KZInputLayerKind::Modal && HasVisibleListener();
+    return IsModal();
 }
 
 bool KZInputLayer::IsBlocking() const {

@@ -53,6 +53,8 @@ public:
 
     // While any layer is blocking, clicks are offered to screens and the game ignores the mouse.
     virtual bool IsBlocking() const;
+    // While any layer is modal, no input reaches those below it.
+    bool IsModal() const { return mKind == KZInputLayerKind::Modal && HasVisibleListener(); }
 
     KZ_MEMORY(DeviceIO);
 

@@ -24,6 +24,8 @@ public:
     KZUISceneScaleform* FindListener(const KZString& filePath, KZString* layerName) const;
 
     bool AnyLayerIsBlocking() const;
+    // Whether a screen keeps all input from the game. Game code that polls the devices must check this.
+    bool AnyLayerIsModal() const;
     // Checks only the layer "UI", because only its screens keep a player's input from the game.
     bool AnyLayerHasListenerForPlayer(u32 player) const;
 

@@ -2,6 +2,7 @@
 
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
+#include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/deviceio/kzusermanager.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/messages/kzgamepayloads.h"
@@ -263,6 +264,7 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
     const KZArray<KZSafePtr<SpecialWeapon>>& weapons = gTowerSystem->GetSpecialWeapons();
     const bool isHeld =
         !weapons.empty() && !mView.IsFlying() && !gpUIManager->IsTyping() &&
+        !gpInputLayerManager->AnyLayerIsModal() &&
         gpInputBindingTable->IsDown(KZBindingId::GameplayFireSpecialWeapon, reticle->GetInputDevices());
     const auto isReady = [](const SpecialWeapon* weapon) {
         return !weapon || weapon->GetState() == SpecialWeaponState::Ready;

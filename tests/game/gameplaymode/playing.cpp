@@ -356,6 +356,16 @@ TEST(Playing, HoldingTheKeyFiresTheSpecialWeapon) {
         GetDevices().SetKey(Keyboard_L, false);
         co_await Frames(1);
 
+        // The pause menu of a match opens while the game goes on, and hides where the weapon strikes.
+        gpGameUI->ShowPause(true);
+        co_await Within(2, "the menu", [] { return gpGameUI->GetPause()->IsOpen(); });
+        GetDevices().SetKey(Keyboard_L, true);
+        co_await Frames(3);
+        EXPECT_TRUE(GetReticle().IsVisible());
+        GetDevices().SetKey(Keyboard_L, false);
+        gpGameUI->ShowPause(false);
+        co_await Frames(3);
+
         co_await Press(Keyboard_E);
         EXPECT_EQ(numTurns, 1u);
         GetDevices().SetKey(Keyboard_L, true);
