@@ -39,6 +39,8 @@ public:
     // A response of Ok means that the change is on the disk.
     Response Write(const Request& request);
     void Read(Request request, Callback callback);
+    // Call this when the user looks for others, who may be on the server. If it stays silent, the user is told.
+    void ExpectServer();
 
 private:
     using Clock = ServerLink::Clock;
@@ -57,7 +59,7 @@ private:
     void SendScoresAgainAtNextStart();
     void SendOutbox();
     void UpdateReads();
-    void ReportSilence(const Request& request);
+    void ReportSilence(Clock::time_point now);
     void Finish(PendingRead* read, std::optional<Response> response);
     bool CheckServerKey(const PublicKey& key);
 
@@ -78,6 +80,7 @@ private:
     bool mIsSendingOutbox = false;
     Clock::time_point mNextOutboxAttempt;
     std::vector<std::shared_ptr<PendingRead>> mReads;
+    std::optional<Clock::time_point> mSilenceDeadline; // while the user expects the server
 
     std::mutex mMutex; // guards the next two members
     std::vector<std::function<void()>> mTasks;

@@ -514,6 +514,8 @@ TEST_F(OnlineClient, NeitherProgressNorNeighboursWaitForANameServer) {
         return WaitUntil([&] { return (event = bob->GetLobbies().NextEvent()).has_value(); }) &&
                event->GetLobby().id == lobby;
     }));
+    EXPECT_TRUE(RunUntil(*bob, [&] { return !mProblems.empty(); }));
+    EXPECT_THAT(mProblems, testing::ElementsAre(HasSubstr("rivals are found only on the local network")));
 
     ada->GetProfile().WriteFile("save", "earned");
     ada.reset();
