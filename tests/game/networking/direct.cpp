@@ -389,19 +389,26 @@ TEST_P(DirectGameWithDeveloper, EndsWhenTheKeySwitchesToTheNextMode) {
         EXPECT_TRUE(mMachines.Wait(index)) << index;
 }
 
-TEST_F(DirectGame, NeedsAFreePort) {
+TEST_F(DirectGame, TellsWhyItCannotBegin) {
     SKIP_WITHOUT_OWN_NETWORK();
     const int other = BlockBroadcasts(); // by taking this port:
     const std::string port = "27410";
-    const auto script = []() -> GameScript {
-        co_await UntilText("UDP port");
-        co_await Pick("MessageBox", "$OK");
-        co_await UntilGone("MessageBox");
-        co_await ExpectWorkingMenu();
-    };
-    Start(0, script, {.mArguments = {"-host", "-port", port}});
-    Start(1, script, {.mArguments = {"-joinhost", "-port", port}});
-    for (const u32 index : {0, 1})
+    const struct {
+        std::vector<std::string> mArguments;
+        const char* mText;
+    } cases[] = {{{"-host", "-port", port}, "UDP port"},
+                 {{"-joinhost", "-port", port}, "UDP port"},
+                 {{"-joinhost", "nobody.invalid"}, "named after -joinhost was not found"}};
+    for (u32 index = 0; index < std::size(cases); ++index) {
+        const auto script = [&]() -> GameScript {
+            co_await UntilText(cases[index].mText);
+            co_await Pick("MessageBox", "$OK");
+            co_await UntilGone("MessageBox");
+            co_await ExpectWorkingMenu();
+        };
+        Start(index, script, {.mArguments = cases[index].mArguments});
+    }
+    for (u32 index = 0; index < std::size(cases); ++index)
         EXPECT_TRUE(mMachines.Wait(index)) << index;
     close(other);
 }
