@@ -148,3 +148,28 @@ function readControl(control, fields) {
     var faults = fields.filter(function (field) { return !readText(field).trim(); }).map(function () { return 'an empty text'; });
     return faults.concat(findFaults() || []).join('\n');
 }
+
+// Follows each direction from each control of the scene that has the focus. The keys must lead from any of them to all.
+function findDeadEnds() {
+    var focus = getFocus(1);
+    var scene = sceneOf(focus);
+    var controls = scene ? findShown(function (object) { return object.focusable; }, scene) : [];
+    var ways = controls.map(function (control) {
+        var directions = control.change ? [0, 1] : [0, 1, 2, 3]; // Left and right may change a value instead.
+        return directions.map(function (direction) {
+            setFocusSilently(1, control);
+            navigate(1, direction, true, scene);
+            return controls.indexOf(getFocus(1));
+        });
+    });
+    setFocusSilently(1, focus);
+    function follow(reached, index) {
+        if (index >= 0 && reached.indexOf(index) < 0) {
+            reached.push(index);
+            ways[index].forEach(function (next) { follow(reached, next); });
+        }
+        return reached;
+    }
+    return controls.filter(function (control, index) { return follow([], index).length < controls.length; })
+        .map(function (control) { return 'a dead end: ' + findTexts(control).map(readText).join(' '); }).join('\n');
+}

@@ -74,6 +74,7 @@ GameScript CheckScreen(std::string name) {
     if (const char* folder = getenv("KZ_PICTURES"))
         co_await SavePicture(std::filesystem::path(folder) / (name + ".png"));
     EXPECT_EQ(RunInMovie("return findFaults();").GetString(), "") << name;
+    EXPECT_EQ(RunInMovie("return findDeadEnds();").GetString(), "") << name;
 }
 
 void PointAt(const std::string& object, f32 aside) {

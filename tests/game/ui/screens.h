@@ -15,8 +15,8 @@ Until UntilGone(const char* sceneName);
 // Everything that can be read on the screen, one text to a line.
 std::string GetShownTexts();
 
-// Fails for a text that is untranslated, undefined, cut off or covered by another. If the variable KZ_PICTURES
-// names a folder, it also saves a picture there.
+// Fails for a text that is untranslated, undefined, cut off or covered by another, and for a control that the keys cannot
+// reach. If the variable KZ_PICTURES names a folder, it also saves a picture there.
 GameScript CheckScreen(std::string name);
 
 enum class Device { Keys, Pad, Mouse };
