@@ -22,6 +22,8 @@ constexpr u32 cNumSparePlaces = 7;
 // By default, ENet times out after 5 seconds on a fast network, which loading may exceed, and after a minute
 // on a slow one.
 constexpr u32 cTimeoutMilliseconds = 14000;
+// The reason that a host gives when it disconnects a client because it plays with another one.
+constexpr u32 cHostIsTaken = 1;
 
 u16 GetPort() {
     return static_cast<u16>(gpCommandLineArgs->GetInt(KZOption::Port));
@@ -288,13 +290,13 @@ void KZNetworkGame::OnConnect(const KZNetworkEvent& event) {
     if (mMachine && HasRoom() && mMachine->GetConnection() != event.mConnection) {
         KZLogPrintf(cLog, KZLogLevel::Info, "The idle client %s makes room.", GetPeerName().GetUtf8Ptr());
         if (KZNetworkConnection* idle = mMachine->GetConnection())
-            idle->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
+            idle->Disconnect(KZNetworkConnection::DisconnectMode::Now, cHostIsTaken);
         mMachine.reset();
     }
     if (mMachine && mMachine->GetConnection() == event.mConnection)
         KZLogPrintf(cLog, KZLogLevel::Error, "Duplicate connection");
     else if (mMachine || mStopRequested)
-        event.mConnection->Disconnect(KZNetworkConnection::DisconnectMode::Now, 0);
+        event.mConnection->Disconnect(KZNetworkConnection::DisconnectMode::Now, mMachine ? cHostIsTaken : 0);
     else
         mMachine =
             std::make_unique<KZStateMachineConnection::Connection>(*this, event.mConnection, mIsServer);
@@ -309,7 +311,8 @@ void KZNetworkGame::OnDisconnect(const KZNetworkEvent& event) {
         WaitForNextClient())
         return;
     RequestStop(event.mData);
-    GetListener().OnSessionLost();
+    GetListener().OnSessionLost(event.mData == cHostIsTaken ? KZSessionLoss::HostIsTaken
+                                                            : KZSessionLoss::Unknown);
     Reset();
 }
 

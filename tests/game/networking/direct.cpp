@@ -122,7 +122,7 @@ TEST_F(DirectGame, KeepsBothMachinesInStepAndOthersOut) {
     Start(2, [&]() -> GameScript {
         co_await Soon("the match", [&] { return mMachines.GetReport(0) == "playing"; });
         KZGetNetworkGame()->StartClient("127.0.0.1", port);
-        co_await Frames(100);
+        co_await ExpectLoss("already playing with somebody else");
         EXPECT_EQ(KZGetNetworkGame()->GetNumConnections(), 0u);
         mMachines.SetReport("outside");
     });
