@@ -10,13 +10,17 @@
 
 namespace host {
 
+// Modules and helper programs lie beside the program.
+inline std::filesystem::path GetProgramFolder() {
+    std::error_code ignored;
+    return std::filesystem::read_symlink("/proc/self/exe", ignored).parent_path();
+}
+
 // Returns the module's function of that name. On failure, it returns null and sets `error`. The module is
 // never unloaded.
 template <class Function>
 Function* LoadModuleFunction(const char* fileName, const char* functionName, std::string* error) {
-    std::error_code ignored;
-    const std::filesystem::path program = std::filesystem::read_symlink("/proc/self/exe", ignored);
-    void* module = dlopen((program.parent_path() / fileName).c_str(), RTLD_NOW | RTLD_LOCAL);
+    void* module = dlopen((GetProgramFolder() / fileName).c_str(), RTLD_NOW | RTLD_LOCAL);
     void* function = module ? dlsym(module, functionName) : nullptr;
     if (!function)
         *error = dlerror();

@@ -20,9 +20,10 @@ inline bool OpenTestDisplay(const char* size) {
         dup2(nowhere, STDERR_FILENO);
         const std::string number = std::to_string(pipes[1]);
         const std::string screen = std::string(size) + "x24";
-        // Without -noreset the server starts anew behind each last client, and the next one may come too early.
-        execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-noreset", "-screen", "0", screen.c_str(),
-               nullptr);
+        // Without -noreset the server starts anew behind each last client, and the next one may come too early. Many
+        // desktops have no bitmap fonts.
+        execlp("Xvfb", "Xvfb", "-displayfd", number.c_str(), "-noreset", "-fp", "built-ins", "-screen", "0",
+               screen.c_str(), nullptr);
         _exit(1);
     }
     close(pipes[1]);

@@ -1,5 +1,7 @@
 #include "host/graphics/program.h"
 
+#include "host/module.h"
+
 #include <fcntl.h>
 #include <spawn.h>
 #include <sys/mman.h>
@@ -7,7 +9,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 
 namespace host::graphics {
 
@@ -41,9 +42,7 @@ private:
 } // namespace
 
 ProgramResult RunProgram(const char* name, std::vector<std::string> arguments, std::string_view input) {
-    std::error_code error;
-    arguments.insert(arguments.begin(),
-                     (std::filesystem::read_symlink("/proc/self/exe", error).parent_path() / name).string());
+    arguments.insert(arguments.begin(), (GetProgramFolder() / name).string());
     std::vector<char*> pointers;
     for (std::string& argument : arguments)
         pointers.push_back(argument.data());

@@ -1,16 +1,25 @@
 #include "host/window/messagebox.h"
 
+#include "host/module.h"
 #include "host/types.h"
 #include "host/window/signalsendatonce.h"
+#include "host/window/window.h"
 
 #include <SDL2/SDL.h>
+#include <SDL2/SDL_syswm.h>
 
+#include <chrono>
 #include <condition_variable>
 #include <cstdio>
 #include <deque>
 #include <mutex>
+#include <string>
 #include <thread>
 #include <utility>
+
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace host::window {
 namespace {
@@ -42,35 +51,42 @@ void DropInput() {
         SDL_FlushEvent(type);
 }
 
-Answer ShowWithSDL(const char* title, const char* text, Buttons buttons) {
-    static constexpr SDL_MessageBoxButtonData cOk[] = {
-        {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT | SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT,
-         static_cast<int>(Answer::Ok), "OK"}};
-    static constexpr SDL_MessageBoxButtonData cYesNoCancel[] = {
-        {0, static_cast<int>(Answer::Yes), "Yes"},
-        {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, static_cast<int>(Answer::No), "No"},
-        {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, static_cast<int>(Answer::Cancel), "Cancel"}};
-
-    const bool isOk = buttons == Buttons::Ok;
-    const int count = isOk ? 1 : buttons == Buttons::YesNo ? 2 : 3;
-    // The box stays above the window that has the focus.
-    const SDL_MessageBoxData box = {SDL_MESSAGEBOX_WARNING,
-                                    SDL_GetKeyboardFocus(),
-                                    title,
-                                    text,
-                                    count,
-                                    isOk ? cOk : cYesNoCancel,
-                                    nullptr};
-    int answer = -1;
-    if (!SDL_WasInit(SDL_INIT_VIDEO) || SDL_ShowMessageBox(&box, &answer) != 0 || answer < 0)
-        return WithoutUser(title, text, buttons);
-    DropInput();
-    return static_cast<Answer>(answer);
+u64 GetFocusedWindow() {
+    SDL_Window* window = SDL_GetKeyboardFocus();
+    SDL_SysWMinfo info;
+    SDL_VERSION(&info.version);
+    return window && SDL_GetWindowWMInfo(window, &info) && info.subsystem == SDL_SYSWM_X11
+               ? info.info.x11.window
+               : 0;
 }
 
+// The box gets a process of its own. In this one, its library would replace the handlers of X errors and the program's
+// environment, and could only be used on one thread.
+Answer Ask(const char* title, const char* text, Buttons buttons) {
+    const std::string program = GetProgramFolder() / "vorlune2_messagebox";
+    const std::string kind = std::to_string(static_cast<int>(buttons));
+    const std::string parent = std::to_string(GetFocusedWindow()); // The box stays above it.
+    const char* const arguments[] = {program.c_str(), title, text, kind.c_str(), parent.c_str(), nullptr};
+    pid_t child = 0;
+    if (!HasDisplay() || posix_spawn(&child, arguments[0], nullptr, nullptr,
+                                     const_cast<char* const*>(arguments), environ) != 0)
+        return WithoutUser(title, text, buttons);
+
+    int status = 0;
+    while (waitpid(child, &status, WNOHANG) == 0) {
+        // A window that did not react would keep the pointer, and desktops would offer to end the program.
+        if (std::this_thread::get_id() == sMainThread)
+            DropInput();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    const Answer answer = static_cast<Answer>(WIFEXITED(status) ? WEXITSTATUS(status) : 0);
+    return answer >= Answer::Ok && answer <= Answer::Cancel ? answer : WithoutUser(title, text, buttons);
+}
+
+// Runs on the main thread.
 Answer Show(const char* title, const char* text, Buttons buttons) {
     const SignalsEndAtOnce signals;
-    return sShowBox ? sShowBox(title, text, buttons) : ShowWithSDL(title, text, buttons);
+    return sShowBox ? sShowBox(title, text, buttons) : Ask(title, text, buttons);
 }
 
 } // namespace
@@ -80,8 +96,10 @@ Answer ShowMessageBox(const char* title, const char* text, Buttons buttons) {
         return Show(title, text, buttons);
 
     std::unique_lock lock(sLock);
-    if (!sIsServed)
-        return WithoutUser(title, text, buttons);
+    if (!sIsServed) {
+        lock.unlock();
+        return Ask(title, text, buttons);
+    }
     Question question = {title, text, buttons, Answer::No};
     sQuestions.push_back(&question);
     sAnswered.wait(lock, [&] { return question.mIsAnswered; });
@@ -112,15 +130,11 @@ void ServeMessageBoxes() {
 }
 
 void EndService() {
-    ServeMessageBoxes();
-    std::lock_guard lock(sLock);
-    sIsServed = false;
-    for (Question* question : sQuestions) {
-        question->mAnswer = WithoutUser(question->mTitle, question->mText, question->mButtons);
-        question->mIsAnswered = true;
+    {
+        std::lock_guard lock(sLock);
+        sIsServed = false;
     }
-    sQuestions.clear();
-    sAnswered.notify_all();
+    ServeMessageBoxes();
 }
 
 } // namespace host::window

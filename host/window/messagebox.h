@@ -7,11 +7,11 @@
 namespace host::window {
 
 enum class Buttons { Ok, YesNo, YesNoCancel };
-enum class Answer { Ok, Yes, No, Cancel };
+// The program that shows the boxes ends with this status, which must not be that of a failure.
+enum class Answer { Ok = 10, Yes, No, Cancel };
 
-// Shows the text and waits for the answer. On the main thread, the box appears at once. For other threads,
-// the window loop shows it between BeginService and EndService. If nobody can answer, the text goes to
-// standard error and the result is Ok or No.
+// Shows the text and waits for the answer, on any thread, whether or not there is a window. If nobody can answer, the
+// text goes to standard error and the result is Ok or No.
 Answer ShowMessageBox(const char* title, const char* text, Buttons buttons);
 
 // While another library's window is open, that library must show the boxes above it, or the window would cover them and
@@ -19,7 +19,8 @@ Answer ShowMessageBox(const char* title, const char* text, Buttons buttons);
 using ShowBox = std::function<Answer(const char* title, const char* text, Buttons buttons)>;
 void SetShowBox(ShowBox show);
 
-// The main thread calls these when the window loop begins, when it ends, and in each of its iterations.
+// The main thread calls these when the window loop begins, when it ends, and in each of its iterations. In between it
+// shows the boxes of the other threads, so that its window ignores the user.
 void BeginService();
 void EndService();
 void ServeMessageBoxes();

@@ -1,23 +1,8 @@
 #include "host/window/signalsendatonce.h"
 
-#include <pthread.h>
-#include <sys/prctl.h>
-
 namespace host::window {
 
-namespace {
-
-thread_local bool sIsAsking = false;
-
-} // namespace
-
 SignalsEndAtOnce::SignalsEndAtOnce() {
-    static const int cIsPrepared = pthread_atfork(nullptr, nullptr, [] {
-        if (sIsAsking)
-            prctl(PR_SET_PDEATHSIG, SIGKILL);
-    });
-    (void)cIsPrepared;
-    sIsAsking = true;
     struct sigaction action = {};
     action.sa_handler = SIG_DFL;
     for (size_t i = 0; i < std::size(cSignals); ++i) {
@@ -30,7 +15,6 @@ SignalsEndAtOnce::SignalsEndAtOnce() {
 SignalsEndAtOnce::~SignalsEndAtOnce() {
     for (size_t i = 0; i < std::size(cSignals); ++i)
         sigaction(cSignals[i], &mPrevious[i], nullptr);
-    sIsAsking = false;
 }
 
 } // namespace host::window

@@ -1,8 +1,7 @@
 #pragma once
 
 // While the main thread waits for the user's answer, nothing looks at the flag of EndOnSignals. So as long as this
-// object exists, the signals end the program at once. Processes that the thread starts meanwhile, such as the one in
-// which SDL shows a message box, end with it.
+// object exists, the signals end the program at once.
 
 #include <csignal>
 #include <iterator>

@@ -24,15 +24,6 @@ constexpr i32 cWheelNotch = 120;
 std::atomic<bool> sIsEndAsked = false; // set on any thread, also by a signal handler
 std::atomic<bool> sIsDisplayLost = false;
 
-bool HasDisplay() {
-    for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
-        const char* value = std::getenv(name);
-        if (value && *value)
-            return true;
-    }
-    return false;
-}
-
 bool GetX11Window(SDL_Window* window, SDL_SysWMinfo* info) {
     SDL_VERSION(&info->version);
     return SDL_GetWindowWMInfo(window, info) && info->subsystem == SDL_SYSWM_X11;
@@ -113,6 +104,15 @@ bool ReadProperty(const XPropertyEvent& event, Message* out) {
 }
 
 } // namespace
+
+bool HasDisplay() {
+    for (const char* name : {"DISPLAY", "WAYLAND_DISPLAY", "SDL_VIDEODRIVER"}) {
+        const char* value = std::getenv(name);
+        if (value && *value)
+            return true;
+    }
+    return false;
+}
 
 void EndOnSignals() {
     struct sigaction action = {};

@@ -68,6 +68,9 @@ struct Settings {
     u64 mParent = 0;             // an X11 window in which to embed this one
 };
 
+// Returns false if the program runs unseen. This is thread-safe.
+bool HasDisplay();
+
 // From now on, SIGTERM, SIGINT and SIGHUP are delivered as the window message cQuit, and SIGPIPE does nothing.
 void EndOnSignals();
 

@@ -31,9 +31,9 @@ wait_for() {
   done
 }
 
-# start_display WIDTHxHEIGHT: starts an X server of the script's own.
+# start_display WIDTHxHEIGHT: starts an X server of the script's own. Like that of many desktops, it has no bitmap fonts.
 start_display() {
-  Xvfb -displayfd 3 -noreset -screen 0 "$1x24" 3>"$work/display" 2>/dev/null &
+  Xvfb -displayfd 3 -noreset -fp built-ins -screen 0 "$1x24" 3>"$work/display" 2>/dev/null &
   server=$!
   wait_for test -s "$work/display"
   DISPLAY=:$(cat "$work/display")

@@ -33,7 +33,7 @@ blocks() { debug 'editorcommand requestgameworldproperties' | awk '/^worldblockd
 
 mkdir -p "$work/build/bin"
 cd "$work"
-cp "$1" "$tools/playthrough" build/bin
+cp "$1" "$tools/vorlune2_messagebox" "$tools/playthrough" build/bin
 cp -r "$root/content" .
 "$tools/kzassets" build content build/bin
 
@@ -93,24 +93,21 @@ debug 'editorcommand savelevel ../../content/Levels/first.vlw'
 # kzdebug outlasts a question that stands longer than its transport would wait. Return answers it with No.
 debug 'editorcommand addblocktransformationkeyframe up' >/dev/null
 delete_first_block() { debug 'editorcommand addselectedblock 0' 'editorcommand deleteselectedblocks 1 0'; }
-# The box has no name that xdotool finds, but is the foremost window.
-game_window=$(xdotool search --onlyvisible --name "Vorlune 2")
-find_box() { box=$(xdotool search --onlyvisible --class '.*' | tail -n 1) && [ "$box" != "$game_window" ]; }
+find_box() { box=$(xdotool search --onlyvisible --name '^Warning$'); }
 delete_first_block >asking.log 2>&1 &
 asking=$!
 wait_for grep 'shows a message box' asking.log
 wait_for find_box
-xdotool windowfocus "$box" key Return
+xdotool windowfocus --sync "$box" key Return
 wait $asking || fail "kzdebug has not outlasted the message box"
 asking=
 [ "$(blocks)" = "$level" ] || fail "the block has been deleted"
 
-# Yes has no key. It is the left one of the two buttons at the bottom of the box.
+# Yes is the button before No.
 delete_first_block >/dev/null &
 asking=$!
 wait_for find_box
-eval "$(xdotool getwindowgeometry --shell "$box")"
-xdotool mousemove --window "$box" $((WIDTH / 2 - 40)) $((HEIGHT - 25)) click 1
+xdotool windowfocus --sync "$box" key shift+Tab Return
 wait $asking
 asking=
 [ "$(blocks)" = "${level#floor_2 }" ] || fail "after Yes the level has $(blocks)"

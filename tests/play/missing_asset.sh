@@ -3,7 +3,7 @@
 # still shows the message.
 source "$(dirname "$0")/common.bash"
 mkdir -p "$work/build/bin"
-cp "$1" "$tools/rad.radbin" "$work/build/bin"
+cp "$1" "$tools/vorlune2_messagebox" "$tools/rad.radbin" "$work/build/bin"
 cp -rs "$(realpath "$tools/../../compiledassets")" "$work"
 
 # The level is missed when the mission loads, and the effect when the game starts.

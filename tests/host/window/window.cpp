@@ -12,6 +12,7 @@
 #include <array>
 #include <csignal>
 #include <cstdlib>
+#include <functional>
 #include <thread>
 
 // The address sanitizer calls this. The display's libraries do not free all of their memory.
@@ -189,25 +190,46 @@ TEST(Signals, AskTheProgramToEndUnlessTheUserIsAsked) {
     std::raise(SIGHUP);
 }
 
-TEST(MessageBoxes, AnswerEveryThread) {
-    const auto ask = [] {
+// The user answers each question with Yes.
+TEST_F(Windows, AreNotNeededForAQuestion) {
+    const auto ask = [] { return ShowMessageBox("Question", "Go on?", Buttons::YesNoCancel); };
+    const auto askOnThread = [&](const std::function<void()>& wait) {
+        std::atomic<bool> isAnswered = false;
         Answer answer = Answer::Ok;
-        std::thread([&] { answer = ShowMessageBox("Test", "Debug?", Buttons::YesNoCancel); }).join();
+        std::jthread thread([&] {
+            answer = ask();
+            isAnswered = true;
+        });
+        while (!isAnswered)
+            wait();
         return answer;
     };
-    unsetenv("DISPLAY");
-    EXPECT_EQ(ask(), Answer::No); // no thread serves message boxes
-    BeginService();
-    std::atomic<bool> isAnswered = false;
-    std::thread thread([&] {
-        EXPECT_EQ(ShowMessageBox("Test", "Debug?", Buttons::YesNoCancel), Answer::No);
-        isAnswered = true;
+    const std::jthread user([] {
+        for (u32 i = 0; i < 5; ++i)
+            EXPECT_EQ(
+                std::system(
+                    "until box=$(xdotool search --onlyvisible --name '^Question$'); do sleep 0.05; done\n"
+                    "xdotool windowfocus --sync $box key shift+Tab Return\n"
+                    "while xwininfo -id $box >/dev/null 2>&1; do sleep 0.05; done"),
+                0);
     });
-    while (!isAnswered)
-        ServeMessageBoxes();
-    thread.join();
-    EndService();
-    EXPECT_EQ(ask(), Answer::No);
+    EXPECT_EQ(ask(), Answer::Yes);
+    EXPECT_EQ(askOnThread(&std::this_thread::yield), Answer::Yes);
+    {
+        const auto window = Open({.mTitle = "Test", .mSize = {800, 600}});
+        EXPECT_EQ(ask(), Answer::Yes);
+        BeginService();
+        EXPECT_EQ(askOnThread(&ServeMessageBoxes), Answer::Yes);
+        EndService();
+    }
+    EXPECT_EQ(askOnThread(&std::this_thread::yield), Answer::Yes);
+}
+
+TEST(MessageBoxes, AreAnsweredWithNoIfNobodySeesThem) {
+    unsetenv("DISPLAY");
+    EXPECT_EQ(ShowMessageBox("Test", "Debug?", Buttons::YesNoCancel), Answer::No);
+    setenv("DISPLAY", ":9999", 1);
+    EXPECT_EQ(ShowMessageBox("Test", "Debug?", Buttons::YesNoCancel), Answer::No);
 }
 
 } // namespace
