@@ -62,19 +62,22 @@ bool MoveInto(SDL_Window* window, u64 parent) {
     return true;
 }
 
-// Gives the window the size, or a smaller one of the same shape that leaves room for its frame and the desktop's panels.
-void PlaceOnDesktop(SDL_Window* window, Size size) {
-    constexpr f32 cLargestShare = 0.9f;
+// Returns where to put a window of this size, or a smaller one of the same shape if its frame and the desktop's panels
+// would not leave it enough room.
+SDL_Rect GetPlaceOnDesktop(int display, Size size) {
+    constexpr f32 cShareWithoutFrame = 0.95f;
+    constexpr f32 cLargestShare = 0.85f; // GNOME maximises windows that open with more than 80% of the area.
     SDL_Rect desktop;
-    if (SDL_GetDisplayUsableBounds(SDL_GetWindowDisplayIndex(window), &desktop) != 0)
-        return;
+    if (SDL_GetDisplayUsableBounds(display, &desktop) != 0)
+        return {SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, size.mWidth, size.mHeight};
     const f32 width = static_cast<f32>(size.mWidth), height = static_cast<f32>(size.mHeight);
-    const f32 scale = std::min({1.0f, cLargestShare * static_cast<f32>(desktop.w) / width,
-                                cLargestShare * static_cast<f32>(desktop.h) / height});
-    size = {static_cast<i32>(scale * width), static_cast<i32>(scale * height)};
-    SDL_SetWindowSize(window, size.mWidth, size.mHeight);
-    SDL_SetWindowPosition(window, desktop.x + (desktop.w - size.mWidth) / 2,
-                          desktop.y + (desktop.h - size.mHeight) / 2);
+    if (size.mWidth > desktop.w || height > cShareWithoutFrame * static_cast<f32>(desktop.h)) {
+        const f32 scale = cLargestShare *
+                          std::min(static_cast<f32>(desktop.w) / width, static_cast<f32>(desktop.h) / height);
+        size = {static_cast<i32>(scale * width), static_cast<i32>(scale * height)};
+    }
+    return {desktop.x + (desktop.w - size.mWidth) / 2, desktop.y + (desktop.h - size.mHeight) / 2,
+            size.mWidth, size.mHeight};
 }
 
 // Another program can send a command by setting a property of this window:
@@ -152,7 +155,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
         flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
         SDL_GetDisplayBounds(0, &place);
     } else if (!settings.mIsPlaced) {
-        place.x = place.y = static_cast<int>(SDL_WINDOWPOS_CENTERED);
+        place = GetPlaceOnDesktop(0, settings.mSize);
     }
     window->mpWindow = SDL_CreateWindow(settings.mTitle.c_str(), place.x, place.y, place.w, place.h, flags);
     if (!window->mpWindow) {
@@ -212,8 +215,11 @@ void Window::Wait(u32 milliseconds) {
 }
 
 void Window::Show() {
-    if (mpWindow)
-        SDL_ShowWindow(mpWindow);
+    if (!mpWindow)
+        return;
+    SDL_ShowWindow(mpWindow);
+    SDL_PumpEvents(); // gives the events until now their times
+    mShownTime = SDL_GetTicks();
 }
 
 void Window::SetIcon(const Icon& icon) {
@@ -248,8 +254,11 @@ void Window::ToggleFullDesktop() {
         return;
     }
     SDL_SetWindowFullscreen(mpWindow, 0);
-    if (const Size size = std::exchange(mFirstWindowedSize, {}); size != Size())
-        PlaceOnDesktop(mpWindow, size);
+    if (const Size size = std::exchange(mFirstWindowedSize, {}); size != Size()) {
+        const SDL_Rect place = GetPlaceOnDesktop(SDL_GetWindowDisplayIndex(mpWindow), size);
+        SDL_SetWindowSize(mpWindow, place.w, place.h);
+        SDL_SetWindowPosition(mpWindow, place.x, place.y);
+    }
 }
 
 Point Window::GetCursorPosition() const {
@@ -335,7 +344,10 @@ void Window::TranslateWindowEvent(const SDL_WindowEvent& event) {
             mCursorPosition = {-1, -1};
             return;
         case SDL_WINDOWEVENT_MAXIMIZED:
-            return Post(cSysCommand, cMaximize);
+            // Desktops maximise a large window when it opens, but only the player asks for the full screen.
+            if (event.timestamp > mShownTime)
+                Post(cSysCommand, cMaximize);
+            return;
     }
 }
 

@@ -7,6 +7,7 @@
 
 #include <SDL2/SDL.h>
 #include <SDL2/SDL_syswm.h>
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 
 #include <array>
@@ -127,7 +128,34 @@ TEST_F(Windows, ComeBackFromTheFullDesktop) {
     // A window that was never smaller gets the size that was asked for, as far as it fits with a frame around it.
     const auto full = Open({.mTitle = "full", .mSize = {1600, 900}, .mIsFullDesktop = true});
     full->ToggleFullDesktop();
-    EXPECT_THAT(getPlace(*full), ElementsAre(80, 45, 1440, 810));
+    EXPECT_THAT(getPlace(*full), ElementsAre(120, 67, 1360, 765));
+    EXPECT_THAT(getPlace(*Open({.mTitle = "large", .mSize = {1600, 900}})), ElementsAre(120, 67, 1360, 765));
+}
+
+// Desktops also maximise a large window when it opens.
+TEST_F(Windows, AskForTheFullDesktopOnlyWhenThePlayerMaximisesThem) {
+    std::string error;
+    const auto window = host::window::Window::Open({.mTitle = "test", .mSize = {800, 600}}, &error);
+    const SDL_SysWMinfo info = GetX11(*window);
+    const auto setMaximised = [&](bool isMaximised) {
+        Display* display = info.info.x11.display;
+        const Atom states[] = {XInternAtom(display, "_NET_WM_STATE_MAXIMIZED_VERT", False),
+                               XInternAtom(display, "_NET_WM_STATE_MAXIMIZED_HORZ", False)};
+        XChangeProperty(display, info.info.x11.window, XInternAtom(display, "_NET_WM_STATE", False), XA_ATOM,
+                        32, PropModeReplace, reinterpret_cast<const unsigned char*>(states),
+                        isMaximised ? 2 : 0);
+    };
+    const auto isMaximised = [&] {
+        return (SDL_GetWindowFlags(window->GetSDLWindow()) & SDL_WINDOW_MAXIMIZED) != 0;
+    };
+    setMaximised(true);
+    window->Show();
+    EXPECT_TRUE(HandleMessagesUntil(*window, &mMessages, isMaximised));
+    EXPECT_EQ(std::ranges::count(mMessages, cSysCommand, &Message::mId), 0);
+    setMaximised(false);
+    EXPECT_TRUE(HandleMessagesUntil(*window, &mMessages, std::not_fn(isMaximised)));
+    setMaximised(true);
+    EXPECT_TRUE(Receives(*window, cSysCommand, cMaximize));
 }
 
 TEST_F(Windows, MayCloseRightAfterAWait) {
