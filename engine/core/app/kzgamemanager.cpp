@@ -218,12 +218,6 @@ bool KZGameManager::InitializeManagers(const KZManagerInitParams* params) {
     gpParticleSystem = KZCreate<KZParticleSystem>("ParticleSystem");
     bool hasDevice = false;
     RunOn(cRenderThreadType, [&] { hasDevice = gpGraphicsManager->RenderThreadInitialize(params); });
-    if (!hasDevice)
-        host::window::ShowMessageBox(
-            "Error",
-            "No graphics device could be made. The game needs OpenGL 4.5: install the "
-            "graphics card's driver, or the package libgl1-mesa-dri.",
-            host::window::Buttons::Ok);
     return hasDevice;
 }
 

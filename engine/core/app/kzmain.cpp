@@ -4,6 +4,7 @@
 #include "engine/core/devtools/kzdebugchannel.h"
 #include "engine/core/kzgamemanager.h"
 #include "engine/deviceio/kzdevicemanager.h"
+#include "engine/graphics/device/kzgraphicsdevice.h"
 #include "engine/graphics/kzgamecamera.h"
 #include "engine/messages/kzpost.h"
 #include "engine/ui/kzuimanagerscaleform.h"
@@ -137,6 +138,27 @@ int Fail(const std::string& reason) {
     return 1;
 }
 
+// Starts the program again in that folder and with the same arguments, but without the graphics card. It returns only if
+// that has been tried or is impossible. The arguments of a test program are not those of the game in it.
+void RestartWithSoftwareRenderer(const std::filesystem::path& folder) {
+    constexpr const char* cVariable = "LIBGL_ALWAYS_SOFTWARE"; // Mesa reads it.
+    if (std::getenv(cVariable))
+        return;
+    std::ifstream file("/proc/self/cmdline", std::ios::binary);
+    std::vector<std::string> words;
+    for (std::string word; std::getline(file, word, '\0');)
+        words.push_back(word);
+    std::vector<char*> arguments;
+    for (std::string& word : words)
+        arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+    if (chdir(folder.c_str()) != 0)
+        return;
+    setenv(cVariable, "1", 1);
+    std::fflush(nullptr);
+    execv(GetProgramPath().c_str(), arguments.data());
+}
+
 int Run(KZGame* game, const std::string& commandLine) {
     gpCommandLineArgs->Initialize(commandLine.c_str());
     if (gpCommandLineArgs->IsSpecified(KZOption::Attach))
@@ -146,6 +168,8 @@ int Run(KZGame* game, const std::string& commandLine) {
     gCameraFollowsReticle = !gpCommandLineArgs->IsSpecified(KZOption::FreeCamera);
     if (gpCommandLineArgs->IsSpecified(KZOption::DumpSize))
         KZCrashHandler::SetMinidumpType(gpCommandLineArgs->GetInt(KZOption::DumpSize));
+    std::error_code ignored;
+    const std::filesystem::path startFolder = std::filesystem::current_path(ignored);
     GoToProgramFolder();
 
     std::string error;
@@ -167,11 +191,18 @@ int Run(KZGame* game, const std::string& commandLine) {
 
     const std::unique_ptr<KZGameManager> manager(new KZGameManager(game));
     const bool isStarted = manager->Initialize(&params) != 0;
-    if (manager->GetModeId() != KZApplicationModeId::Launcher) // the launcher has its own window
+    const bool hasDevice = !gpGraphicsDevice || gpGraphicsDevice->IsReady();
+    if (isStarted && manager->GetModeId() != KZApplicationModeId::Launcher) // the launcher has its own window
         window->Show();
     const bool isGood = isStarted && manager->RunMainLoop();
     manager->Shutdown();
     gpGameManager = nullptr;
+    if (!hasDevice) {
+        RestartWithSoftwareRenderer(startFolder);
+        return Fail(
+            "No graphics device could be made. The game needs OpenGL 4.5: install the "
+            "graphics card's driver, or the package libgl1-mesa-dri.");
+    }
     return isGood ? 0 : 1;
 }
 
