@@ -79,6 +79,11 @@ void LauncherMode::OpenLauncherWindow() {
     LauncherSettings settings;
     if (!SerializeLauncherSettings(GetPlayersFile(), &settings, false))
         SerializeLauncherSettings(cSettingsFile, &settings, false);
+    mGivenOptions.Initialize(gpCommandLineArgs->GetCommandLineText());
+    settings.Read(mGivenOptions);
+    const KZDisplayMode chosen = {settings.mWidth, settings.mHeight};
+    if (mGivenOptions.IsSpecified(KZOption::WindowSize) && !std::ranges::count(mResolutions, chosen))
+        mResolutions.push_back(chosen);
     host::browser::LauncherForm form;
     form.title = "Vorlune 2 Launcher";
     form.icon = MakeWindowIcon();
@@ -90,8 +95,7 @@ void LauncherMode::OpenLauncherWindow() {
     // The saved resolution is selected if it still exists, and otherwise the screen's.
     const host::window::Size screen = gpGameManager->GetWindow()->GetDesktopSize();
     for (const KZDisplayMode wanted :
-         {KZDisplayMode{static_cast<u32>(screen.mWidth), static_cast<u32>(screen.mHeight)},
-          KZDisplayMode{settings.mWidth, settings.mHeight}}) {
+         {KZDisplayMode{static_cast<u32>(screen.mWidth), static_cast<u32>(screen.mHeight)}, chosen}) {
         if (const auto found = std::ranges::find(mResolutions, wanted); found != mResolutions.end())
             form.choices.resolution = static_cast<u32>(found - mResolutions.begin());
     }
@@ -120,7 +124,7 @@ void LauncherMode::Play(const host::browser::LauncherChoices& choices) {
         !SerializeLauncherSettings(file, &settings, true))
         KZLogPrintf(KZLogCategory::LauncherMode, KZLogLevel::Warning, "The choices could not be saved in %s.",
                     file.GetUtf8Ptr());
-    if (!KZRequestRestart((gpCommandLineArgs->GetCommandLineText() + settings.GetOptions()).GetUtf8Ptr()))
+    if (!KZRequestRestart(settings.GetCommandLine(mGivenOptions).GetUtf8Ptr()))
         ShowError("The game could not be started, because its program file is gone or has been replaced.");
 }
 

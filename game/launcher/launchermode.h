@@ -6,6 +6,7 @@
 #include "engine/browser/kzbrowsersystem.h"
 #include "engine/core/kzapplicationmode.h"
 #include "engine/graphics/device/kzgraphicsdevice.h"
+#include "engine/utilities/kzcommandlineargs.h"
 
 class LauncherMode : public KZApplicationMode {
 public:
@@ -21,6 +22,7 @@ private:
     void Play(const host::browser::LauncherChoices& choices);
 
     KZArray<KZDisplayMode> mResolutions; // filled when the mode is activated
+    KZCommandLineArgs mGivenOptions;     // as they were before the launcher changed some for itself
     std::atomic<bool> mShouldOpen = false;
     std::unique_ptr<host::browser::LauncherWindow> mWindow;
     KZBrowserSystem::Handler mBrowser;

@@ -4,11 +4,39 @@
 #include "engine/fileio/kzserialize.h"
 
 #include <algorithm>
+#include <regex>
+#include <string>
+
+void LauncherSettings::Read(const KZCommandLineArgs& options) {
+    if (options.IsSpecified(KZOption::WindowSize)) {
+        mWidth = static_cast<u32>(std::max(options.GetInt(KZOption::WindowSize, 0), 1));
+        mHeight = static_cast<u32>(std::max(options.GetInt(KZOption::WindowSize, 1), 1));
+    }
+    if (options.IsSpecified(KZOption::WindowSize) || options.IsSpecified(KZOption::FullScreen))
+        mIsWindowed = !options.IsSpecified(KZOption::FullScreen);
+    if (options.IsSpecified(KZOption::GfxQuality))
+        mQuality = std::min(static_cast<u32>(options.GetInt(KZOption::GfxQuality)), cHighestQuality);
+    if (options.IsSpecified(KZOption::VSync))
+        mHasVSync = options.GetBool(KZOption::VSync);
+}
 
 KZString LauncherSettings::GetOptions() const {
     return KZFormat(" -skiplauncher%s%s -windowsize %u %u -rendersize %u %u -gfx_quality %u",
                     mHasVSync ? " -vsync true" : "", mIsWindowed ? "" : " -fullscreen", mWidth, mHeight,
                     mWidth, mHeight, mQuality);
+}
+
+KZString LauncherSettings::GetCommandLine(const KZCommandLineArgs& given) const {
+    // A later option replaces an earlier one, but nothing takes back this one.
+    static const std::regex cFullScreen("(^|\\s)-fullscreen(?!\\S)", std::regex::icase);
+    const std::string text = given.GetCommandLineText().GetUtf8Ptr();
+    KZString line = KZString(std::regex_replace(text, cFullScreen, "")) + GetOptions();
+    if (given.IsSpecified(KZOption::VSync) && !mHasVSync)
+        line += " -vsync false";
+    if (given.IsSpecified(KZOption::RenderSize)) // The launcher does not offer it.
+        line += KZFormat(" -rendersize %d %d", given.GetInt(KZOption::RenderSize, 0),
+                         given.GetInt(KZOption::RenderSize, 1));
+    return line;
 }
 
 bool SerializeLauncherSettings(const KZString& fileName, LauncherSettings* settings, bool isWriting) {

@@ -4,6 +4,7 @@
 // players may share the program. A file of that name beside the program holds the choices for everybody who has made none.
 
 #include "engine/graphics/device/kzgraphicsdevice.h"
+#include "engine/utilities/kzcommandlineargs.h"
 #include "engine/utilities/kzstring.h"
 
 struct LauncherSettings {
@@ -15,8 +16,12 @@ struct LauncherSettings {
     u32 mQuality = cHighestQuality;
     bool mHasVSync = true;
 
+    // Takes over the choices that the player has made on the command line.
+    void Read(const KZCommandLineArgs& options);
     // Returns the options that start the game with these choices, each after a space.
     KZString GetOptions() const;
+    // Returns the command line that starts the game with these choices, and with all else that was given.
+    KZString GetCommandLine(const KZCommandLineArgs& given) const;
 
     bool operator==(const LauncherSettings&) const = default;
 };

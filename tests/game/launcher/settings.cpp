@@ -36,6 +36,38 @@ TEST(LauncherSettings, AreReadInEveryVersionAndBecomeOptions) {
     EXPECT_EQ(settings.GetOptions(), " -skiplauncher -windowsize 800 600 -rendersize 800 600 -gfx_quality 1");
 }
 
+TEST(LauncherSettings, BeginWithTheOptionsAndReplaceThem) {
+    const LauncherSettings saved = {800, 600, false, 4, true};
+    const struct {
+        const char* mGiven;
+        LauncherSettings mSettings;
+    } cases[] = {
+        {"", saved},
+        {"-gfx_quality 0", {800, 600, false, 0, true}},
+        {"-windowsize 1000 700", {1000, 700, true, 4, true}},
+        {"-windowsize 1000 700 -FullScreen -vsync false", {1000, 700, false, 4, false}},
+        {"-fullscreen -vsync true -gfx_quality 2", {800, 600, false, 2, true}},
+    };
+    const LauncherSettings chosen = {640, 480, true, 1, false};
+    for (const auto& test : cases) {
+        KZCommandLineArgs options;
+        options.Initialize(test.mGiven);
+        LauncherSettings settings = saved;
+        settings.Read(options);
+        EXPECT_EQ(settings, test.mSettings) << test.mGiven;
+
+        options.Initialize(chosen.GetCommandLine(options));
+        settings = {.mHasVSync = false}; // as without options
+        settings.Read(options);
+        EXPECT_EQ(settings, chosen) << options.GetCommandLineText().GetUtf8Ptr();
+    }
+    KZCommandLineArgs options;
+    options.Initialize("-rendersize 320 180 -nomusic");
+    EXPECT_EQ(chosen.GetCommandLine(options),
+              "-rendersize 320 180 -nomusic -skiplauncher -windowsize 640 480 "
+              "-rendersize 640 480 -gfx_quality 1 -rendersize 320 180");
+}
+
 TEST(LauncherSettings, OfferSmallerResolutionsInTheShapeOfTheDisplay) {
     const KZArray<KZDisplayMode> cases[] = {
         {{1366, 768}, {960, 540}, {1280, 720}},
