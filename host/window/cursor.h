@@ -18,7 +18,7 @@ struct Rect {
     i32 mLeft = 0, mTop = 0, mRight = 0, mBottom = 0;
 };
 
-// A square RGBA image with the top row first. The hot spot is at its centre.
+// A square RGBA image with the top row first. The hot spot is at its centre. Large windows show it larger.
 struct CursorImage {
     i32 mSize = 0;
     std::vector<u8> mPixels;
@@ -50,6 +50,7 @@ private:
     SDL_Cursor* mCursor = nullptr; // freed when SDL's video subsystem shuts down
     CursorShape mShape = CursorShape::Arrow;
     std::shared_ptr<const CursorImage> mImage;
+    i32 mImageSize = 0; // as shown
     std::atomic<bool> mIsCaptured = false;
     bool mIsClipped = false;
 };

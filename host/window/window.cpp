@@ -138,6 +138,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
     if (!HasDisplay())
         return window;
 
+    SDL_SetHint(SDL_HINT_APP_NAME, settings.mTitle.c_str()); // Desktops show who keeps the screen on.
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");     // excludes SDL's invisible drivers
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0"); // SDL_QUIT then means that the display is lost.
