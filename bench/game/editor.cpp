@@ -2,6 +2,7 @@
 
 #include "bench/ratio.h"
 #include "engine/core/kzgamemanager.h"
+#include "engine/deviceio/kzdevicemanager.h"
 #include "game/core/blocks/block.h"
 #include "game/core/world/gameworld.h"
 #include "game/editormode/editormode.h"
@@ -48,18 +49,21 @@ void MakeLevel(i32 columns, i32 rows) {
     Editor().SetEditState(EditorEditState::Select);
 }
 
-// Sweeps the cursor over the middle of the window, which both levels fill.
-void HoverAround() {
+// Sweeps the cursor over the middle of the window, which both levels fill. Returns the seconds that the hover tests take.
+double HoverAround() {
     host::window::Window& window = *gpGameManager->GetWindow();
     u32 hits = 0;
+    double seconds = 0;
     for (i32 i = 0; i < 400; ++i) {
         window.SetCursorPosition({440 + 20 * (i % 20), 260 + 10 * (i / 20)});
-        Editor().UpdateHover();
+        gpDeviceManager->Update(0); // The editor sees the cursor's position at the start of the frame.
+        seconds += bench::Seconds([] { Editor().UpdateHover(); });
         hits += Editor().GetHover() && !Editor().GetHover()->mIsOnPlane;
     }
     window.SetCursorPosition({-1, -1});
     if (hits < 200)
         std::abort();
+    return seconds;
 }
 
 GameScript MeasureLevel(i32 columns, i32 rows, Times* times) {
@@ -71,7 +75,7 @@ GameScript MeasureLevel(i32 columns, i32 rows, Times* times) {
     const std::size_t count = Editor().GetGameWorld()->mBlocks.size();
 
     for (u32 turn = 0; turn < 9; ++turn)
-        keepBest(&times->mHover, &HoverAround);
+        times->mHover = std::min(times->mHover, HoverAround());
     Editor().SetBrushToBlock(cPad);
     for (i32 turn = 0; turn < 9; ++turn) {
         keepBest(&times->mStamp, [=] {
