@@ -99,6 +99,7 @@ TEST(Texts, OfEveryItemCommanderAndMission) {
 
 TEST(Texts, OfEveryPageOfTheEncyclopedias) {
     PlayWithoutWarnings([]() -> GameScript {
+        gTowerSystem->GetTowerDescription("gun", 0)->mLongDescriptionStringTableId = ""; // as in most mods
         for (const std::string name : {"TowerEncyclopedia", "AlienEncyclopedia"}) {
             gpUIManager->LoadScene(name.c_str(), "System", {});
             co_await UntilShown(name.c_str());
