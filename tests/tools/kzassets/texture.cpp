@@ -57,12 +57,12 @@ TEST(TextureSources, BecomeFlatTexturesCubesAndVolumes) {
     EXPECT_FALSE(Compile(TextureKind::Flat, 1, 16385)) << "the game could not read it";
 }
 
-// Materials glow by the alpha of their normal maps, unless the format has none.
+// Materials glow by the alpha of their normal maps, unless the format has none. Many programs save an opaque one.
 TEST(TextureSources, GetAnAlphaOnlyFromPicturesWithOne) {
     const TemporaryFolder folder;
     const std::string path = folder / "texture.png";
-    const u8 pixel[] = {1, 2, 3, 4};
-    for (const int channels : {3, 4}) {
+    for (const auto& [channels, alpha] : {std::pair(3, 4), std::pair(4, 4), std::pair(4, 255)}) {
+        const u8 pixel[] = {1, 2, 3, static_cast<u8>(alpha)};
         stbi_write_png(path.c_str(), 1, 1, channels, pixel, channels);
         std::string error;
         const std::string file = CompileTexture(path, TextureKind::Flat, &error);
@@ -70,9 +70,9 @@ TEST(TextureSources, GetAnAlphaOnlyFromPicturesWithOne) {
             host::graphics::ReadDds({reinterpret_cast<const u8*>(file.data()) + 1, file.size() - 1});
         ASSERT_TRUE(image) << error;
         using enum host::graphics::Format;
-        EXPECT_EQ(image->description.format, channels == 4 ? R8G8B8A8_UNORM : B8G8R8X8_UNORM);
-        EXPECT_EQ(image->data,
-                  channels == 4 ? std::vector<u8>({1, 2, 3, 4}) : std::vector<u8>({3, 2, 1, 255}));
+        const bool hasAlpha = channels == 4 && alpha != 255;
+        EXPECT_EQ(image->description.format, hasAlpha ? R8G8B8A8_UNORM : B8G8R8X8_UNORM);
+        EXPECT_EQ(image->data, hasAlpha ? std::vector<u8>({1, 2, 3, 4}) : std::vector<u8>({3, 2, 1, 255}));
     }
 }
 
