@@ -39,6 +39,8 @@ const char* GetTitle(NameKind kind) {
             return "sound";
         case NameKind::Text:
             return "text with the key";
+        case NameKind::TextKeyPart:
+            return "text whose key begins with";
         case NameKind::Tower:
             return "tower";
         case NameKind::TowerLevel:
@@ -123,7 +125,7 @@ public:
                 if (reference.mKind == NameKind::AnimationEvent && IsRaisedByGame(reference.mText))
                     continue;
                 if (!(isOfModel ? modelNames : mNames).contains(MakeKey(reference.mKind, reference.mText)) &&
-                    !FitsSoundPattern(reference))
+                    !FitsSoundPattern(reference) && !BeginsTextKey(reference))
                     Report(source, reference,
                            (isOfModel ? "the model has no " : "there is no ") +
                                DescribeName(title, reference.mText));
@@ -151,6 +153,12 @@ private:
                std::ranges::any_of(mSoundPatterns, [&](const std::string& pattern) {
                    return host::sound::IsNameOf(pattern, reference.mText);
                });
+    }
+
+    bool BeginsTextKey(const AssetReference& reference) const {
+        const auto text = mNames.lower_bound({NameKind::Text, reference.mText});
+        return reference.mKind == NameKind::TextKeyPart && text != mNames.end() &&
+               text->first == NameKind::Text && text->second.starts_with(reference.mText);
     }
 
     static bool IsTrigger(const AssetReference& reference) {

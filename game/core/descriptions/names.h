@@ -28,8 +28,9 @@ enum class NameKind : u8 {
     ParticleEffect,
     Projectile,
     Sound,
-    Text,      // the key of a string table
-    TextOfOne, // the same, where no other table may have it
+    Text,        // the key of a string table
+    TextKeyPart, // the beginning of such a key, to which a script adds the rest
+    TextOfOne,   // a key that no other table may have
     Tower,
     TowerLevel, // "gun, upgrade 1"
     Transformation,

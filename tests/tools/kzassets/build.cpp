@@ -226,6 +226,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         {"Towers/gun.kzx.json", R"({"class": "KZParticleEffectData", "mName": "smoke",
             "mEmitterData": [{"mEnabled": true, "mSize": 5, "mTextureFileName": "first.script"}]})"},
         {"Towers/puff.GIF", ""},
+        {"UI/Tips.js", "log('$DLG_first_kee0' + 1, '$DLG_' +\n2);"},
         {"Towers/gun.projectile.json",
          R"({"class": "ProjectileDescription", "mProjectileTypeName": "ball", "mDoesDamageToTarget": true})"},
         {"Towers/slow.aura.json", R"({"class": "KZAuraDescription", "mFlags": "Mobs | SpecialWeapons"})"},
@@ -278,7 +279,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("26 assets, 26 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("27 assets, 27 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.events"), testing::Contains("CurveEditor\\bay.curve"));
@@ -319,6 +320,13 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          ":2: mEmitterData[0].mEnabled: must be given, or the emitter shows nothing"},
         {"Towers/gun.kzx.json", "first.script", "Towers/puff.GIF",
          ":2: mEmitterData[0].mTextureFileName: \"Towers/puff.GIF\" is a picture that the game cannot read"},
+        {"Towers/gun.kzx.json", "\"mSize\"", "\"mNumber\": 9, \"mSize\"",
+         ":2: mEmitterData[0].mMaxParticleCount: must be given, or there is only one"},
+        {"Towers/gun.kzx.json", "\"mSize\"", "\"mRenderFlags\": \"PointLights\", \"mSize\"",
+         ":2: mEmitterData[0].mLightScale: must be above 0"},
+        {"UI/Tips.js", "first_kee0", "frist_kee0",
+         "Tips.js:1: there is no text whose key begins with \"DLG_frist_kee0\""},
+        {"UI/Tips.js", "_' +", "KEE' +", "Tips.js:1: there is no text whose key begins with \"DLGKEE\""},
         {"Towers/spark.aura.json", "\"Mobs\"", "\"Mobs\", \"mPersistentEffects\": [{}]",
          ":1: mDecayPeriod: must be above 0, or -1 for ever"},
         {"Towers/gun.events.json", "\"bang\"", "\"pop\"", "there is no sound \"pop\""},
