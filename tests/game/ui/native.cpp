@@ -44,6 +44,7 @@ TEST(Providers, DescribeTheCatalogue) {
             {"GetMissionDetails('Landfall').chapterid", "chapter_seabed"},
             {"GetLoadoutsInMission('Landfall').map(function (e) { return e.id; })", "story,steadfast"},
             {"GetMissionsInChapter('nowhere').length", "0"},
+            {"GetCommandersInMission('Landfall')[0].icon", "SpecialWeapons/Icons/salvage.png"},
             {"IsCommanderAllowedInLoadout('story', 'ilka')", "true"},
         };
         for (const auto& [question, answer] : answers)
