@@ -216,11 +216,12 @@ void SaveDrawnFrame(const std::filesystem::path& path) {
 }
 
 GameScript SavePicture(std::filesystem::path path) {
+    const bool wasDrawing = gpGraphicsManager->IsDrawingEnabled();
     gpGraphicsManager->SetDrawingEnabled(true);
     co_await Frames(3); // Some passes build on the frame before.
     SaveDrawnFrame(path);
     co_await Frames(1);
-    gpGraphicsManager->SetDrawingEnabled(false);
+    gpGraphicsManager->SetDrawingEnabled(wasDrawing);
 }
 
 class MessageListener::Target : public KZMessageTarget {
