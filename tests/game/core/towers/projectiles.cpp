@@ -19,8 +19,8 @@ TEST_F(Projectiles, EachFlightEndsCloseToAWalkingTarget) {
         {"cannon", 0.3f, 0.5f, 35, 20}, {"meteor", 0.9f, 1.35f, 150, 45}, {"missile", 0.3f, 1.5f, 60, 25}};
     for (const auto& expected : cases) {
         SCOPED_TRACE(expected.mType);
-        Deploy(expected.mType);
         const Mob* mob = SpawnMob("parasol", 1000);
+        Deploy(expected.mType);
         Projectile* shot = RunUntilLaunch();
         const f32 start = GetMissionTime();
         f32 apex = 0;
