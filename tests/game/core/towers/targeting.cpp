@@ -195,12 +195,12 @@ TEST_F(Targeting, AGunHoldsItsFireBehindAnotherTowerButShootsOverItFromABoostTow
 
 TEST_F(Targeting, ATowerOnABoostTowerHitsWhatStandsAtItsFoot) {
     BuildableBlock* topPad = DeployBoost(GetHomePad())->GetBoostBlock();
-    const KZVector3 muzzle = Near(0, 18) + KZVector3(0, 0, 46), target = Near(0, 60) + KZVector3(0, 0, 13);
-    EXPECT_FALSE(Tower::IsPosInLOS(&Describe("inferno"), muzzle, 34, target));
-    EXPECT_TRUE(Tower::IsPosInLOS(&Describe("inferno"), muzzle, 34, target, topPad)) << "in a preview";
+    const KZVector3 muzzle = Near(0, 18) + KZVector3(0, 0, 46), target = Near(0, 40) + KZVector3(0, 0, 13);
+    EXPECT_FALSE(Tower::IsPosInLOS(&Describe("gun"), muzzle, 39, target));
+    EXPECT_TRUE(Tower::IsPosInLOS(&Describe("gun"), muzzle, 39, target, topPad)) << "in a preview";
 
-    const Mob* dummy = Dummy(0, 60);
-    Deploy("inferno", 0, topPad);
+    const Mob* dummy = Dummy(0, 40);
+    Deploy("gun", 0, topPad);
     RunFor(2);
     EXPECT_GT(DamageTo(dummy), 0);
 }
