@@ -254,6 +254,7 @@ private:
 
     // Defined in gameworldspawns.cpp.
     void HandleMobSpawn(KZMessage* message);
+    KZVector3 FindSpotInCrowd(const KZVector3& place);
     void HandlePowerCoreSpawn(KZMessage* message);
 
     bool mUpdateEnabled = true;
@@ -264,6 +265,11 @@ private:
     KZArray<DynamicBlockEntry> mDynamicBlocks;
     std::size_t mDynamicBlockCursor = 0;
     KZArray<RoadPart> mRoadParts;
+
+    // The mobs that have begun at one place in one frame.
+    KZVector3 mCrowdPlace;
+    u32 mCrowdFrame = 0;
+    u32 mCrowdSize = 0;
 
     bool mInstancingEnabled = false;
     // By material index and block id. The world owns these and the five objects below.

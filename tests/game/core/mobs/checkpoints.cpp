@@ -71,6 +71,7 @@ protected:
         loose->Drop();
         loose->SetPosition(GetTileCenter(5, 1));
 
+        SpawnMob("strider"); // first, so that it stands in the middle of the gate and can charge straight on
         KZMessageData_MobSpawn request = MakeSpawn("pod", 2);
         request.mAbility = MobAbility::SpawnPeriodically;
         request.mSubMobTypes = {"skitter"};
@@ -85,7 +86,6 @@ protected:
         event.mSpawnInterval = 2.5f;
         event.mWaveId = event.mWaveBonus = 4;
         gMobSystem->AddGroundSpawnGroup(event);
-        SpawnMob("strider");
         Damage(SpawnMob("brute"), 100);
         RunFor(2);
     }

@@ -121,16 +121,22 @@ TEST_F(Spawning, ACarrierReleasesMobsAsHurtAsItself) {
     EXPECT_EQ(mRequests.size(), 3u);
 }
 
-TEST_F(Spawning, ACarrierBurstsWhereItDies) {
+TEST_F(Spawning, ACarrierBurstsWhereItDiesIntoMobsThatStandApartOnItsRoad) {
     const MessageSpy exits(MessageType::MobReachedExit);
     Mob* carrier = SpawnCarrier("brood", MobAbility::SpawnOnDeath);
     RunFor(6);
-    const KZVector3 position = GetPosition(carrier);
+    const KZVector3 middle = GetTileCenter(5, 1), edge = middle + KZVector3(0, 25, 0);
+    carrier->SetPosition(edge);
     Kill(carrier);
     RunFrames(1);
-    ASSERT_EQ(gMobSystem->GetMobs().size(), 4u);
-    const Mob* last = gMobSystem->GetMobs().back();
-    EXPECT_EQ(GetPosition(last), position);
+    const auto& mobs = gMobSystem->GetMobs();
+    ASSERT_EQ(mobs.size(), 4u);
+    for (u32 i = 1; i < 4; ++i) {
+        EXPECT_LE((GetPosition(mobs[i]) - edge).Length(), 15.01f);
+        EXPECT_LE(std::abs(GetPosition(mobs[i]).y - middle.y), cVoxelSize);
+        EXPECT_GT((GetPosition(mobs[i]) - GetPosition(mobs[i % 3 + 1])).Length(), 10);
+    }
+    const Mob* last = mobs.back();
     EXPECT_EQ(last->GetBaseHealth(), Describe("glider").mHealth);
     EXPECT_TRUE(RunUntil([&] { return exits.GetCount() == 3; }));
 }
