@@ -110,7 +110,7 @@ void KZAura::ApplyStacks(f32 stacks, RuntimeHandle source) {
         GetLogName(), static_cast<f64>(stacks), previousSource, mTarget, static_cast<f64>(total));
     if (!mDescription->mOnAuraStack.empty())
         KZPost<MessageType::AuraStackEvent>(GetHandle(), GetHandle(), stacks);
-    StartParticleEffects(false, total - before);
+    StartParticleEffects(before <= cFreshStacks, total - before);
 }
 
 void KZAura::RemoveStacks(f32 stacks) {
@@ -158,8 +158,10 @@ void KZAura::Update(f32 deltaTime, bool* changed) {
     if (tickPeriod > 0.0f && (mTickTimer -= deltaTime) <= 0.0f) {
         const f32 ticks = 1.0f + std::trunc(-mTickTimer / tickPeriod);
         mTickTimer += ticks * tickPeriod;
-        if (!mDescription->mOnAuraTick.empty())
+        if (!mDescription->mOnAuraTick.empty()) {
             KZPost<MessageType::AuraTickEvent>(GetHandle(), GetHandle(), ticks);
+            StartParticleEffects(false, 0.0f); // in case a shield has hidden them and is gone
+        }
         *changed = true;
     }
 
@@ -202,20 +204,27 @@ void KZAura::Decay(f32 amount) {
 
 bool KZAura::IsShieldedFrom(KZGameObject3D& target) const {
     return KZHasAny(mDescription->mFlags, KZAuraFlags::DependOnShield) &&
-           target.GetAuraPropertyValue(KZAuraProperty::Shield) > 0.0f;
+           target.GetAuraPropertyValue(KZAuraProperty::Shield) > 0.0f &&
+           target.GetAuraPropertyValue(KZAuraProperty::ShieldEMP) <= 0.0f;
 }
 
 void KZAura::StartParticleEffects(bool restart, f32 addedStacks) {
-    const bool isFresh = restart || std::abs(GetStacks() - addedStacks) <= cFreshStacks;
+    bool startsLasting = restart || mIsHiddenByShield;
     const auto isDue = [&](const KZAuraParticleEffectDescription& effect) {
-        return (isFresh && effect.mEventType <= KZAuraParticleEvent::ActiveToo) ||
+        return (startsLasting && effect.mEventType <= KZAuraParticleEvent::ActiveToo) ||
                (addedStacks > 0.0f && effect.mEventType == KZAuraParticleEvent::StacksAdded);
     };
     if (!mDescription || std::ranges::none_of(mDescription->mParticleEffects, isDue))
         return;
     KZGameObject3D* target = FindTarget(mTarget);
-    if (!target || (IsShieldedFrom(*target) && mShieldPenetrationPercentage < cPenetratingPercentage))
+    if (!target)
         return;
+    if (IsShieldedFrom(*target) && mShieldPenetrationPercentage < cPenetratingPercentage) {
+        if (restart)
+            mIsHiddenByShield = true;
+        return;
+    }
+    startsLasting = mIsHiddenByShield.exchange(false) || restart; // Only one of several jobs starts them.
 
     const i32 bone = target->GetEffectBoneIndex();
     for (const KZAuraParticleEffectDescription& effect : mDescription->mParticleEffects) {

@@ -31,8 +31,8 @@ public:
     // Returns true if a step of this length may set off a trigger.
     bool WillTrigger(f32 deltaTime) const;
 
-    // Starts the lasting particle effects if the aura is new, and the effects for added stacks. With
-    // `restart`, the lasting effects start even if the aura already had stacks.
+    // Starts the effects for added stacks. The lasting effects start with `restart`, or later if the target's shield
+    // still hides them.
     void StartParticleEffects(bool restart, f32 addedStacks);
     void StopAttachedEffects();
 
@@ -56,6 +56,7 @@ private:
     KZSafePtr<KZAuraDescription> mDescription;
     // Changed under the lock. The aura calls no other code while it holds the lock.
     std::atomic<f32> mStacks = 0.0f;
+    std::atomic<bool> mIsHiddenByShield = false; // The lasting effects are due as soon as the shield is gone.
     f32 mDecayTimer = 0.0f;
     f32 mTickTimer = 0.0f;
     KZArray<KZSafePtr<KZAttachedParticleInstance>> mAttachedEffects;

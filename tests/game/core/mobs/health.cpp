@@ -70,6 +70,23 @@ TEST_F(Health, AShieldGrowsWithTheHealthScaleAndCanBeDisabled) {
     EXPECT_EQ(mob->GetShieldTotal(), 2 * Describe("warden").mDefaultAuras[0]->mStacks);
 }
 
+TEST_F(Health, ABurningMobIsInFlamesAsSoonAsItsShieldIsGone) {
+    GetAuraDescription("Auras/shield.aura")->mParticleEffects.clear();
+    Mob *broken = SpawnMob("drifter"), *shorted = SpawnMob("drifter");
+    for (const Mob* mob : {broken, shorted}) {
+        Stack(mob, "Auras/shield.aura", 50, mob->GetHandle());
+        RunFrames(1);
+        Stack(mob, "Auras/burn.aura", 12, cNoHandle);
+    }
+    RunFor(0.6f);
+    EXPECT_FALSE(broken->HasAttachedEffects() || shorted->HasAttachedEffects());
+    Damage(broken, 50);
+    Stack(shorted, "Auras/shorted.aura", 1, cNoHandle);
+    RunFor(0.6f); // a tick of the burning
+    EXPECT_TRUE(broken->HasAttachedEffects());
+    EXPECT_TRUE(shorted->HasAttachedEffects());
+}
+
 TEST_F(Health, ACheatProtectsMobsButHitsAreStillReported) {
     Mob* mob = SpawnMob("drifter");
     const MessageSpy hits(MessageType::MobDamaged, [](KZMessage* message) {
