@@ -52,7 +52,8 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
         const auto script = [name]() -> GameScript {
             // Two places on the road, off the arrows that run along its middle, and the pads beside them. Missiles fly over
             // the boost tower that stands between them and the road.
-            const KZVector3 west(-348, 60, 3), east(194, -160, 3), eastPad(270, -210, 0);
+            const KZVector3 west(-348, 60, 3), east(194, -160, 3), nearer(194, -190, 3),
+                eastPad(270, -210, 0);
             const KZVector2 westPad(-270, 60), missilePad(-150, 60);
             GetLandfall().mTowerTypeArrayMeaning = TowerTypeArrayMeaning::NoRestriction;
             co_await StartMission(cLandfall);
@@ -79,6 +80,7 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
             hover.mTowerTypeName = "gun";
             hover.mFireOffset = 40;
             hover.mMaxRange = 97; // It reaches the road from the tower's foot, and would not from its muzzle.
+            hover.mMinRange = 85;
             KZPost<MessageType::TowerUIOverChanged>(cNoHandle, cSubscribers, hover);
             for (Block* pad : GetSessionWorld()->mBuildableBlocks)
                 pad->mPlayerPermissions = 2; // the second player's, who is not there
@@ -89,7 +91,8 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
             EXPECT_GT(markPixels, CountPixels(marked, isMark) + 200);
             const auto getGreen = [](const Picture::Color& color) { return color.g - color.r; };
             EXPECT_GT(getGreen(See(marked, east)), getGreen(road) + 6);
-            EXPECT_NEAR(getGreen(See(marked, west)), getGreen(See(plain, west)), 3);
+            for (const KZVector3& place : {west, nearer})
+                EXPECT_NEAR(getGreen(See(marked, place)), getGreen(See(plain, place)), 3);
 
             KZPost<MessageType::TowerUIOverChanged>(cNoHandle, cSubscribers,
                                                     KZMessageData_TowerUIOverChanged());
