@@ -35,7 +35,7 @@ cbuffer ReticleConstants : register(b2) {
     float gRotationAngle2;
     float gReticleFadeStartHeightRatio;
     bool gHasDepth; // false in forward shading
-    bool gIsLocal; // the player's own reticle is more opaque
+    bool gIsLocal; // the other player's reticle has two gaps
 };
 
 struct Varyings {
@@ -63,7 +63,9 @@ float4 GetPicture(float3 place) {
     first.a *= gLayerAlphas.x;
     second.a *= gLayerAlphas.y;
     float4 color = lerp(first, second, second.a / max(first.a * (1 - second.a) + second.a, 0.0001));
-    color.a = max(first.a, second.a) * (dot(place.xy, place.xy) < 1 ? 1 : 0) * (gIsLocal ? 1 : 0.6);
+    float radius = length(place.xy);
+    bool isGap = !gIsLocal && radius > 0.5 && abs(place.y) < 0.5 * radius;
+    color.a = radius < 1 && !isGap ? max(first.a, second.a) : 0;
     return float4(ToLinear(color.rgb), color.a);
 }
 

@@ -33,7 +33,7 @@ public:
     f32 mFadeStartHeightRatio = 0.5f;
     f32 mRotationSpeed1 = 0.0f; // in turns per second
     f32 mRotationSpeed2 = 0.0f;
-    bool mIsLocal = false; // the local player's reticle is drawn stronger
+    bool mIsLocal = false; // the other player's reticle has two gaps
 
     // It exists from the start, so its technique can be set at once.
     ReticleMesh* GetMesh() { return &mMesh; }

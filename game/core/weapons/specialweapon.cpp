@@ -7,6 +7,7 @@
 #include "engine/math/kzrays.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kztowerpayloads.h"
+#include "engine/networking/kzplayers.h"
 #include "game/core/controllers/specialweaponcontroller.h"
 #include "game/core/descriptions/specialweapondescription.h"
 #include "game/core/mobs/mob.h"
@@ -81,7 +82,6 @@ void SpecialWeapon::CreateDrawables() {
     mReticle = KZCreate<ReticleDrawable>();
     mReticle->SetEnabled(false);
     mReticle->GetMesh()->SetTechnique("RenderReticleDepthProjected");
-    mReticle->mIsLocal = true;
     AddComponent<KZDrawableVisualComponent>()->SetDrawable(mReticle);
 
     mReticleTextures.clear();
@@ -374,6 +374,7 @@ void SpecialWeapon::UpdateReticle() {
     const auto index = static_cast<size_t>(progress * static_cast<f64>(mReticleTextures.size()));
     const bool hasTexture = index < mReticleTextures.size() && mReticleTextures[index];
     mReticle->mTexture1 = hasTexture ? mReticleTextures[index]->GetTexture() : nullptr;
+    mReticle->mIsLocal = mPlayerId == GetLocalPlayerId();
     mReticle->mPosition = mTargetPosition;
     mReticle->mRadius = mDescription->mReticleRadius;
     mReticle->mHeight = mDescription->mReticleHeight;

@@ -105,7 +105,7 @@ TEST(Markers, ShowRoadsPadsRoutesHeatAndRangeInEveryMode) {
     }
 }
 
-TEST(Markers, ShowThePathGraphAndTheChargeOfTheSpecialWeapon) {
+TEST(Markers, ShowTheReticlesThePathGraphAndTheChargeOfTheSpecialWeapon) {
     const auto script = []() -> GameScript {
         MissionChoice choice = cLandfall;
         choice.mCommander = "maren";
@@ -116,6 +116,21 @@ TEST(Markers, ShowThePathGraphAndTheChargeOfTheSpecialWeapon) {
         co_await Within(200, "the weapon", [=] { return weapon->GetState() == SpecialWeaponState::Ready; });
         Picture plain, marked;
         co_await TakePicture("before_charge", &plain);
+
+        // Two players at one machine must be able to tell their reticles apart.
+        const KZVector3 centre = GetGameplayMode().GetReticles()->Get(1)->GetPosition();
+        GetGameplayMode().GetReticles()->Get(1)->SetReticleSettings(0, false);
+        co_await TakePicture("second_reticle", &marked);
+        const auto countChanges = [&](const KZVector3& side) {
+            int changes = 0;
+            for (f32 radius = 20; radius < 30; radius += 0.5f) {
+                const KZVector3 place = centre + side * radius;
+                changes += std::abs(See(marked, place).g - See(plain, place).g) > 30;
+            }
+            return changes;
+        };
+        EXPECT_GT(countChanges(KZVector3::cUnitX), 2);
+        EXPECT_EQ(countChanges(KZVector3::cUnitY), 0);
 
         GetDevices().SetKey(Keyboard_L, true);
         co_await Frames(16);
