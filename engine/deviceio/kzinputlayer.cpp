@@ -15,6 +15,12 @@ KZUISceneScaleform* KZInputLayer::FindListener(const KZString& filePath) const {
     return scene != mListeners.end() ? *scene : nullptr;
 }
 
+const KZUISceneScaleform* KZInputLayer::FindMenu() const {
+    const auto menu = std::find_if(mListeners.rbegin(), mListeners.rend(),
+                                   [](const KZUISceneScaleform* scene) { return scene->IsVisible(); });
+    return mKind == KZInputLayerKind::Modal && menu != mListeners.rend() ? *menu : nullptr;
+}
+
 bool KZInputLayer::HasListenerForPlayer(u32 player) const {
     return std::ranges::any_of(mListeners, [=](auto* scene) { return scene->IsForPlayer(player); });
 }

@@ -37,6 +37,8 @@ public:
     void RemoveListener(KZUISceneScaleform* scene) { std::erase(mListeners, scene); }
     // Finds a screen by the file of its movie. Returns null if there is none.
     KZUISceneScaleform* FindListener(const KZString& filePath) const;
+    // Returns the newest visible screen of a modal layer.
+    const KZUISceneScaleform* FindMenu() const;
     // Hidden screens count too.
     bool HasListenerForPlayer(u32 player) const;
 

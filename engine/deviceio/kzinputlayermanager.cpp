@@ -20,6 +20,14 @@ constexpr u32 cNoDirection = 5;
 constexpr KZBindingId cDirections[] = {KZBindingId::NavUp, KZBindingId::NavDown, KZBindingId::NavLeft,
                                        KZBindingId::NavRight, KZBindingId::NavSelect};
 
+// The presses that choose something. Whoever presses Back twice wants to go back twice.
+constexpr KZBindingId cChoosing[] = {KZBindingId::NavSelect, KZBindingId::LeftMouseClick,
+                                     KZBindingId::GameplayTowerMenu};
+
+constexpr f32 cDoublePressTime = 0.4f;
+constexpr f32 cLongestFrame = 0.05f; // The frame that opens a menu may take long, and does not count in full.
+constexpr i32 cDoublePressReach = 8; // in pixels
+
 u32 GetDirection(u32 inputCode) {
     const auto* direction = std::ranges::find_if(
         cDirections, [=](KZBindingId id) { return gpInputBindingTable->IsButtonInBinding(inputCode, id); });
@@ -55,6 +63,9 @@ u32 KZInputLayerManager::Initialize(const KZManagerInitParams* params) {
 }
 
 void KZInputLayerManager::Update(f32 deltaTime) {
+    mLastPress.mAge += std::min(deltaTime, cLongestFrame);
+    if (const KZMouseState* mouse = gpDeviceManager->GetMouseState(); mouse && mouse->mIsValid)
+        mLastPress.mMouseTravel += std::abs(mouse->mDelta.mX) + std::abs(mouse->mDelta.mY);
     for (const KZInputEvent& input : gpInputTable->GetPressedInputs())
         Dispatch(input, true);
     for (const KZInputEvent& input : gpInputTable->GetReleasedInputs()) {
@@ -74,6 +85,11 @@ void KZInputLayerManager::Dispatch(const KZInputEvent& input, bool isPressed) {
     const u32 code = input.mInputCode;
     if (input.mDevice == cKeyboardDevice && gpDeviceManager->GetKeyboardState()->mIsTyped[code])
         return;
+    if (isPressed) {
+        if (IsMeantForLastMenu(input))
+            return;
+        mLastPress = {input, FindFrontMenu()};
+    }
     const u32 player = gpUserManager->GetPlayerForDeviceMask(input.mDevice);
     const u32 direction = gpUIManager->IsTyping() ? cNoDirection : GetDirection(code);
     const bool isClick = code >= Mouse_LeftButton && code <= Mouse_MiddleButton;
@@ -86,6 +102,23 @@ void KZInputLayerManager::Dispatch(const KZInputEvent& input, bool isPressed) {
         if (!gpUIManager->IsTyping() && layer->HandleButton(player, code, isPressed))
             return;
     }
+}
+
+bool KZInputLayerManager::IsMeantForLastMenu(const KZInputEvent& press) const {
+    const auto& [input, menu, age, mouseTravel] = mLastPress;
+    return press.mInputCode == input.mInputCode && press.mDevice == input.mDevice && age < cDoublePressTime &&
+           mouseTravel < cDoublePressReach && menu != FindFrontMenu() &&
+           std::ranges::any_of(cChoosing, [&](KZBindingId id) {
+               return gpInputBindingTable->IsButtonInBinding(press.mInputCode, id);
+           });
+}
+
+const KZUISceneScaleform* KZInputLayerManager::FindFrontMenu() const {
+    for (const auto& layer : mLayers) {
+        if (const KZUISceneScaleform* menu = layer->FindMenu())
+            return menu;
+    }
+    return nullptr;
 }
 
 void KZInputLayerManager::HandleMessage(KZMessage* message) {

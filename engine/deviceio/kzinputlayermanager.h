@@ -6,10 +6,9 @@
 
 #include "engine/core/kzmanager.h"
 #include "engine/deviceio/kzinputlayer.h"
+#include "engine/deviceio/kzinputtable.h"
 
 #include <memory>
-
-struct KZInputEvent;
 
 class KZInputLayerManager : public KZManager {
 public:
@@ -28,6 +27,9 @@ public:
     bool AnyLayerIsModal() const;
     // Checks only the layer "UI", because only its screens keep a player's input from the game.
     bool AnyLayerHasListenerForPlayer(u32 player) const;
+    // A double press may open or close a menu with its first press. The second one is not meant for what lies there then, and
+    // is dropped. The UI manager asks for clicks, which it passes on by itself.
+    bool IsMeantForLastMenu(const KZInputEvent& press) const;
 
     using KZManager::Initialize;
     u32 Initialize(const KZManagerInitParams* params) override;
@@ -35,11 +37,20 @@ public:
     void HandleMessage(KZMessage* message) override;
 
 private:
+    struct Press {
+        KZInputEvent mInput = {};
+        const KZUISceneScaleform* mMenu = nullptr; // the one in front, which is only compared and may be gone
+        f32 mAge = 0.0f;
+        i32 mMouseTravel = 0; // since then, in pixels
+    };
+
+    const KZUISceneScaleform* FindFrontMenu() const;
     KZInputLayer* FindLayer(const KZString& name) const;
     void Dispatch(const KZInputEvent& input, bool isPressed);
     bool DispatchTap(const KZVector2& location);
 
     KZArray<std::unique_ptr<KZInputLayer>> mLayers;
+    Press mLastPress;
 
     KZ_CLASS(KZInputLayerManager, KZManager)
 };

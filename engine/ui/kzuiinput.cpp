@@ -79,8 +79,12 @@ void KZUIManagerScaleform::UpdateMouse() {
     mWasMouseCaptured = isCaptured;
     if (mouse->mDelta.mWheel != 0)
         SendMouseEvent(InputEvent::MouseWheel, static_cast<f32>(mouse->mDelta.mWheel / cWheelNotch));
-    if (mouse->mChanged[0])
-        SendMouseEvent(mouse->mButtons[0] ? InputEvent::MouseDown : InputEvent::MouseUp);
+    if (!mouse->mChanged[0])
+        return;
+    if (!mouse->mButtons[0])
+        SendMouseEvent(InputEvent::MouseUp);
+    else if (!gpInputLayerManager->IsMeantForLastMenu({Mouse_LeftButton, cMouseDevice}))
+        SendMouseEvent(InputEvent::MouseDown);
 }
 
 void KZUIManagerScaleform::UpdateCursor() {

@@ -53,6 +53,11 @@ var mission = addChoice('$MP_MISSION', 224, showMission);
 function isQueued() { return status === 'searching' || status === 'waiting'; }
 
 this.Join.onClick = function () {
+    // The second press of a double press must not take back what the first one has done.
+    if (this.isWaiting)
+        return;
+    this.isWaiting = true;
+    this.tween({}, 0.4, function () { this.isWaiting = false; }.bind(this));
     if (isQueued())
         scene.OnPressedQueueLeave();
     else

@@ -110,6 +110,52 @@ TEST_F(Layers, LetTheGameHearOrNot) {
         EXPECT_THAT(Play(), HasSubstr(cGameHears));
         EXPECT_EQ(sHeard, "");
         mLayers.RemoveListener(&screen);
+        Tap(Keyboard_A); // so that the next press does not count as the second one of a double press
+    }
+}
+
+// A frame of these tests counts as 0.05 s.
+TEST_F(Layers, KeepTheSecondPressOfADoublePressFromTheNextMenu) {
+    constexpr u8 cMouse = 0;
+    constexpr struct {
+        const char* mTitle;
+        u8 mKey;
+        u32 mFramesBetween;
+        i32 mMouseMotion;
+        bool mIsSameMenu, mIsHeard;
+    } cCases[] = {
+        {"a double click", cMouse, 2, 3, false, false},
+        {"a double press", Keyboard_RETURN, 2, 0, false, false},
+        {"in the same menu", cMouse, 2, 0, true, true},
+        {"two clicks", cMouse, 8, 0, false, true},
+        {"a click elsewhere", cMouse, 2, 20, false, true},
+        {"going back twice", Keyboard_ESC, 2, 0, false, true},
+    };
+    for (const auto& row : cCases) {
+        SCOPED_TRACE(row.mTitle);
+        const auto press = [&] {
+            if (row.mKey != cMouse)
+                return Tap(row.mKey);
+            mInput.SetMouseButton(0, true);
+            Play();
+            mInput.SetMouseButton(0, false);
+            return Play();
+        };
+        Screen first("f"), second("s");
+        mLayers.AddListener(&first, "System");
+        mLayers.AddListener(&second, "System");
+        second.mIsVisible = false;
+        press();
+        std::swap(first.mIsVisible, row.mIsSameMenu ? first.mIsVisible : second.mIsVisible);
+        mInput.MoveMouse(row.mMouseMotion, 0);
+        for (u32 frame = 0; frame < row.mFramesBetween; ++frame)
+            Play();
+        sHeard.clear();
+        press();
+        EXPECT_EQ(sHeard.find('v') != std::string::npos, row.mIsHeard) << sHeard;
+        mLayers.RemoveListener(&first);
+        mLayers.RemoveListener(&second);
+        Tap(Keyboard_A);
     }
 }
 

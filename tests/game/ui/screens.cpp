@@ -1,5 +1,6 @@
 #include "tests/game/ui/screens.h"
 
+#include "engine/deviceio/kzinputlayermanager.h"
 #include "host/movies/movie.h"
 
 #include <chrono>
@@ -33,6 +34,14 @@ host::movies::Point GetMiddle(const std::string& object) {
         return static_cast<f32>(RunInMovie("return num(middleOf(" + object + ")." + axis + ")").GetNumber());
     };
     return gpUIManager->GetRootMovie()->TranslateToScreen({get("x"), get("y")});
+}
+
+// Until a press no longer counts as the second one of a double press, which the next menu does not get.
+Until UntilNoDoublePress(Device device) {
+    constexpr u32 cFirstPad = 1;
+    const KZInputEvent select = device == Device::Pad ? KZInputEvent{XboxGamepad_A, cFirstPad}
+                                                      : KZInputEvent{Keyboard_RETURN, cKeyboardDevice};
+    return Until([=] { return !gpInputLayerManager->IsMeantForLastMenu(select); });
 }
 
 Until Navigate(Device device, i32 direction) {
@@ -114,6 +123,8 @@ GameScript Choose(Device device, std::string label) {
     i32 direction = 0;
     for (u32 presses = 0; presses < 20 && direction != cSelect; ++presses) {
         direction = RunInMovie("return findWay(" + control + ")").GetInt();
+        if (direction == cSelect)
+            co_await UntilNoDoublePress(device);
         co_await Navigate(device, direction);
     }
     EXPECT_EQ(direction, cSelect) << "The focus does not reach " << label;
