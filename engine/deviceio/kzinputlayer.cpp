@@ -53,7 +53,7 @@ bool KZInputLayer::HandleClick(u32 button, bool isPressed) {
 bool KZInputLayer::HandleButton(u32 player, u32 inputCode, bool isPressed) {
     if (mKind == KZInputLayerKind::Passive)
         return false;
-    return Offer(player, [=](auto* scene) { return scene->HandleButton(inputCode, isPressed); }) || IsModal();
+    return Offer(player, [=](auto* scene) { return scene->HandleButton(inputCode, isPressed); }) || FindMenu();
 }
 
 void KZInputLayer::NotifyListeners(f32 deltaTime) {
@@ -62,7 +62,7 @@ void KZInputLayer::NotifyListeners(f32 deltaTime) {
 }
 
 bool KZInputLayer::UpdateContinuousInput() {
-    return IsModal();
+    return FindMenu();
 }
 
 bool KZInputLayer::IsBlocking() const {

@@ -37,7 +37,7 @@ public:
     void RemoveListener(KZUISceneScaleform* scene) { std::erase(mListeners, scene); }
     // Finds a screen by the file of its movie. Returns null if there is none.
     KZUISceneScaleform* FindListener(const KZString& filePath) const;
-    // Returns the newest visible screen of a modal layer.
+    // Returns the newest visible screen of a modal layer. No input reaches the layers below it.
     const KZUISceneScaleform* FindMenu() const;
     // Hidden screens count too.
     bool HasListenerForPlayer(u32 player) const;
@@ -55,8 +55,6 @@ public:
 
     // While any layer is blocking, clicks are offered to screens and the game ignores the mouse.
     virtual bool IsBlocking() const;
-    // While any layer is modal, no input reaches those below it.
-    bool IsModal() const { return mKind == KZInputLayerKind::Modal && HasVisibleListener(); }
 
     KZ_MEMORY(DeviceIO);
 

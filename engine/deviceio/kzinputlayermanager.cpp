@@ -183,10 +183,6 @@ bool KZInputLayerManager::AnyLayerIsBlocking() const {
     return std::ranges::any_of(mLayers, [](const auto& layer) { return layer->IsBlocking(); });
 }
 
-bool KZInputLayerManager::AnyLayerIsModal() const {
-    return std::ranges::any_of(mLayers, [](const auto& layer) { return layer->IsModal(); });
-}
-
 bool KZInputLayerManager::AnyLayerHasListenerForPlayer(u32 player) const {
     return FindLayer("UI")->HasListenerForPlayer(player);
 }

@@ -23,8 +23,8 @@ public:
     KZUISceneScaleform* FindListener(const KZString& filePath, KZString* layerName) const;
 
     bool AnyLayerIsBlocking() const;
-    // Whether a screen keeps all input from the game. Game code that polls the devices must check this.
-    bool AnyLayerIsModal() const;
+    // Returns the menu that keeps all input from the game, or null. Game code that polls the devices must check this.
+    const KZUISceneScaleform* FindFrontMenu() const;
     // Checks only the layer "UI", because only its screens keep a player's input from the game.
     bool AnyLayerHasListenerForPlayer(u32 player) const;
     // A double press may open or close a menu with its first press. The second one is not meant for what lies there then, and
@@ -44,7 +44,6 @@ private:
         i32 mMouseTravel = 0; // since then, in pixels
     };
 
-    const KZUISceneScaleform* FindFrontMenu() const;
     KZInputLayer* FindLayer(const KZString& name) const;
     void Dispatch(const KZInputEvent& input, bool isPressed);
     bool DispatchTap(const KZVector2& location);

@@ -264,7 +264,7 @@ void PlayerReticles::UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObjec
     const KZArray<KZSafePtr<SpecialWeapon>>& weapons = gTowerSystem->GetSpecialWeapons();
     const bool isHeld =
         !weapons.empty() && !mView.IsFlying() && !gpUIManager->IsTyping() &&
-        !gpInputLayerManager->AnyLayerIsModal() &&
+        !gpInputLayerManager->FindFrontMenu() &&
         gpInputBindingTable->IsDown(KZBindingId::GameplayFireSpecialWeapon, reticle->GetInputDevices());
     const auto isReady = [](const SpecialWeapon* weapon) {
         return !weapon || weapon->GetState() == SpecialWeaponState::Ready;
