@@ -158,7 +158,7 @@ function findDeadEnds() {
         var directions = control.change ? [0, 1] : [0, 1, 2, 3]; // Left and right may change a value instead.
         return directions.map(function (direction) {
             setFocusSilently(1, control);
-            navigate(1, direction, true, scene);
+            [true, false].forEach(function (isDown) { navigate(1, direction, isDown, scene); });
             return controls.indexOf(getFocus(1));
         });
     });
