@@ -219,8 +219,13 @@ void Window::Show() {
     if (!mpWindow)
         return;
     SDL_ShowWindow(mpWindow);
-    SDL_PumpEvents(); // gives the events until now their times
-    mShownTime = SDL_GetTicks();
+    // Desktops maximise a large window when it opens. Only the player's maximising asks for the full screen.
+    const auto isKept = [](void*, SDL_Event* event) {
+        return static_cast<int>(event->type != SDL_WINDOWEVENT ||
+                                event->window.event != SDL_WINDOWEVENT_MAXIMIZED);
+    };
+    SDL_PumpEvents();
+    SDL_FilterEvents(isKept, nullptr);
 }
 
 void Window::SetIcon(const Icon& icon) {
@@ -345,10 +350,7 @@ void Window::TranslateWindowEvent(const SDL_WindowEvent& event) {
             mCursorPosition = {-1, -1};
             return;
         case SDL_WINDOWEVENT_MAXIMIZED:
-            // Desktops maximise a large window when it opens, but only the player asks for the full screen.
-            if (event.timestamp > mShownTime)
-                Post(cSysCommand, cMaximize);
-            return;
+            return Post(cSysCommand, cMaximize);
     }
 }
 

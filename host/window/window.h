@@ -129,7 +129,6 @@ private:
     std::atomic<Size> mSize = Size();
     std::atomic<Point> mPosition = Point();
     std::atomic<Size> mRequestedSize = Size(); // 0 x 0 means no request
-    u32 mShownTime = 0;                        // in milliseconds, like the times of events
     Size mFirstWindowedSize; // for a window that started as large as the desktop; afterwards 0 x 0
     std::deque<Message> mMessages;
     Input mInput;
