@@ -7,6 +7,10 @@ preset=release
 if [[ ${1:--} != -* ]]; then
   preset=$1
   shift
+  grep -qF "\"name\": \"$preset\"" CMakePresets.json || {
+    echo "There is no build \"$preset\". To run the tests with that word in their names: ./test.sh -R $preset" >&2
+    exit 1
+  }
 fi
 install_packages play
 note=
