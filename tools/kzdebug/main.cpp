@@ -358,6 +358,10 @@ void Session::Handle(const DebugReply& reply) {
         std::puts(text.c_str());
     else if (isAssertion)
         std::fprintf(stderr, "%s\n", text.c_str());
+    if (isAssertion && text.find("got an unrecognized command") != std::string::npos)
+        std::fputs(
+            "kzdebug: the game's present mode has no such command; --commands lists those of each mode\n",
+            stderr);
 }
 
 void Session::Print(const DebugReply& reply) {
