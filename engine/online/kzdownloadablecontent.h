@@ -27,7 +27,9 @@ public:
 
     // A request during a download starts another one afterwards.
     void RequestDownload() override { mDownloadRequested = true; }
-    bool IsPending() const override { return mDownloadRequested || mOperationMode != OperationMode::Idle; }
+    bool IsPending() const override {
+        return mIsEnabled && (mDownloadRequested || mOperationMode != OperationMode::Idle);
+    }
 
     void RegisterMessages() override;
     void HandleMessage(KZMessage* message) override;

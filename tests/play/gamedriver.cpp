@@ -6,6 +6,8 @@
 #include "engine/graphics/device/kzgraphicsdevice.h"
 #include "engine/graphics/kzgraphicsmanager.h"
 #include "engine/messages/kzpost.h"
+#include "engine/online/kzdownloadablecontent.h"
+#include "engine/online/kzonlinemanager.h"
 #include "engine/threads/kzjobqueue.h"
 #include "engine/utilities/kzcommandlineargs.h"
 #include "game/core/descriptions/descriptionassets.h"
@@ -47,6 +49,8 @@ public:
         gOpenMainMenuOnMenuStart = gpCommandLineArgs->IsSpecified(KZOption::KioskMode);
         gpGameManager->SetFixedSeed(mSeed);
         gpGameManager->SetFixedFrameTime(cFrameTime);
+        // The installed mods are only read for a mission of theirs.
+        gpOnlineManager->GetDownloadableContent()->mIsEnabled = false;
         gpGraphicsManager->SetDrawingEnabled(false);
         StepInNextUpdate();
     }
@@ -179,6 +183,7 @@ void RequestMission(const MissionChoice& choice) {
 
 GameScript StartMission(MissionChoice choice) {
     if (choice.mIsDownloaded) {
+        gpOnlineManager->GetDownloadableContent()->mIsEnabled = true;
         const auto isListed = [&choice] {
             KZArray<const MissionDescription*> missions;
             gpGameUI->FindMissionsInChapter("", &missions);

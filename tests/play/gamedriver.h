@@ -90,7 +90,7 @@ struct MissionChoice {
     std::string mCommander = {};
     std::vector<u32> mItems = {};
     bool mResume = false;
-    bool mIsDownloaded = false; // StartMission then waits until the menus list it
+    bool mIsDownloaded = false; // StartMission then reads the mods, and waits until the menus list it
 };
 
 // Asks for the mission as the menus do.
