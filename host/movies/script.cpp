@@ -290,6 +290,7 @@ void Machine::CollectGarbage() {
         duk_gc(mContext, 0);
         duk_gc(mContext, 0);
     });
+    mCollectionThreshold = mAllocatedBytes + std::max(mAllocatedBytes, cMuchGarbage);
 }
 
 bool Machine::Call(void* object, const char* name, std::span<const Value> arguments, Value* result,

@@ -60,6 +60,8 @@ public:
     // Frees the objects that scripts can no longer reach. Reference counting frees most of them anyway, but
     // not cycles.
     void CollectGarbage();
+    // Returns true when so much may have piled up that collecting even more of it at once would delay a frame.
+    bool HasMuchGarbage() const { return mAllocatedBytes > mCollectionThreshold; }
 
     // Call these only inside Run.
     void Push(const Value& value);
@@ -94,6 +96,8 @@ public:
     static Machine* GetRunning();
 
 private:
+    static constexpr size_t cMuchGarbage = 1 << 20; // Collecting it takes about a millisecond.
+
     bool RunProtected(duk_safe_call_function code, void* data);
     bool Stop();
     void* Reallocate(void* block, size_t size);
@@ -104,6 +108,7 @@ private:
     Stage& mStage;
     std::shared_ptr<Log> mLog;
     size_t mAllocatedBytes = 0;
+    size_t mCollectionThreshold = cMuchGarbage;
     duk_context* mContext;
     std::vector<ScriptObject*> mReferences; // indexed by slot; each keeps its object alive
     std::vector<u32> mFreeSlots;

@@ -226,6 +226,30 @@ TEST_F(MovieTest, ChildMoviesComeAndGo) {
     EXPECT_EQ(log->errors, "");
 }
 
+// Otherwise the garbage of several minutes would delay the frame in which the next movie is removed.
+TEST_F(MovieTest, GarbageIsCollectedBeforeItIsMuch) {
+    Play("", R"(
+        this.lose = function () {
+            var cycle = {callback: this.callback};
+            cycle.self = cycle;
+            this.callback = null;
+        };
+        this.onFrame = function () {
+            var cycle = {waste: new Uint8Array(50000)};
+            cycle.self = cycle;
+        };
+    )");
+    auto token = std::make_shared<int>();
+    const std::weak_ptr<int> held = token;
+    SetFunction(root, "callback", [token = std::move(token)](const auto&) {});
+    movie->CollectGarbage(); // The interpreter's own next collection is now far away.
+    EXPECT_TRUE(root.Invoke("lose"));
+    Advance(2);
+    EXPECT_FALSE(held.expired());
+    Advance(100);
+    EXPECT_TRUE(held.expired());
+}
+
 TEST_F(MovieTest, TimePassesInFramesAndTweens) {
     Play(R"({"name": "box"})", R"(
         this.frames = 0;
