@@ -189,8 +189,10 @@ void GameUI::Update(f32 deltaTime) {
         mSummarySeconds > cKioskSummarySeconds)
         return;
     mSummarySeconds += deltaTime;
-    if (mSummarySeconds > cKioskSummarySeconds)
+    if (mSummarySeconds > cKioskSummarySeconds) {
+        OpenShellBackground(true);
         mMissionSummary->OnCloseComplete();
+    }
 }
 
 // Shows what the online manager has to tell, one text at a time.

@@ -155,6 +155,9 @@ function addScene(sceneName, path, layerName, handle, bind) {
         scene.isBound = true;
         if (scene.isClosing)
             return;
+        // It fades in over the last menu. Where that is gone already, the level would show meanwhile.
+        if (scene.layerName === 'SystemBackground' && !scenes.some(function (each) { return each.isBound && isModal(each); }))
+            scene.alpha = 1;
         scene.tween({alpha: 1}, style.quick, function () { scene.OnOpenComplete(); });
         var isOpened = false;
         try {
