@@ -99,7 +99,7 @@ this.SetPace = function (missingTowers, isWayBlocked, isRivalSilent, canUndoDefe
 this.ShowRefusal = function (reason) {
     refusal = reason;
     box.stopTweens();
-    box.tween({}, 3, function () { refusal = ''; });
+    box.tween({}, Math.max(3, 1 + translate(reason).length / 15), function () { refusal = ''; }); // time to read it
 };
 
 // Both players share one special weapon, which now recharges.

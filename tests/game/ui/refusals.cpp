@@ -41,6 +41,16 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
         co_await Press(Keyboard_SPACE);
         co_await Frames(5);
         EXPECT_FALSE(IsShown("Put the ring"));
+        // Nor does a text stay beside the panel that follows it.
+        co_await Within(30, "the reticle", [&] { return SteerReticle(pad); });
+        gpStatsManager->SetStatValue(1, KZStat::Resources, 99.0f);
+        co_await Press(Keyboard_N1);
+        co_await Within(2, "the text", [] { return IsShown("cannot afford"); });
+        co_await Press(Keyboard_SPACE);
+        co_await UntilShown("HudTowerBuildPanel");
+        EXPECT_FALSE(IsShown("cannot afford"));
+        co_await Press(Keyboard_ESC);
+        co_await UntilGone("HudTowerBuildPanel");
         const struct {
             KZVector3 mPlace;
             KZInputCode mKey;
