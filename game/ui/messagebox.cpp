@@ -25,15 +25,11 @@ void MessageBox::RegisterCallbacks(const KZSceneParams& params) {
 
 void MessageBox::InitializeMessageBox(const KZString& title, const KZString& text,
                                       const KZArray<KZString>& buttonLabels, i32 timer) {
-    mNumButtons = static_cast<i32>(buttonLabels.size());
     Invoke("InitializeMessageBox", title, text, buttonLabels, timer);
 }
 
 bool MessageBox::OnBackPressed() {
-    if (mNumButtons > 0)
-        OnPressedButton(mNumButtons - 1);
-    else
-        InvokeClose();
+    Invoke("PressBack");
     return true;
 }
 

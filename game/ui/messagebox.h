@@ -7,7 +7,7 @@
 class MessageBox : public VLUISceneScaleform {
 public:
     void RegisterCallbacks(const KZSceneParams& params) override;
-    // The back button answers with the last button, which is the harmless one.
+    // The back button answers with the last button, which is the harmless one, as soon as that can be pressed.
     bool OnBackPressed() override;
 
 protected:
@@ -18,7 +18,6 @@ protected:
 
 private:
     RuntimeHandle mAnswerTarget = cNoHandle;
-    i32 mNumButtons = 0;
 
     KZ_CLASS(MessageBox, VLUISceneScaleform)
 };

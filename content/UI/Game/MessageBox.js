@@ -6,6 +6,16 @@ var dialog = this.Dialog;
 this.callbacks('OnPressedButton', 'OnTimerExpired');
 dialog.onChoose = function (index) { scene.OnPressedButton(index); };
 
+// A key that was meant for what the player saw before must not answer.
+this.PressBack = function () {
+    if (!dialog.row.takesPresses)
+        return;
+    if (dialog.buttons.length > 0)
+        dialog.onChoose(dialog.buttons.length - 1);
+    else
+        scene.Close();
+};
+
 function countDown(field, seconds) {
     field.text = formatTime(seconds);
     if (scene.isClosing)
