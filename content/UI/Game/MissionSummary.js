@@ -102,6 +102,10 @@ this.onOpen = function () {
         this.Figures.Award.text = '$MEDAL_NOT_FOR_DEFEAT';
         this.Answer.text = '$SUMMARY_GO_ON';
     }
+    if (game.IsSceneOpen('MultiplayerChat')) { // It takes the corner.
+        this.Earned.x = 304;
+        this.Earned.width = 536;
+    }
     showEarned(this.TakeEarned());
     showFigures([players.Local, players.Remote].filter(function (player) { return player.name; }));
     fadeInButtons(this.Choices, 2); // Whoever is still building as the mission ends must not miss the result.
