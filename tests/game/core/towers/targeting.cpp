@@ -205,6 +205,19 @@ TEST_F(Targeting, ATowerOnABoostTowerHitsWhatStandsAtItsFoot) {
     EXPECT_GT(DamageTo(dummy), 0);
 }
 
+TEST_F(Targeting, DriftersAreInSightBetweenTheCornersOfGatesAndCraters) {
+    for (const char* name : {"Blocks/gate.block", "Blocks/crater.block"}) {
+        const KZVector3 middle = Near(0, -300);
+        Block* block = AddBlock(name, middle + KZVector3(-15, 15, 15));
+        GetWorld()->UpdateWorldBounds();
+        EXPECT_TRUE(Tower::IsPosInLOS(&Describe("gun"), middle + KZVector3(0, -120, 40), 40,
+                                      middle + KZVector3(0, 0, 11)))
+            << name;
+        GetWorld()->RemoveBlock(block);
+        gpObjectManager->AddToDeleteList(block);
+    }
+}
+
 TEST_F(Targeting, SightIsBlockedByTerrain) {
     GetWorld()->SetBiomeDescriptionName("Terrain/landfall.biome");
     WaitForAssets({GetWorld()->GetTerrain()});
