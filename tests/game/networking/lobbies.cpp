@@ -49,7 +49,7 @@ protected:
     static GameScript Launch() {
         co_await UntilShown("MissionLoadout");
         EXPECT_STREQ(gpGameUI->mSelections.mMissionId.GetUtf8Ptr(), "Rivals");
-        co_await Press(Keyboard_RETURN);
+        co_await Choose(Device::Keys, "$LAUNCH");
     }
     static GameScript AcceptAndLaunch() {
         co_await Pick("MultiplayerReadyCheck", "$ACCEPT");
