@@ -37,6 +37,7 @@ void KZGameObject3D::AttachToParent(KZGameObject3D* parent, i32 boneIndex, bool 
     KZ_ASSERT_IN_UPDATE_JOB("KZGameObject3D::AttachToParent");
     if (!KZ_ASSERT(parent != this, "Tried to attach an object to itself ( %p )!", this))
         return;
+    mGlides = false;
     KZGameObject3D* previous = std::exchange(mParent, parent);
     mParentBoneIndex = boneIndex;
     if (resetLocalPlacement)
@@ -83,6 +84,25 @@ void KZGameObject3D::UpdateLocalPlacementFromWorldPlacement() {
 void KZGameObject3D::SetPosition(const KZVector3& position) {
     mWorldPlacement.mPosition = position;
     mWorldPlacement.UpdateMatrix();
+    mGlides = false;
+}
+
+void KZGameObject3D::GetPlacement(KZPlacement& out) {
+    const KZGameObject3D& root = GetRoot();
+    out = mGlides && &root == this ? mSeenPlacement : mWorldPlacement;
+    if (root.mGlides && &root != this)
+        out.SetFromMatrix(out.mMatrix * root.GetGlide());
+}
+
+void KZGameObject3D::ShowAt(const KZPlacement& placement) {
+    mSeenPlacement = placement;
+    mGlides = true;
+}
+
+KZMatrix44 KZGameObject3D::GetGlide() const {
+    const KZGameObject3D& root = GetRoot();
+    return root.mGlides ? XMMatrixInverse(root.mWorldPlacement.mMatrix) * root.mSeenPlacement.mMatrix
+                        : KZMatrix44();
 }
 
 // Model and bones.

@@ -73,7 +73,14 @@ public:
 
     // These work on the world placement.
     virtual void SetPosition(const KZVector3& position);
-    virtual void GetPlacement(KZPlacement& out) { out = mWorldPlacement; }
+    // Returns where the player sees the object.
+    virtual void GetPlacement(KZPlacement& out);
+    // Has the player see the object elsewhere than at its world placement, until it gets another position or parent. An
+    // object that moves in steps calls this in each Update, and thereby glides from one step to the next.
+    void ShowAt(const KZPlacement& placement);
+    // Returns the transform from the world placement to there. Attached objects share their parent's. It is only for what
+    // is shown.
+    KZMatrix44 GetGlide() const;
     // The velocity is in units per second. Only moving effects apply it to their position automatically.
     virtual KZVector3 GetVelocity() { return mVelocity; }
     virtual void SetVelocity(const KZVector3& velocity) { mVelocity = velocity; }
@@ -108,6 +115,7 @@ private:
         KZVector3 mOffset;
     };
 
+    const KZGameObject3D& GetRoot() const { return mParent ? mParent->GetRoot() : *this; }
     KZVector3 GetPositionForBone(const KZString& boneName);
     void Attach(const PendingEffectAttachment& attachment);
     KZArray<PendingEffectAttachment> TakePendingAttachments();
@@ -119,12 +127,14 @@ private:
 
     std::atomic<bool> mHasPendingAttachments = false;
     bool mAttachedEffectsEnabled = true;
+    bool mGlides = false;
     bool mStoredFlag = false; // serialised, but otherwise unused
     i32 mParentBoneIndex = -1;
     KZSafePtr<KZGameObject3D> mParent;
     KZArray<KZSafePtr<KZGameObject3D>> mChildren;
     KZPlacement mLocalPlacement;
     KZPlacement mWorldPlacement;
+    KZPlacement mSeenPlacement; // if mGlides
     KZVector3 mVelocity;
     // Entries are null for children that have been deleted.
     KZArray<KZSafePtr<KZPositionedParticleInstance>> mAttachedEffects;

@@ -26,6 +26,7 @@
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/math/kzrandom.h"
 #include "engine/messages/kzpost.h"
+#include "engine/threads/kzframeclock.h"
 #include "engine/threads/kzframejob.h"
 #include "engine/threads/kzframesides.h"
 #include "engine/threads/kzjobqueue.h"
@@ -180,6 +181,13 @@ public:
         KZPost<MessageType::ApplyDamage>(cNoHandle, mob->GetHandle(), hit);
     }
 
+    // Returns where the player sees the object.
+    static KZPlacement GetSeenPlacement(KZGameObject3D* object) {
+        KZPlacement placement;
+        object->GetPlacement(placement);
+        return placement;
+    }
+
     // Time.
 
     // Runs frames until the condition holds between two of them. Returns false when the game time runs out
@@ -255,9 +263,11 @@ private:
         gFrameDeltaTime = mFrameTime;
         mTime += mFrameTime;
         for (mStepTime += mFrameTime; mStepTime >= cFixedStep; mStepTime -= cFixedStep) {
+            ++gStepCounter;
             gpMessageManager->FixedUpdate(cFixedStep);
             FixedUpdate(cFixedStep * gTimeScale);
         }
+        gStepShare = mStepTime / cFixedStep;
         gpMessageManager->Update(mFrameTime);
         gpAssetManager->Update(mFrameTime);
         Update(mFrameTime);

@@ -81,8 +81,10 @@ void KZGameManager::StepFrame() {
     mSimAccumulator += gFrameDeltaTime;
     while (mSimAccumulator >= cFixedStep) {
         mSimAccumulator -= cFixedStep;
+        ++gStepCounter;
         FixedUpdate(cFixedStep);
     }
+    gStepShare = mSimAccumulator / cFixedStep;
     Update(gFrameDeltaTime);
     if (mIsQuitRequested)
         gpOnlineManager->StopOpening();

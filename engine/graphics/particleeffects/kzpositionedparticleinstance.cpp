@@ -112,7 +112,7 @@ void KZAttachedParticleInstance::UpdatePlacement(f32 /*deltaTime*/) {
         return GetEffectInstance()->SetPosition(roughly);
 
     KZPlacement& placement = GetWorldPlacement();
-    placement.SetFromMatrix(GetParentMatrix() * GetLocalPlacement().mMatrix);
+    placement.SetFromMatrix(GetParentMatrix() * GetLocalPlacement().mMatrix * GetGlide());
     KZVector3 position = placement.mPosition;
     if (const KZParticleView& view = gpParticleSystem->GetView(0); view.mHasCamera && mPullDistance != 0.0f)
         position += (view.mPosition - position).GetNormalized() * mPullDistance;

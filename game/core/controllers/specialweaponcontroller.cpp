@@ -186,10 +186,9 @@ bool TargetAlienController::PlaceMarker() {
         return false;
     KZGameCamera* camera = gpGraphicsManager->GetScreenSegmentCamera(0);
     const KZGrannyDrawable* model = target->GetModelInstance();
+    const KZVector3 top = GetPosition(target) + KZVector3::cUnitZ * (model ? model->GetHeight() : 20.0f);
     KZVector3 screen;
-    if (!camera ||
-        !camera->WorldToScreen(GetPosition(target) + KZVector3::cUnitZ * (model ? model->GetHeight() : 20.0f),
-                               screen))
+    if (!camera || !camera->WorldToScreen(target->GetGlide().TransformPoint(top), screen))
         return false;
     const f32 halfWidth = GetMarkDescription().mTargetReticleScreenSize * 0.5f;
     const KZVector2 centre(screen.x, screen.y), halfSize(halfWidth, halfWidth * camera->GetAspectRatio());

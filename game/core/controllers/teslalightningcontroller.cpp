@@ -179,7 +179,8 @@ void TeslaLightningController::DrawFiringEffects() {
         if (!link)
             continue;
         bolt.mStart = bolt.mEnd;
-        bolt.mEnd = GetTargetNodePosition(link, mTower->GetTowerDescription()->mMobTargetNodeName);
+        bolt.mEnd = link->GetGlide().TransformPoint(
+            GetTargetNodePosition(link, mTower->GetTowerDescription()->mMobTargetNodeName));
         mLightningEffect->AddBolt(bolt);
         // Only the bolts after the first one fade out.
         bolt.mColor.a = description.mFiringBoltColor.a * KZClamp(mEffectTimer / cFadeTime, 0.0f, 1.0f);

@@ -120,17 +120,21 @@ void DrawBeamBehavior::FixedUpdate(f32 deltaTime) {
     const auto* description = GetDescription<DrawBeamBehaviorDescription>();
     if (!description || !mBeamDrawable)
         return;
-    if (mRemainingTime < 0.0f) {
+    if (mRemainingTime < 0.0f)
         mBeamDrawable->SetEnabled(false);
-        return;
-    }
-    const KZVector3& position = GetOwner3D()->GetWorldPlacement().mPosition;
-    mBeamDrawable->AddSegment(position + KZVector3::cUnitZ * description->mDistanceAboveTarget, position);
-    mBeamDrawable->CommitSegments();
-    mRemainingTime -= deltaTime;
+    else
+        mRemainingTime -= deltaTime;
 }
 
+// The beam stands where the player sees the owner in this frame.
 void DrawBeamBehavior::Update(f32 deltaTime) {
-    if (mBeamDrawable)
-        mBeamDrawable->Update(deltaTime);
+    const auto* description = GetDescription<DrawBeamBehaviorDescription>();
+    if (!description || !mBeamDrawable)
+        return;
+    KZPlacement placement;
+    GetOwner3D()->GetPlacement(placement);
+    const KZVector3& foot = placement.mPosition;
+    mBeamDrawable->AddSegment(foot + KZVector3::cUnitZ * description->mDistanceAboveTarget, foot);
+    mBeamDrawable->CommitSegments();
+    mBeamDrawable->Update(deltaTime);
 }

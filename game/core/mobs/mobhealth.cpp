@@ -194,7 +194,8 @@ void Mob::DrawHealthBar(KZGameCamera* camera, KZDebugPrimitiveDrawable* primitiv
     const f32 height = 2.0f * mDrawable->GetBoundingSphere().mRadius + bar.mHealthBarHeightAboveMob +
                        mDescription->mHealthBarOffsetFromDefault;
     const KZVector3 span = eye.mRight * bar.mHealthBarLength;
-    const KZVector3 left = GetWorldPlacement().mPosition + KZVector3::cUnitZ * height - span * 0.5f;
+    const KZVector3 position = GetGlide().TransformPoint(GetWorldPlacement().mPosition);
+    const KZVector3 left = position + KZVector3::cUnitZ * height - span * 0.5f;
     const f32 health = GetBaseHealth();
     const f32 share = health > 0.0f ? std::min(health / mMaximumHealth, 1.0f) : 0.0f;
     primitives->AddLayeredBar(left, left + span, bar.mBackgroundColorInside, bar.mBackgroundColorOutside,

@@ -72,6 +72,8 @@ public:
     void FixedUpdate(f32 deltaTime);
     // Reports the mobs whose health is gone.
     void Update(f32 deltaTime);
+    // Returns the game time since the mobs' last step.
+    f32 GetStepTime() const { return mStepTime; }
     // Runs AsyncUpdate with the frame's time before it returns. Call it once a frame, after the game objects'
     // parallel updates.
     void QueueAsyncUpdate();

@@ -7,6 +7,7 @@
 #include "engine/utilities/debug/kzlog.h"
 #include "game/core/blocks/block.h"
 #include "game/core/mobs/mob.h"
+#include "game/core/mobs/mobsystem.h"
 #include "game/core/paths/movergrid.h"
 #include "game/core/paths/pathsystem.h"
 
@@ -86,6 +87,7 @@ void PathMovementController::TakeOwnerPlacement() {
     if (const KZGameObject3D* owner = GetMover()) {
         mState.mPosition = owner->GetWorldPlacement().mPosition;
         mState.mDirection = -owner->GetWorldPlacement().mForward;
+        mStep = {};
     }
     mCarrier = nullptr;
     DropNodes();
@@ -133,6 +135,8 @@ void PathMovementController::FindCarrier() {
 
 void PathMovementController::Step(f32 deltaTime, MoverNeighbours neighbours) {
     mState.mLastDirection = mState.mDirection;
+    mStep = {};
+    mStepShare = 0.0f;
     if (mDestination.IsEmpty())
         return;
     if (mState.mPosition.LengthSquared() < 0.001f && GetMover())
@@ -154,6 +158,7 @@ void PathMovementController::Step(f32 deltaTime, MoverNeighbours neighbours) {
         mState.mPosition = start;
         mState.mIsWaiting = true;
     }
+    mStep = position - start;
     const RuntimeHandle owner = GetOwnerHandle();
     if (arrivals.mAtCorePickup) {
         KZLogPrintf(KZLogCategory::MobSystem, KZLogLevel::Verbose, "Arrived at CorePickup node");
@@ -334,6 +339,17 @@ void PathMovementController::Update(f32 /*deltaTime*/) {
         placement.SetOrientation(-mState.mDirection, KZVector3::cUnitZ);
     else
         placement.UpdateMatrix();
+    ShowGliding(owner);
+}
+
+void PathMovementController::ShowGliding(KZGameObject3D* owner) {
+    // One that has died takes no further steps, while the others' time goes on.
+    const f32 stepTime = owner->IsA(Mob::cTypeHash) ? gMobSystem->GetStepTime() : mStepTime;
+    mStepShare = std::max(mStepShare, std::min(stepTime / cMovementStep, 1.0f));
+    KZPlacement seen = owner->GetWorldPlacement();
+    seen.mPosition -= mStep * (1.0f - mStepShare);
+    seen.UpdateMatrix();
+    owner->ShowAt(seen);
 }
 
 void PathMovementController::AsyncUpdate(f32 deltaTime) {

@@ -5,7 +5,7 @@
 //
 // The mob system steps mobs; other owners step themselves in AsyncUpdate. Update copies the result to the
 // owner's placement and to the published state, which any job may read. The owner's forward vector points
-// against the direction of travel.
+// against the direction of travel. The player sees the owner glide from step to step.
 
 #include "engine/core/kzcomponent.h"
 #include "engine/math/kzvector.h"
@@ -94,6 +94,7 @@ private:
     };
 
     KZGameObject3D* GetMover() const;
+    void ShowGliding(KZGameObject3D* owner);
     void FindCarrier();
     bool HasValidNodes(const PathMovementState& state) const;
     void DropNodes();
@@ -109,6 +110,8 @@ private:
     f32 mSpeed = 0.0f;
     KZSafePtr<PathGraph> mGraph;
     KZVector3 mNodeOffset;
+    KZVector3 mStep;           // the way of the latest step
+    f32 mStepShare = 0.0f;     // how much of it the player has seen
     KZSafePtr<Block> mCarrier; // moving ground that takes the owner along
     KZVector3 mPlaceOnCarrier;
     f32 mCollisionRadius = 0.0f;

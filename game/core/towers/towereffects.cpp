@@ -282,8 +282,9 @@ void Tower::DrawLaser() {
         mBeamDrawable->AddSegment(foot, foot + KZVector3::cUnitZ * mTowerDescription->mInternalBeamHeight);
     }
     if (mFiring) {
-        const KZVector3 start = GetFirePointPosition();
-        mBeamDrawable->AddSegment(start, GetBeamEndPoint(start, GetTargetBonePosition()));
+        const KZVector3 start = GetFirePointPosition(), end = GetTargetBonePosition();
+        mBeamDrawable->AddSegment(
+            start, GetBeamEndPoint(start, mTarget ? mTarget->GetGlide().TransformPoint(end) : end));
     }
 }
 

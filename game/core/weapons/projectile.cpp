@@ -6,6 +6,7 @@
 #include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/graphics/particleeffects/kzpositionedparticleinstance.h"
 #include "engine/messages/kzpost.h"
+#include "engine/threads/kzframeclock.h"
 #include "game/core/controllers/towercontroller.h"
 #include "game/core/descriptions/descriptionassets.h"
 #include "game/core/mobs/mob.h"
@@ -21,6 +22,18 @@ namespace {
 constexpr KZLogCategory cLog = KZLogCategory::TowerSystem;
 constexpr u32 cLaunchSteps = 2;
 constexpr i32 cLoopResultId = -1;
+
+// A sharp turn happens at once, because the axes between its ends may be parallel.
+KZPlacement Interpolate(const KZPlacement& from, const KZPlacement& to, f32 share) {
+    KZPlacement between = to;
+    between.mPosition = from.mPosition + (to.mPosition - from.mPosition) * share;
+    if (from.mForward.Dot(to.mForward) > 0.5f && from.mUp.Dot(to.mUp) > 0.5f)
+        between.SetOrientation((from.mForward + (to.mForward - from.mForward) * share).GetNormalized(),
+                               (from.mUp + (to.mUp - from.mUp) * share).GetNormalized());
+    else
+        between.UpdateMatrix();
+    return between;
+}
 
 } // namespace
 
@@ -117,6 +130,8 @@ void Projectile::FixedUpdate(f32 deltaTime) {
         return;
     if (std::exchange(mJustLoaded, false))
         ResumeAfterLoad();
+    if (std::exchange(mStep, gStepCounter) != gStepCounter)
+        mStepStart = GetWorldPlacement();
 
     if (mPhase == Phase::Fired) {
         if (mDrawable && !mDrawable->IsReady())
@@ -142,6 +157,7 @@ void Projectile::FixedUpdate(f32 deltaTime) {
 
 void Projectile::Update(f32 deltaTime) {
     KZGameObject3D::Update(deltaTime);
+    ShowAt(IsInFlight() ? Interpolate(mStepStart, GetWorldPlacement(), gStepShare) : GetWorldPlacement());
     if (mFadingFrames > 0)
         --mFadingFrames;
 }

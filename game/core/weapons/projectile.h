@@ -103,6 +103,8 @@ private:
     Phase mPhase = Phase::Pooled;
     u32 mLaunchCountdown = 0;
     u32 mFadingFrames = 0; // Updates to wait for the effects of the detonation, which arrive late.
+    u32 mStep = 0;         // the latest fixed step, in which it may move several times, and where that began
+    KZPlacement mStepStart;
     bool mJustLoaded = false;
 
     KZSafePtr<Mob> mTarget;

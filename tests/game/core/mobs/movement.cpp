@@ -152,6 +152,41 @@ TEST_F(Movement, AChargerIsAsFastAtAnyFrameRate) {
     }
 }
 
+// The simulation takes 33 steps a second, which nobody may notice on the screen.
+TEST_F(Movement, MobsAreSeenToWalkEvenly) {
+    BuildLevel(cField);
+    Mob* thief = SpawnThief();
+    PowerCore* core = thief->GetCarriedCores()[0];
+    RunFor(4); // It has turned homewards.
+    const f32 speed = thief->GetMovementController()->GetSpeed();
+    const struct {
+        f32 mFrameTime, mTimeScale;
+    } cases[] = {{1 / 60.0f, 1}, {1 / 144.0f, 1}, {1 / 60.0f, 3}, {1 / 25.0f, 1}};
+    f32 strayed = 0;
+    for (const auto& [frameTime, timeScale] : cases) {
+        mFrameTime = frameTime;
+        gTimeScale = timeScale;
+        RunFrames(3);
+        for (u32 frame = 0; frame < 20; ++frame) {
+            const KZVector3 before = GetSeenPlacement(thief).mPosition;
+            RunFrames(1);
+            const KZVector3 now = GetSeenPlacement(thief).mPosition;
+            EXPECT_NEAR((now - before).Length() / (speed * frameTime * timeScale), 1, 0.02f) << frameTime;
+            const KZVector3 held = GetPosition(core) - GetPosition(thief);
+            strayed += (GetSeenPlacement(core).mPosition - now - held).Length();
+        }
+    }
+    gTimeScale = 1;
+    EXPECT_LT(strayed / 80, 0.3f) << "Its core stays with it.";
+
+    Kill(thief);
+    for (u32 frame = 0; frame < 20; ++frame) {
+        const KZVector3 before = GetSeenPlacement(thief).mPosition;
+        RunFrames(1);
+        EXPECT_LT((GetSeenPlacement(thief).mPosition - before).Length(), speed * mFrameTime * 1.02f);
+    }
+}
+
 TEST_F(Movement, QueriesFindMobsWhereTheyStand) {
     BuildLevel(cField);
     Describe("drifter").mIsImmobile = true;

@@ -39,6 +39,34 @@ TEST_F(Projectiles, EachFlightEndsCloseToAWalkingTarget) {
     }
 }
 
+TEST_F(Projectiles, ShotsAreSeenToFlyEvenly) {
+    mFrameTime = 1 / 60.0f;
+    for (const char* type : {"cannon", "meteor", "missile"}) {
+        for (const f32 timeScale : {1.0f, 3.0f}) {
+            SCOPED_TRACE(testing::Message() << type << " at speed " << timeScale);
+            gTimeScale = timeScale;
+            Deploy(type);
+            DummyFor(type);
+            Projectile* shot = RunUntilLaunch();
+            KZVector3 last = GetSeenPlacement(shot).mPosition;
+            f32 lastWay = 0;
+            u32 numFrames = 0;
+            RunUntil([&] {
+                const KZVector3 position = GetSeenPlacement(shot).mPosition;
+                const f32 way = (std::exchange(last, position) - position).Length();
+                if (++numFrames > 3 && shot->IsInFlight()) {
+                    EXPECT_NEAR(way / lastWay, 1, 0.3f) << numFrames;
+                }
+                lastWay = way;
+                return !shot->IsInFlight();
+            });
+            EXPECT_GT(numFrames, 4u);
+            Clear();
+        }
+    }
+    gTimeScale = 1;
+}
+
 TEST_F(Projectiles, AFreeFlightFallsAroundTheTowerAndHurtsNobody) {
     WeaponOf("concussion").mWeaponDamage = 0;
     gTowerSystem->GetProjectileDescription("grenade")->mDamageRange = 500;
