@@ -9,6 +9,7 @@
 #include "engine/utilities/debug/kzlog.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 KZInputLayerManager* gpInputLayerManager = nullptr;
 
