@@ -55,7 +55,10 @@ void Mob::SetUpOnce(u32 /*changedMembers*/) {
 }
 
 bool Mob::InitializeMob(MobDescription* description) {
-    return Build(description, false);
+    if (!Build(description, false))
+        return false;
+    mMovementController->FaceRoute(mNetworkObject.mTargetHousingName);
+    return true;
 }
 
 // A mob that is being restored gets its auras from its record.

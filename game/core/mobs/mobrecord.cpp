@@ -88,6 +88,8 @@ void Mob::FinishReading(MobState savedState) {
         if (animations && animations->IsAnimationPlaying(animation))
             mAnimation = animation;
     mMovementController->TakeOwnerPlacement();
+    if (mState == MobState::Appear)
+        mMovementController->FaceRoute(mNetworkObject.mTargetHousingName);
     mMovementController->SetEnabled(mState != MobState::Inactive && mState != MobState::Die &&
                                     mState != MobState::Stop);
     mSpawnHealthScale = mNetworkObject.mHealthScale;

@@ -5,7 +5,7 @@
 //
 // The mob system steps mobs; other owners step themselves in AsyncUpdate. Update copies the result to the
 // owner's placement and to the published state, which any job may read. The owner's forward vector points
-// against the direction of travel. The player sees the owner glide from step to step.
+// against the direction of travel. The player sees the owner glide from step to step, and turn smoothly.
 
 #include "engine/core/kzcomponent.h"
 #include "engine/math/kzvector.h"
@@ -61,6 +61,8 @@ public:
 
     // Continues from where the owner stands, and looks for the nearest node again.
     void TakeOwnerPlacement();
+    // Has the player see the owner face the way to a destination that it does not have yet.
+    void FaceRoute(const KZString& destination);
     void Reset();
 
     void Step(f32 deltaTime, MoverNeighbours neighbours = {});
@@ -94,6 +96,8 @@ private:
     };
 
     KZGameObject3D* GetMover() const;
+    KZVector3 GetRouteDirection(const PathMovementState& state) const;
+    void Turn(f32 deltaTime);
     void ShowGliding(KZGameObject3D* owner);
     void FindCarrier();
     bool HasValidNodes(const PathMovementState& state) const;
@@ -110,13 +114,16 @@ private:
     f32 mSpeed = 0.0f;
     KZSafePtr<PathGraph> mGraph;
     KZVector3 mNodeOffset;
-    KZVector3 mStep;           // the way of the latest step
-    f32 mStepShare = 0.0f;     // how much of it the player has seen
+    KZVector3 mStep;       // the way of the latest step
+    f32 mStepShare = 0.0f; // how much of it the player has seen
+    KZVector3 mSeenDirection = -KZVector3::cUnitY;
     KZSafePtr<Block> mCarrier; // moving ground that takes the owner along
     KZVector3 mPlaceOnCarrier;
     f32 mCollisionRadius = 0.0f;
     f32 mStepTime = 0.0f;
     bool mImmobile = false;
+    bool mFacesRoute =
+        false; // The player sees the owner face its route, while the first steps still turn there.
 
     mutable KZCriticalSection mPredictionLock{"PathMovementController"};
     mutable KZArray<PathMovementState> mPrediction; // the published state after 0, 1, 2 ... frames

@@ -187,6 +187,41 @@ TEST_F(Movement, MobsAreSeenToWalkEvenly) {
     }
 }
 
+// Six that begin in one place push each other aside, and take sharp turns.
+TEST_F(Movement, MobsAreSeenToRiseFacingTheirWayAndToTurnSmoothly) {
+    BuildLevel(cField);
+    mFrameTime = 1 / 60.0f;
+    struct {
+        KZSafePtr<Mob> mMob;
+        KZVector3 mForward, mSeenForward;
+    } walkers[6];
+    for (auto& walker : walkers) {
+        walker.mMob = SpawnMob("skitter");
+        walker.mSeenForward = -KZVector3::cUnitX;
+    }
+    f32 sharpest = 0, sharpestSeen = 0;
+    const auto turn = [](KZVector3* forward, const KZVector3& next) {
+        return std::acos(std::min(std::exchange(*forward, next).Dot(next), 1.0f));
+    };
+    EXPECT_TRUE(RunUntil([&] {
+        bool isAnyLeft = false;
+        for (auto& [mob, forward, seenForward] : walkers) {
+            if (!mob)
+                continue;
+            isAnyLeft = true;
+            if (mob->GetState() == MobState::Appear) {
+                forward = mob->GetWorldPlacement().mForward;
+                EXPECT_LT(GetSeenPlacement(mob).mForward.x, -0.99f);
+            }
+            sharpest = std::max(sharpest, turn(&forward, mob->GetWorldPlacement().mForward));
+            sharpestSeen = std::max(sharpestSeen, turn(&seenForward, GetSeenPlacement(mob).mForward));
+        }
+        return !isAnyLeft;
+    }));
+    EXPECT_GT(sharpest, 0.7f);
+    EXPECT_LT(sharpestSeen, 6.2f * mFrameTime);
+}
+
 TEST_F(Movement, QueriesFindMobsWhereTheyStand) {
     BuildLevel(cField);
     Describe("drifter").mIsImmobile = true;
