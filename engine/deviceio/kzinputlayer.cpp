@@ -53,7 +53,8 @@ bool KZInputLayer::HandleClick(u32 button, bool isPressed) {
 bool KZInputLayer::HandleButton(u32 player, u32 inputCode, bool isPressed) {
     if (mKind == KZInputLayerKind::Passive)
         return false;
-    return Offer(player, [=](auto* scene) { return scene->HandleButton(inputCode, isPressed); }) || FindMenu();
+    return Offer(player, [=](auto* scene) { return scene->HandleButton(inputCode, isPressed); }) ||
+           FindMenu();
 }
 
 void KZInputLayer::NotifyListeners(f32 deltaTime) {
