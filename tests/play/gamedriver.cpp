@@ -135,8 +135,8 @@ int RunGame(const GameOptions& options, const std::function<GameScript()>& scrip
     if (!options.mUsesDisplay)
         unsetenv("DISPLAY");
     unsetenv("WAYLAND_DISPLAY");
-    setenv("LIBGL_ALWAYS_SOFTWARE", "1",
-           0); // Pictures look alike everywhere, and some cards have too old an OpenGL.
+    // With too old a graphics card, the game would start this whole program once more.
+    setenv("LIBGL_ALWAYS_SOFTWARE", "1", 0);
     // The debug channel gets whichever port is free.
     std::vector<const char*> arguments = {"game", "-skiplauncher", "-debugport", "0"};
     KZAudioManagerMiles::sIsRenderedByCaller = options.mSound != nullptr;
