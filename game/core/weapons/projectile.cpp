@@ -137,6 +137,8 @@ void Projectile::FixedUpdate(f32 deltaTime) {
         if (mDrawable && !mDrawable->IsReady())
             return;
         Launch();
+        // In fast forward, its last flight may have ended in this same step.
+        mStepStart = GetWorldPlacement();
         if (--mLaunchCountdown > 0)
             return;
         SetPhase(Phase::Flying);

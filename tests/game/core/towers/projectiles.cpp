@@ -4,6 +4,11 @@ namespace {
 
 class Projectiles : public TowerTest {
 protected:
+    // As in the game, fast forward takes several parts in each step.
+    void FixedUpdate(f32 deltaTime) override {
+        for (f32 part = 0; part < gTimeScale; ++part)
+            TowerTest::FixedUpdate(deltaTime / gTimeScale);
+    }
     Projectile* RunUntilLaunch() {
         EXPECT_TRUE(RunUntil([] { return CountInFlight() > 0; }, 20));
         return *std::ranges::find_if(gTowerSystem->GetProjectiles(),
@@ -64,6 +69,30 @@ TEST_F(Projectiles, ShotsAreSeenToFlyEvenly) {
             Clear();
         }
     }
+    gTimeScale = 1;
+}
+
+TEST_F(Projectiles, AShotThatIsFiredAgainIsSeenToStartAtItsTower) {
+    gTimeScale = 3;
+    mFrameTime = 1 / 144.0f;
+    WeaponOf<ConcussionControllerDescription>("concussion").mProjectileFirePeriod = 0.03f;
+    const Tower* tower = Deploy("concussion");
+    Dummy(0, 80);
+    std::set<Projectile*> inFlight;
+    u32 numLaunches = 0;
+    const auto watch = [&] {
+        for (Projectile* shot : gTowerSystem->GetProjectiles()) {
+            if (!shot || !shot->IsInFlight()) {
+                inFlight.erase(shot);
+            } else if (inFlight.insert(shot).second) {
+                ++numLaunches;
+                EXPECT_LT((GetSeenPlacement(shot).mPosition - tower->GetFirePointPosition()).Length(), 20);
+            }
+        }
+        return false;
+    };
+    RunUntil(watch, 4);
+    EXPECT_GT(numLaunches, 100u);
     gTimeScale = 1;
 }
 
