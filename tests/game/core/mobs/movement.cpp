@@ -172,6 +172,7 @@ TEST_F(Movement, MobsAreSeenToWalkEvenly) {
             RunFrames(1);
             const KZVector3 now = GetSeenPlacement(thief).mPosition;
             EXPECT_NEAR((now - before).Length() / (speed * frameTime * timeScale), 1, 0.02f) << frameTime;
+            EXPECT_GT(GetSeenPlacement(thief).mForward.Dot(thief->GetWorldPlacement().mForward), 0.999f);
             const KZVector3 held = GetPosition(core) - GetPosition(thief);
             strayed += (GetSeenPlacement(core).mPosition - now - held).Length();
         }
