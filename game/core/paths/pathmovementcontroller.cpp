@@ -373,7 +373,8 @@ void PathMovementController::ShowGliding(KZGameObject3D* owner) {
 }
 
 void PathMovementController::Turn(f32 deltaTime) {
-    KZVector3 direction = mState.mDirection;
+    // At sharp bends, the steps go to the left and to the right in turn.
+    KZVector3 direction = (mState.mLastDirection + mState.mDirection).GetNormalized();
     if (mFacesRoute) {
         const KZVector3 route = HasValidNodes(mState) ? GetRouteDirection(mState) : KZVector3::cZero;
         if (route == KZVector3::cZero)

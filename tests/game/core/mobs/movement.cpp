@@ -68,6 +68,23 @@ TEST_F(Movement, EveryBendIsPassedAtEverySpeed) {
     }
 }
 
+// The simulation turns to the left and to the right in turn on its way to the right.
+TEST_F(Movement, AMoverIsHardlySeenToSwayAtABend) {
+    BuildLevel();
+    PathMovementController* mover = AddMover({{100, 100, 0}, {200, 100, 0}, {160, 30, 0}}, KZVector3::cUnitX);
+    mover->SetSpeed(100);
+    KZVector3 forward = -KZVector3::cUnitX;
+    f32 turnedLeft = 0;
+    while (!mover->GetState().mArrived) {
+        mover->Step(cMovementStep);
+        mover->Update(cMovementStep);
+        const KZVector3 next = GetSeenPlacement(static_cast<KZGameObject3D*>(mover->GetOwner())).mForward;
+        turnedLeft += std::max(std::exchange(forward, next).Cross(next).z, 0.0f);
+    }
+    EXPECT_GT(forward.y, 0.7f) << "It points against the direction of travel.";
+    EXPECT_LT(turnedLeft, 0.1f);
+}
+
 TEST_F(Movement, SmallMobsGiveWayAndLargeOnesDoNot) {
     BuildLevel(cField);
     Describe("colossus").mSpeed = Describe("drifter").mSpeed;
