@@ -102,7 +102,7 @@ TEST_F(Battle, FortyTowersLeaveHeadroomAndTheMusicFollowsTheFight) {
     });
     // The limiter would hide an overload, so the mix must stay clear of it.
     const auto [lowest, highest] = std::ranges::minmax(mSound);
-    EXPECT_LT(std::max<i32>(-lowest, highest), 32000);
+    EXPECT_LT(std::max<i32>(-lowest, highest), 30000);
 }
 
 TEST_F(Battle, TheAmbienceGoesOnAfterAPause) {
