@@ -68,7 +68,7 @@ public:
     // Decides the file's name. Call this whenever the mission is ready to be played.
     void NameResumeFile();
     void SaveResume();
-    // Returns false, and changes nothing, when the file is missing or damaged.
+    // Returns false if there is no file. If it is damaged, the loading also fails, and the player is told.
     bool LoadResume();
     bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
 

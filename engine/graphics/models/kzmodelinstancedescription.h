@@ -75,8 +75,11 @@ struct KZModelInstanceDescription : KZSerializable {
     f32 mBoundingSphereRadius = 0.0f; // 0 for the sphere around the model
     f32 mMaxVisibleDistance = 0.0f;   // 0 for no limit
 
-    // These are stored, but have no effect.
+    // Between these distances the model is posed ever more rarely, but only after KZGrannyDrawable::SetAnimationDetail,
+    // which the game does not call.
     f32 mAnimationLODDistanceMin = 0.0f, mAnimationLODDistanceMax = 0.0f;
+
+    // These are stored, but have no effect.
     f32 mBoundingSphereScale = 0.0f;
     f32 mFadeOutDistance = 0.0f;
     u8 mShadowPass = 2;
