@@ -60,10 +60,10 @@ public:
     bool IsQuitRequested() const { return mIsQuitRequested; }
     void SetFatalError(KZFatalError error);
 
-    // The switch happens at the end of the frame.
+    // The switch happens at the end of the frame, but never during a film.
     void SetPendingMode(KZApplicationModeId id);
     KZApplicationMode* GetMode(KZApplicationModeId id) const;
-    KZApplicationMode* GetCurrentMode() const { return mCurrentMode; } // null before the first frame
+    KZApplicationMode* GetCurrentMode() const { return mCurrentMode; } // null until the first switch
     KZApplicationModeId GetModeId() const { return mModeId; }          // the most recently requested mode
 
     // Takes effect at the next Update, which sends EnginePause with these values to all targets.

@@ -71,7 +71,7 @@ public:
                                                bool postCreateAgain,
                                                const KZClassType* componentType = nullptr);
 
-    // These work on the world placement.
+    // This works on the world placement.
     virtual void SetPosition(const KZVector3& position);
     // Returns where the player sees the object.
     virtual void GetPlacement(KZPlacement& out);

@@ -44,7 +44,7 @@ private:
     KZMatrix44 mFirstPersonProjection;
     KZFrustum mFrustum;
     f32 mAspectRatio;
-    // The horizontal field of view in degrees. Dividing it by the aspect ratio gives half the vertical angle.
+    // The horizontal field of view in degrees. KZGetVerticalHalfAngle gives half the vertical angle.
     f32 mFieldOfView;
     KZVector3 mMoveTarget;
     KZVector3 mPendingMoveTarget;

@@ -1,7 +1,7 @@
 #pragma once
 
 // Decides when a mission is over and who has won, awards the medal, and credits the time played. Only the
-// authority decides. It announces the end with MissionEnded, which every machine then handles.
+// authority decides, unless it has left a match. It announces the end with MissionEnded, which every machine then handles.
 
 #include "engine/core/kzruntimehandle.h"
 

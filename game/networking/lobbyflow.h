@@ -68,7 +68,7 @@ private:
     void StartPlaying();
 
     TowerBacklog mTowerBacklog;
-    KZString mMissionName; // on the server, once it is chosen
+    KZString mMissionName; // of the match, once it is known
     KZString mPartnerName;
     KZString mPartnerState; // A direct game only knows whether the partner wants another match.
     std::chrono::steady_clock::time_point mReadyCheckStart;

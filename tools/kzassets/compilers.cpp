@@ -430,7 +430,7 @@ CompiledAsset CompileAsset(const fs::path& contentFolder, const std::string& sou
     }
     WarnIfMisplaced(contentFolder, source, &asset);
     for (AssetReference& reference : asset.mReferences) {
-        // Only movies name files without a place, and they do so as seen from their own folder.
+        // Only movies name files without a place, as seen from their own folder or, after a "/", from the root.
         if (reference.mPlace.empty() && reference.mKind == NameKind::Asset)
             reference.mText =
                 (fs::path(source).parent_path() / reference.mText).lexically_normal().relative_path();

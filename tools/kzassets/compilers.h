@@ -13,7 +13,7 @@
 //     NAME.sounds                           a sound bank beside the program, NAME.msscmp (soundmaker)
 //     media/intro.webm                      a film beside the program, media/intro.wmvbin
 //     launcher/index.html, view.page.jpg    a web page and its picture, view.jpg, beside the program
-//     UI/Game/Menu.gfx, Menu.js             themselves; what they name is looked for from their own folder
+//     UI/Game/Menu.gfx, Menu.js             themselves; what they name is looked for from their own folder or the root
 //     DLC/Dusk/manifest.xml, x.lua          themselves
 // Any other file is an asset of plain bytes, except for notes (*.md, *.txt), includes (*.hlsl), backups (*~), and
 // hidden files and folders such as .git.
@@ -50,7 +50,7 @@ std::vector<std::string> ListFiles(const std::filesystem::path& folder);
 // Returns "Towers\laser.tower" for the source "Towers/laser.tower.json", and an empty name for a file that produces
 // no asset.
 std::string GetAssetName(const std::string& source);
-// The game ignores the case of names.
+// The game ignores the case of file names.
 bool IsSameName(const std::string& a, const std::string& b);
 std::string ToLower(std::string name);
 // Whether the source makes no asset but a file that the program opens by its name.

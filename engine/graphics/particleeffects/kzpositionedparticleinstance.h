@@ -69,7 +69,7 @@ protected:
 private:
     KZVector3 mOffset;
     f32 mPullDistance = 0.0f;
-    f32 mParentRadius = 0.0f; // The bone is at most this far from the parent's position.
+    f32 mParentRadius = 0.0f; // The bone is at most this far from the origin of the parent's model.
 
     KZ_CLASS(KZAttachedParticleInstance, KZPositionedParticleInstance)
 };

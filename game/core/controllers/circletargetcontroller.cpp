@@ -121,7 +121,7 @@ void TemporalController::FireWeapon() {
 void TemporalController::FixedUpdate(f32 deltaTime) {
     if (!mPulseActive || !mDescription || (mPulseStepTimer -= deltaTime) > 0.0f)
         return;
-    // At a high game speed, one fixed step holds more than one step of the pulse.
+    // A long step holds more than one step of the pulse.
     const f32 steps = 1.0f + std::floor(-mPulseStepTimer / cPulseStep);
     mPulseStepTimer += steps * cPulseStep;
     mPulseRadius += steps * GetTemporalDescription().mPulseRadiusRate * cPulseStep;

@@ -23,7 +23,7 @@ struct MissionScriptEvent : KZSerializable {
 // An event that the mission waits for.
 struct WaitMissionEvent : MissionScriptEvent {
     virtual void Begin();
-    // Called once in each fixed step after the one that began the wait.
+    // Called once in each step of game time after the one that began the wait.
     virtual bool IsComplete(f32 /*deltaTime*/) { return true; }
     virtual void End() {}
 

@@ -35,7 +35,7 @@ public:
     // checkpoint misses no step.
     void LoadMission(const KZFileName& missionAsset);
     void Reset();
-    // Takes one fixed step. The mission starts itself unless the game is online or has the option "zel".
+    // Takes one step of game time. The mission starts itself unless the game is online or has the option "zel".
     void Update(f32 deltaTime);
 
     // These are null until they are loaded, and if the mission has none.
@@ -54,7 +54,7 @@ public:
     // The number of waves that have started.
     u32 GetWaveNumber() const { return mWaveNumber; }
     u32 GetNextEventIndex() const { return mNextEventIndex; }
-    // The waves that bring mobs.
+    // All waves of the script.
     const KZArray<MissionWaveInfo>& GetWaveInfos() const { return mWaveInfos; }
 
     bool IsTowerAvailable(const KZString& towerTypeName) const;

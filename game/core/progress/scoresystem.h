@@ -17,7 +17,7 @@ constexpr f32 cLargestSentStat = 2e9f;
 class ScoreSystem : public KZMessageTarget {
 public:
     void SetMissionSystem(MissionSystem* missionSystem);
-    // Takes one fixed step.
+    // Takes one step of game time.
     void Update(f32 deltaTime);
     // Adds what the latest kills have earned to the scores at once, and not with the next tick.
     void BankKills();

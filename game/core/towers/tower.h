@@ -54,7 +54,7 @@ public:
     void BeginRetract();
     void StopControllers();
 
-    // These four functions are forwarded to every controller.
+    // These three functions are forwarded to every controller.
     void AddTargetFlags(TargetTypeFlags flags);
     void RemoveTargetFlags(TargetTypeFlags flags);
     void SetTargetPriority(TargetingMode mode);

@@ -8,7 +8,7 @@ struct TowerTracer {
     bool mActive = false;
     i32 mBone = -1;                                 // A negative index means the pitch bone.
     f32 mStep = 0.0f;                               // The distance flown in the last update.
-    f32 mPreviousProgress = 0.0f, mProgress = 0.0f; // The streak's ends, as fractions of the length.
+    f32 mPreviousProgress = 0.0f, mProgress = 0.0f; // Before and after it, as fractions of the length.
     f32 mProgressPerStep = 0.0f;
     KZVector3 mStart;
     KZVector3 mDirection;

@@ -4,7 +4,7 @@
 
 #include "engine/utilities/kztypes.h"
 
-// Takes one fixed step of game time, which is 0 while the game is paused.
+// Takes one step of game time, which is 0 while the game is paused.
 void FixedUpdateSimulation(f32 step);
 // Takes the frame's real time. Each system scales it itself where it moves in game time.
 void UpdateSimulation(f32 deltaTime);
