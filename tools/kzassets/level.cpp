@@ -97,6 +97,9 @@ void AddNames(const GameWorld& world, CompiledAsset* asset) {
     };
     for (const BlockTransformEditorData& transformation : world.mBlockTransformEditorData)
         add(NameKind::Transformation, transformation.mName);
+    add(NameKind::BlockGroup, "*"); // all blocks
+    for (const BlockGroup& group : world.mBlockGroups)
+        add(NameKind::BlockGroup, group.mName);
     for (const SpawnBlock* spawn : world.mSpawnBlocks) {
         if (spawn->mIsEntry)
             add(NameKind::Entry, spawn->GetName());

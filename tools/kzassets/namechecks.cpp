@@ -19,6 +19,8 @@ const char* GetTitle(NameKind kind) {
             return "animation bucket";
         case NameKind::AnimationEvent:
             return "animation that raises";
+        case NameKind::BlockGroup:
+            return "block group";
         case NameKind::Bone:
             return "bone";
         case NameKind::Campaign:
@@ -37,6 +39,8 @@ const char* GetTitle(NameKind kind) {
             return "projectile";
         case NameKind::Sound:
             return "sound";
+        case NameKind::SpecialWeapon:
+            return "special weapon";
         case NameKind::Text:
             return "text with the key";
         case NameKind::TextKeyPart:
@@ -74,8 +78,8 @@ bool IsUnique(const AssetReference& name) {
     using enum NameKind;
     return name.mRole == NameRole::Defines && !name.mText.empty() &&
            (name.mKind == Campaign || name.mKind == Chapter || name.mKind == Id || name.mKind == Mob ||
-            name.mKind == ParticleEffect || name.mKind == Projectile || name.mKind == TextOfOne ||
-            name.mKind == TowerLevel);
+            name.mKind == ParticleEffect || name.mKind == Projectile || name.mKind == SpecialWeapon ||
+            name.mKind == TextOfOne || name.mKind == TowerLevel);
 }
 
 // The end of a source's name tells the kind of its record.

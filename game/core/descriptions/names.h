@@ -14,6 +14,7 @@ enum class NameKind : u8 {
     Animation,
     AnimationBucket,
     AnimationEvent, // also one that the game raises itself
+    BlockGroup,
     Bone,
     Campaign,
     Chapter,        // or a mission, because missions can stand under another one in the menus
@@ -21,13 +22,14 @@ enum class NameKind : u8 {
     Entry,          // a spawn point of the mission's level where mobs enter
     Event,
     Exit, // the same where they leave
-    Id,   // a number that only one record of its kind may have
+    Id,   // a number or text that only one record of its kind may have
     Material,
     MaterialList, // names an asset whose materials must suit the models that are named beside it
     Mob,
     ParticleEffect,
     Projectile,
     Sound,
+    SpecialWeapon,
     Text,        // the key of a string table
     TextKeyPart, // the beginning of such a key, to which a script adds the rest
     TextOfOne,   // a key that no other table may have

@@ -260,6 +260,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
                 "mWeaponAuras": [{"mAura": "Towers/spark.aura", "mStacks": 1}]}]})"},
         {"Towers/lamp.specialweapon.json", R"({"class": "SpecialWeaponDescription", "mTypeName": "lamp",
             "mControllerDescriptions": [{"class": "ResourceBlastControllerDescription"}]})"},
+        {"Towers/kee.commander.json",
+         R"({"class": "CommanderDescription", "mId": "kee", "mSpecialWeapon": "lamp"})"},
         {"Towers/gun.mob.json",
          R"({"class": "MobDescription", "mMobName": "walker", "mSpeed": 40, "mHealth": 9,
             "mModelAssetName": "Towers/gun.mid", "mCoreCapacity": 0, "mReward": 0})"},
@@ -279,7 +281,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     for (const auto& [source, text] : sources)
         Write(source, text);
     EXPECT_EQ(Run(), 0);
-    EXPECT_THAT(mReport, testing::StartsWith("27 assets, 27 built"));
+    EXPECT_THAT(mReport, testing::StartsWith("28 assets, 28 built"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.mid"),
                 testing::Contains("Towers\\red_granny_shaders_gbuffer.lua"));
     EXPECT_THAT(ReadDatabase().at("Towers\\gun.events"), testing::Contains("CurveEditor\\bay.curve"));
@@ -378,6 +380,8 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
          ":1: mYawAimNodeName: must be given, or the tower cannot aim"},
         {"Towers/lamp.specialweapon.json", "ResourceBlast", "TeleportCore",
          ":2: mControllerDescriptions[0].mTargetTypeFlags: must be given"},
+        {"Towers/kee.commander.json", "lamp", "lmap",
+         ":1: mSpecialWeapon: there is no special weapon \"lmap\""},
         {"Towers/gun.tower.json",
          "\"mWeaponDamage\": 5, \"mWeaponAuras\": [{\"mAura\": \"Towers/slow.aura\", \"mStacks\": 1}]",
          "\"mWeaponDamage\": 0", ":8: mControllerDescriptions[0].mWeaponDamage: must be above 0"},
@@ -414,6 +418,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     Write("../mod/gun.blend", "");
     Write("../mod/other.mission.json", sources.at("Beta/first.mission.json"));
     Write("../mod/other.item.json", sources.at("Items/lens.item.json"));
+    Write("../mod/other.commander.json", sources.at("Towers/kee.commander.json"));
     Write("../mod/other.stringtable.json", "{\"texts\": {\n\"GUN\": \"Rifle\", \"OTHER\": \"Other\"}}");
     Write("../mod/above.stringtable.json", R"({"sortKey": -1, "texts": {"GUN": "Rifle"}})");
     Write("../mod/Towers/Gun.mob.json", R"({"class": "MobDescription", "mMobName": "runner", "mSpeed": 40,
@@ -424,8 +429,9 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         testing::internal::GetCapturedStderr(),
         testing::AllOf(
             HasSubstr("horn.WAV: the game does not play this file"), HasSubstr("gun.blend: is packed, but"),
-            HasSubstr(", with 7 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
+            HasSubstr(", with 8 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
             HasSubstr("other.item.json:1: mId: \"7\" is also that of Items/lens.item"),
+            HasSubstr("other.commander.json:1: mId: \"kee\" is also that of Towers/kee.commander"),
             HasSubstr("other.stringtable.json:2: texts: \"GUN\" is also that of game.stringtable"),
             HasSubstr("Towers/Gun.mob.json: the game has another file of this name"),
             HasSubstr("other.mission.json:4: mName: \"first\" is also that of Beta/first.mission")));
