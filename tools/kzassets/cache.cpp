@@ -47,6 +47,16 @@ bool BuiltAsset::IsUpToDate(const fs::path& source) const {
                        [](const auto& input) { return GetFileStamp(input.first) == input.second; });
 }
 
+std::set<std::string> GetNamedAssets(const BuiltAsset& asset) {
+    std::set<std::string> names;
+    for (const AssetReference& reference : asset.mReferences) {
+        std::string name = reference.mText;
+        std::ranges::replace(name, '/', '\\');
+        names.insert(std::move(name));
+    }
+    return names;
+}
+
 // The cache has lines of tab-separated fields. Each "asset" line is followed by the lines about it.
 BuiltAssets ReadCache(const fs::path& path) {
     BuiltAssets assets;

@@ -5,6 +5,7 @@
 #include "tools/kzassets/compilers.h"
 
 #include <map>
+#include <set>
 
 struct FileStamp {
     u64 mSize = 0;
@@ -27,6 +28,9 @@ struct BuiltAsset {
 
     bool IsUpToDate(const std::filesystem::path& source) const;
 };
+
+// Returns all texts of the source that may be the names of assets, as assets are named.
+std::set<std::string> GetNamedAssets(const BuiltAsset& asset);
 
 using BuiltAssets = std::map<std::string, BuiltAsset>; // by source
 

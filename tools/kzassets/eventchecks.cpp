@@ -10,16 +10,6 @@ namespace {
 
 using Source = BuiltAssets::value_type;
 
-std::set<std::string> GetNamedAssets(const BuiltAsset& asset) {
-    std::set<std::string> names;
-    for (const AssetReference& reference : asset.mReferences) {
-        std::string name = reference.mText;
-        std::ranges::replace(name, '/', '\\');
-        names.insert(std::move(name));
-    }
-    return names;
-}
-
 bool IsAvailable(const std::string& tower, const MissionDescription& mission) {
     const bool isListed = std::ranges::any_of(mission.mTowerTypes, [&](const SelectableTowerType* type) {
         return type && type->mTowerTypeName.GetView() == tower;

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <fstream>
 #include <functional>
 #include <set>
 #include <system_error>
@@ -165,21 +166,42 @@ std::vector<AssetReference> GetDefinitions(const std::vector<AssetReference>& re
     return definitions;
 }
 
-// A file that replaces one of the game defines some of the same names. One that defines only others has its name by
-// accident, and is hidden by that of the game.
-void WarnIfHidden(const fs::path& path, const BuiltAsset& ofGame, CompiledAsset* asset) {
-    const std::vector<AssetReference> known = GetDefinitions(ofGame.mReferences);
-    const std::vector<AssetReference> names = GetDefinitions(asset->mReferences);
+bool IsSameFile(const fs::path& a, const fs::path& b) {
+    using Bytes = std::istreambuf_iterator<char>;
+    std::ifstream first(a, std::ios::binary), second(b, std::ios::binary);
+    return std::equal(Bytes(first), Bytes(), Bytes(second), Bytes());
+}
+
+// Finds files that the mod has by accident under the name of another one of the game, which hides them: they define only
+// other names, or a new file of the mod needs them. All others replace the game's on purpose.
+std::vector<std::string> FindHiddenFiles(const fs::path& contentFolder, const fs::path& modFolder,
+                                         const BuiltAssets& replaced, BuiltAssets* assets) {
+    std::set<std::string> needed;
+    for (const auto& [source, asset] : *assets) {
+        if (fs::exists(modFolder / source) && !replaced.contains(source))
+            needed.merge(GetNamedAssets(asset));
+    }
     const auto isSame = [](const AssetReference& a, const AssetReference& b) {
         return a.mKind == b.mKind && a.mText == b.mText;
     };
-    const bool isReplacement = std::ranges::find_first_of(names, known, isSame) != names.end();
-    if (known.empty() || names.empty() || isReplacement)
-        return;
-    asset->mWarnings.push_back(path.string() +
-                               ": the game has another file of this name, and uses that one unless it is "
-                               "started with -preferpackfiles; rename yours");
-    asset->mReferences.insert(asset->mReferences.end(), known.begin(), known.end());
+    std::vector<std::string> warnings;
+    for (auto& [source, asset] : *assets) {
+        const auto ofGame = replaced.find(source);
+        if (ofGame == replaced.end())
+            continue;
+        const std::vector<AssetReference> known = GetDefinitions(ofGame->second.mReferences);
+        const std::vector<AssetReference> names = GetDefinitions(asset.mReferences);
+        const bool hasOtherNames = !known.empty() && !names.empty() &&
+                                   std::ranges::find_first_of(names, known, isSame) == names.end();
+        if (!hasOtherNames &&
+            (!needed.contains(asset.mName) || IsSameFile(contentFolder / source, modFolder / source)))
+            continue;
+        warnings.push_back((modFolder / source).string() +
+                           ": the game has another file of this name, and uses that one unless it is "
+                           "started with -preferpackfiles; rename yours");
+        asset.mReferences.insert(asset.mReferences.end(), known.begin(), known.end());
+    }
+    return warnings;
 }
 
 bool IsInside(const fs::path& folder, const fs::path& outer) {
@@ -212,6 +234,7 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         return 1;
     Overlay overlay(contentFolder, modFolder);
     BuiltAssets assets = ReadGameAssets(contentFolder);
+    BuiltAssets replaced; // those of the game, by the mod's source
 
     bool ok = true;
     std::map<std::string, PackedAsset> files;
@@ -237,14 +260,14 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
             compiled.mErrors.push_back((modFolder / source).string() +
                                        ": another source of the mod makes the same asset");
         const auto isReplaced = [&](const auto& known) { return IsSameName(known.second.mName, name); };
-        const auto replaced = std::ranges::find_if(assets, isReplaced);
-        if (replaced != assets.end())
-            WarnIfHidden(modFolder / source, replaced->second, &compiled);
         overlay.Report(compiled.mErrors);
         overlay.Report(compiled.mWarnings);
         ok = ok && compiled.mErrors.empty();
         // The game may make the asset that this one replaces from another kind of source.
-        std::erase_if(assets, isReplaced);
+        if (const auto known = std::ranges::find_if(assets, isReplaced); known != assets.end()) {
+            replaced.emplace(source, std::move(known->second));
+            assets.erase(known);
+        }
         assets[source] = {name, compiled.mClassHash, std::move(compiled.mReferences), {}};
         files[name] = {name, std::move(compiled.mBytes), 0, compiled.mClassHash, {}};
         KZFile::GetLastWriteTime((modFolder / source).c_str(), &files[name].mTime);
@@ -255,6 +278,7 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         return 1;
     }
 
+    overlay.Report(FindHiddenFiles(contentFolder, modFolder, replaced, &assets));
     const Database database = MakeDatabase(overlay.GetRoot(), assets);
     overlay.Report(database.mWarnings);
     overlay.Report(FindUselessFiles(contentFolder, modFolder, assets, database));

@@ -419,6 +419,7 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
     Write("../mod/other.mission.json", sources.at("Beta/first.mission.json"));
     Write("../mod/other.item.json", sources.at("Items/lens.item.json"));
     Write("../mod/other.commander.json", sources.at("Towers/kee.commander.json"));
+    Write("../mod/Towers/gun.events.json", sources.at("Towers/gun.events.json") + "\n");
     Write("../mod/other.stringtable.json", "{\"texts\": {\n\"GUN\": \"Rifle\", \"OTHER\": \"Other\"}}");
     Write("../mod/above.stringtable.json", R"({"sortKey": -1, "texts": {"GUN": "Rifle"}})");
     Write("../mod/Towers/Gun.mob.json", R"({"class": "MobDescription", "mMobName": "runner", "mSpeed": 40,
@@ -429,9 +430,10 @@ TEST_F(Build, MissingMembersAndNamesAreReported) {
         testing::internal::GetCapturedStderr(),
         testing::AllOf(
             HasSubstr("horn.WAV: the game does not play this file"), HasSubstr("gun.blend: is packed, but"),
-            HasSubstr(", with 8 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
+            HasSubstr(", with 9 warnings"), HasSubstr("other.mission.json: the menus do not show it"),
             HasSubstr("other.item.json:1: mId: \"7\" is also that of Items/lens.item"),
             HasSubstr("other.commander.json:1: mId: \"kee\" is also that of Towers/kee.commander"),
+            HasSubstr("Towers/gun.events.json: the game has another file of this name"),
             HasSubstr("other.stringtable.json:2: texts: \"GUN\" is also that of game.stringtable"),
             HasSubstr("Towers/Gun.mob.json: the game has another file of this name"),
             HasSubstr("other.mission.json:4: mName: \"first\" is also that of Beta/first.mission")));
