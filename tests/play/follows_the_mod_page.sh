@@ -33,6 +33,15 @@ awk -v folder="$work/tidepool/" '
 awk '/^```/ { isInside = $0 == "```sh"; next } isInside' "$page" >"$work/commands"
 [ "$(find "$work/tidepool" -type f | wc -l)" -ge 11 ] || fail "the page's files were not found"
 
+# What all records of the game have an effect or a sound for must be seen and heard of the page's, too.
+for kind in mob tower boost projectile; do
+  records=("$content"/*/*."$kind".json)
+  for event in $(grep -ho 'event_[a-z]*"' "${records[@]}" | sort | uniq -c |
+    awk -v count=${#records[@]} '$1 >= count { print $2 }'); do
+    grep -q "$event" "$work"/tidepool/*/*."$kind".json || fail "the page's $kind lacks \"$event"
+  done
+done
+
 cd "$work/project"
 HOME=$work bash -euo pipefail "$work/commands" 2>&1 | tee "$work/page.log"
 ! grep -E '\.(json|level):[0-9]+|, with [0-9]+ warnings?$' "$work/page.log" || fail "the page's files have mistakes"
