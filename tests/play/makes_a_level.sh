@@ -88,7 +88,7 @@ debug --until editorblocktransformationdataready 'switchtoeditormode first.vlw' 
 # A failed save is a late reply, which kzdebug waits for.
 ! debug 'editorcommand savelevel first.vlw/inside.vlw' >refused.log || fail "the save has not failed"
 grep -q '^ERROR: The level could not be saved' refused.log
-debug 'editorcommand savelevel ../../content/Levels/first.vlw'
+debug 'editorcommand setbiomefilename Terrain/landfall.biome' 'editorcommand savelevel ../../content/Levels/first.vlw'
 
 # kzdebug outlasts a question that stands longer than its transport would wait. Return answers it with No.
 debug 'editorcommand addblocktransformationkeyframe up' >/dev/null
@@ -122,7 +122,8 @@ end_game
 # The mission is lost without towers, and won with them.
 example 1 >content/Beta/First.mission.json
 example 2 >content/Beta/First.script.json
-"$tools/kzassets" build content build/bin
+"$tools/kzassets" build content build/bin 2>&1 | tee examples.log
+! grep -i first examples.log || fail "the guide's mission has mistakes"
 [ "$(ls compiledassets/win32/Levels | grep -c first)" = 1 ] || fail "the unsaved level has been compiled"
 play() { # RESULT ACTIONS
   echo "{\"mission\": \"Beta/First.mission\", \"expect\": \"$1\", \"actions\": [$2]}" >plan.json
