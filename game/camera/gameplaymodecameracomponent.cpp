@@ -176,7 +176,6 @@ void GameplayModeCameraComponent::Step(const Input& input, const GameCameraSetti
     UpdateZoom(input, settings, deltaTime);
 
     KZPlacement& placement = GetCamera()->GetWorldPlacement();
-    placement.mPosition = mEye;
     if (mEyeOffset.LengthSquared() > 0.0f)
         placement.SetOrientation(-mEyeOffset.GetNormalized(), cUp);
     placement.UpdateMatrix();
@@ -292,6 +291,7 @@ void GameplayModeCameraComponent::MoveBy(f32 deltaTime, const KZVector3& velocit
     mEye = mLookAt + mEyeOffset;
     mLookAt = ClampPointToBounds(mLookAt);
     mEye = mLookAt + mEyeOffset;
+    GetCamera()->SetPosition(mEye);
 }
 
 void GameplayModeCameraComponent::UpdateZoom(const Input& input, const GameCameraSettings& settings,

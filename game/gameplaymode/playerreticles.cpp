@@ -189,29 +189,21 @@ void PlayerReticles::Update(GameWorld* world, f32 deltaTime) {
         UpdateSpecialWeaponTargeting(world, second);
 }
 
-bool PlayerReticles::IsOnScreen(const KZVector3& position, KZVector3* screen) const {
-    KZVector3 point;
-    mView.GetMainCamera()->WorldToScreen(position, point);
-    if (screen)
-        *screen = point;
-    return std::abs(point.x) <= cScreenEdge && point.y >= -cScreenEdge && point.y <= cScreenTop;
+// Replaces a point beyond the edge of the screen with one at the edge, at the same height.
+KZVector3 PlayerReticles::KeepOnScreen(const KZVector3& point) const {
+    KZGameCamera* camera = mView.GetMainCamera();
+    KZVector3 screen;
+    camera->WorldToScreen(point, screen);
+    const KZVector2 inside(KZClamp(screen.x, -cScreenEdge, cScreenEdge),
+                           KZClamp(screen.y, -cScreenEdge, cScreenTop));
+    if (inside.x == screen.x && inside.y == screen.y)
+        return point;
+    const KZVector3& eye = camera->GetWorldPlacement().mPosition;
+    const KZVector3 direction = camera->ScreenToWorld(inside, 1.0f) - eye;
+    return eye + direction * ((point.z - eye.z) / direction.z);
 }
 
-// Whether scrolling after a reticle that leaves the screen would lose the other player's.
-bool PlayerReticles::WouldPushOtherOut(const ReticleObject& reticle, const KZVector3& next,
-                                       const ReticleObject& other, f32 deltaTime) const {
-    KZVector3 from, to;
-    IsOnScreen(reticle.GetPosition(), &from);
-    IsOnScreen(next, &to);
-    const bool movesInwards = std::abs(from.x) > std::abs(to.x) && std::abs(from.y) > std::abs(to.y);
-    const bool movesAway = (other.GetPosition() - reticle.GetPosition()).Dot(reticle.GetVelocity()) < 0.0f;
-    if (movesInwards || !movesAway || IsOnScreen(other.GetPosition(), &from) ||
-        IsOnScreen(other.GetPosition() - reticle.GetVelocity() * deltaTime, &to))
-        return false;
-    return std::abs(from.x) < std::abs(to.x) || std::abs(from.y) < std::abs(to.y);
-}
-
-// Returns a point on the ray through the reticle's new place. At the edge of the screen the camera scrolls.
+// Returns where the reticle goes. At the edge of the screen the camera scrolls.
 KZVector3 PlayerReticles::Move(const ReticleObject& reticle, const ReticleObject* other,
                                f32 deltaTime) const {
     GameplayModeCameraComponent* camera = mView.GetCameraComponent();
@@ -220,19 +212,14 @@ KZVector3 PlayerReticles::Move(const ReticleObject& reticle, const ReticleObject
     KZVector3 next = position + velocity * deltaTime;
     if (other)
         next = camera->ClampPointToBounds(next);
-    if (IsOnScreen(next))
-        return next;
-
-    if (other && WouldPushOtherOut(reticle, next, *other, deltaTime))
-        next = position;
-    else if (const KZVector3 inwards = camera->GetLookAtPoint() - position;
-             inwards.x * velocity.x + inwards.y * velocity.y < 0.0f)
+    const KZVector3 inwards = camera->GetLookAtPoint() - position;
+    if (KeepOnScreen(next) != next && inwards.x * velocity.x + inwards.y * velocity.y < 0.0f) {
         camera->MoveBy(deltaTime, velocity);
-    KZVector3 screen;
-    if (IsOnScreen(next, &screen))
-        return next;
-    return mView.GetMainCamera()->ScreenToWorld(
-        {KZClamp(screen.x, -cScreenEdge, cScreenEdge), KZClamp(screen.y, -cScreenEdge, cScreenTop)}, 1.0f);
+        // The view may not leave the other player's reticle behind.
+        if (other)
+            camera->MoveBy(1.0f, other->GetPosition() - KeepOnScreen(other->GetPosition()));
+    }
+    return KeepOnScreen(next);
 }
 
 KZGameObject3D* PlayerReticles::Pick(const GameWorld& world, const KZVector3& direction) const {

@@ -42,10 +42,8 @@ public:
 private:
     void GiveDevices(u32 index, u32 devices);
     void ReplaceLostPads();
-    bool IsOnScreen(const KZVector3& position, KZVector3* screen = nullptr) const;
+    KZVector3 KeepOnScreen(const KZVector3& point) const;
     KZVector3 Move(const ReticleObject& reticle, const ReticleObject* other, f32 deltaTime) const;
-    bool WouldPushOtherOut(const ReticleObject& reticle, const KZVector3& next, const ReticleObject& other,
-                           f32 deltaTime) const;
     void UpdateReticle(GameWorld* world, ReticleObject* reticle, const ReticleObject* other, f32 deltaTime);
     void UpdateSpecialWeaponTargeting(GameWorld* world, ReticleObject* reticle);
 
