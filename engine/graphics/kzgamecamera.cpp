@@ -70,8 +70,11 @@ void KZGameCamera::SetAspectRatio(f32 aspectRatio) {
 }
 
 void KZGameCamera::RebuildProjection() {
+    // A screen wider than 32:9 would see too far.
+    const f32 widening = mKeepsHeight ? KZClamp(mAspectRatio * 9.0f / 16.0f, 1.0f, 2.0f) : 1.0f;
     const KZGraphicsSettings& settings = GetSettings();
-    mProjection = MakeProjection(mFieldOfView, mAspectRatio, settings.mCameraNear, settings.mCameraFar);
+    mProjection =
+        MakeProjection(mFieldOfView * widening, mAspectRatio, settings.mCameraNear, settings.mCameraFar);
     mFirstPersonProjection = MakeProjection(settings.mFirstPersonCameraHFOV, mAspectRatio,
                                             settings.mCameraNear, settings.mCameraFar);
     mFrustum.SetFromMatrix(GetViewProjectionMatrix());

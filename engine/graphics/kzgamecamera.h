@@ -29,6 +29,9 @@ public:
     void SetAspectRatio(f32 aspectRatio);
     f32 GetFieldOfView() const { return mFieldOfView; }
     void SetFieldOfView(f32 degrees) { mFieldOfView = degrees; } // takes effect at the next Update
+    // Takes the field of view as made for 16:9. A wider screen then shows more at its sides instead of less at its top and
+    // bottom.
+    void KeepHeightOnWideScreens() { mKeepsHeight = true; }
     void RebuildProjection();
 
     // Posts a CameraMove message, which asks the camera's controller to move there from the next Update on.
@@ -46,6 +49,7 @@ private:
     f32 mAspectRatio;
     // The horizontal field of view in degrees. KZGetVerticalHalfAngle gives half the vertical angle.
     f32 mFieldOfView;
+    bool mKeepsHeight = false;
     KZVector3 mMoveTarget;
     KZVector3 mPendingMoveTarget;
     bool mMovePending = false;

@@ -56,6 +56,7 @@ GameplayModeCameraComponent::~GameplayModeCameraComponent() {
 }
 
 void GameplayModeCameraComponent::PostCreate() {
+    GetCamera()->KeepHeightOnWideScreens();
     if (!mSubscribesToGestures)
         return;
     for (const MessageType type : cGestures)

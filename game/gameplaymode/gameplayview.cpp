@@ -47,6 +47,8 @@ GameplayView::GameplayView()
       mCurveEditor(KZCreate<CurveEditor>("Curve Editor")),
       mFlythrough(AddDisabledFollower(mCameraRig)),
       mPipGrowth(sPipMinimised ? 0.0f : 1.0f) {
+    mPipCamera->KeepHeightOnWideScreens();
+    mCameraRig->KeepHeightOnWideScreens();
     mCameraComponent->SetActionSettings(GetGameSettings().mGameCameraSettings.mCameraActionSettings);
     gpGraphicsManager->RequestScreenSegmentCamera(cMainSegment, mMainCamera);
     gpGraphicsManager->RequestScreenSegmentViewport(cMainSegment, {});

@@ -457,7 +457,18 @@ TEST(Playing, TheLevelKeepsItsProportionsInAWindowOfAnotherShape) {
     const auto script = []() -> GameScript {
         co_await StartMission(cLandfall);
         co_await Frames(3);
-        EXPECT_EQ(GetGameplayMode().GetCamera()->GetAspectRatio(), 2.0f);
+        const KZGameCamera& camera = *GetGameplayMode().GetCamera();
+        EXPECT_EQ(camera.GetAspectRatio(), 2.0f);
+
+        // A wide window shows more at its sides, and not less at its top and bottom.
+        const auto getHeight = [&](u32 width) {
+            gpGameManager->PostWindowResized(width, 900);
+            return 1.0f / camera.GetProjection().m[2][1];
+        };
+        const f32 height = getHeight(1600);
+        EXPECT_FLOAT_EQ(getHeight(2100), height);
+        EXPECT_FLOAT_EQ(getHeight(3200), height);
+        EXPECT_GT(getHeight(1200), height);
     };
     Play(script, {"-windowsize", "640", "320", "-rendersize", "320", "240"});
 }
