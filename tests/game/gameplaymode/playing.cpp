@@ -452,6 +452,39 @@ TEST(Playing, AFlythroughTakesTheCameraUntilItEndsOrIsSkipped) {
     });
 }
 
+// Otherwise the picture would jump when the player's camera takes over.
+TEST(Playing, EachMissionsFlythroughEndsAtThePlayersCamera) {
+    const auto script = []() -> GameScript {
+        for (const char* name : {"Landfall", "TwoRoads", "SaltGate", "NightWatch"}) {
+            MissionChoice mission;
+            mission.mAssetName = KZFormat("Beta/%s.mission", name).GetUtf8Ptr();
+            co_await StartMission(mission);
+            const GameplayView& view = *GetGameplayMode().GetView();
+            const KZVector3& lookAt = view.GetCameraComponent()->GetLookAtPoint();
+            const KZVector3 places[] = {lookAt + KZVector3(300, 300, 0), lookAt - KZVector3(300, 300, 0)};
+            KZVector3 seen[2];
+            const auto look = [&] {
+                for (u32 i = 0; i < 2; ++i)
+                    gpGraphicsManager->GetScreenSegmentCamera(0)->WorldToScreen(places[i], seen[i]);
+            };
+            co_await Within(5, "the flight", [&] { return view.IsFlying(); });
+            co_await Within(30, "its end", [&] {
+                if (view.IsFlying())
+                    look();
+                return !view.IsFlying();
+            });
+            const KZVector3 last[] = {seen[0], seen[1]};
+            co_await Frames(1);
+            look();
+            for (u32 i = 0; i < 2; ++i)
+                EXPECT_LT((seen[i] - last[i]).Length(), 0.001f) << name;
+            co_await LeaveMission();
+        }
+    };
+    const TemporaryPlayerFolder folder;
+    EXPECT_EQ(RunGame({}, script), 0);
+}
+
 // The rendered picture is stretched over the window.
 TEST(Playing, TheLevelKeepsItsProportionsInAWindowOfAnotherShape) {
     const auto script = []() -> GameScript {
