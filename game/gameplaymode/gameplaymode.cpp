@@ -9,6 +9,7 @@
 #include "engine/core/kzstatsmanager.h"
 #include "engine/deviceio/kzinputbindingtable.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/graphics/primitives/kzdebugprimitivedrawable.h"
 #include "engine/messages/kzpost.h"
 #include "engine/messages/kzsettingspayloads.h"
@@ -233,6 +234,9 @@ bool GameplayMode::IsReadyToLoadWorld() const {
 }
 
 void GameplayMode::OnWorldLoaded() {
+    // What is left of the fight before has stood still with time. The blocks that a checkpoint replaces still hold their effects,
+    // so that their fires burn on until the new ones have grown.
+    gpParticleSystem->EndReleasedEffects();
     mLoader.RequestState(GameplayModeState::WorldLoadingComplete);
     gpAssetManager->ReportLoadTimes();
 }

@@ -245,6 +245,11 @@ bool KZParticleEffectInstance::IsRunning() const {
     return mIsRunning;
 }
 
+bool KZParticleEffectInstance::IsEndless() const {
+    const KZScopedLock lock(mLock);
+    return !mIsStopping && mEffect && mEffect->mSpawningTime == cMaxFloat;
+}
+
 bool KZParticleEffectInstance::IsVisible() const {
     const KZScopedLock lock(mLock);
     return mIsVisible;

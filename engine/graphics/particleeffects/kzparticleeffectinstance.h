@@ -87,6 +87,8 @@ public:
 
     bool IsActive() const { return mIsActive; }
     bool IsReleased() const { return mIsReleased; }
+    // Returns true if the effect spawns particles for ever, unless it is stopped.
+    bool IsEndless() const;
     // Returns true if the effect sleeps and is not due for a check in this frame. There is no need to move it then.
     bool IsResting() const;
     // Returns true if the effect could show, were it anywhere within the distance of the position.

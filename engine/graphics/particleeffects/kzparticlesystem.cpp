@@ -174,6 +174,16 @@ void KZParticleSystem::PlayEffect(KZParticleEffectData* effect, const KZVector3&
     instance->Release(false);
 }
 
+void KZParticleSystem::EndReleasedEffects() {
+    const KZScopedLock lock(mLock);
+    for (const Instances* list : {&mActive, &mPending}) {
+        for (const auto& instance : *list) {
+            if (instance->IsReleased() && !instance->IsEndless())
+                instance->Deactivate();
+        }
+    }
+}
+
 void KZParticleSystem::FindInstancesByEffectName(const KZString& name,
                                                  KZArray<KZParticleEffectInstance*>* instances) const {
     const KZScopedLock lock(mLock);

@@ -47,6 +47,8 @@ public:
                     const KZVector3& up = KZVector3::cUnitZ);
     // The caller must release the instance. Returns null for a null effect and for one without emitters.
     KZParticleEffectInstance* CreateInstance(KZParticleEffectData* effect, bool start);
+    // Ends what is left of the effects that nobody holds any more. Loops that were never stopped go on.
+    void EndReleasedEffects();
     // Ignores the case of the name.
     void FindInstancesByEffectName(const KZString& name, KZArray<KZParticleEffectInstance*>* instances) const;
 

@@ -1,6 +1,7 @@
 // Starting, leaving, saving and restoring missions.
 
 #include "engine/fileio/kzserializecontext.h"
+#include "engine/graphics/particleeffects/kzparticlesystem.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
@@ -155,6 +156,12 @@ GameScript GoBack(i32 count, std::string* restoredState) {
         << "Play has begun before the script's assets have loaded.";
 }
 
+size_t CountGlows() {
+    KZArray<KZParticleEffectInstance*> glows;
+    gpParticleSystem->FindInstancesByEffectName("core_glow", &glows);
+    return glows.size();
+}
+
 TEST(Checkpoints, RestoreABattle) {
     Play([]() -> GameScript {
         co_await StartMission(cLandfall);
@@ -168,6 +175,7 @@ TEST(Checkpoints, RestoreABattle) {
         GetGameplayMode().SaveCheckpoint();
         const u32 count = GetGameplayMode().GetCheckpoints().GetCount();
         const std::string saved = DescribeGameState();
+        const size_t numGlows = CountGlows();
 
         co_await Within(200, "another wave",
                         [=] { return GetGameplayMode().GetCheckpoints().GetCount() > count; });
@@ -175,6 +183,7 @@ TEST(Checkpoints, RestoreABattle) {
         std::string restored;
         co_await GoBack(2, &restored);
         EXPECT_EQ(restored, saved);
+        EXPECT_EQ(CountGlows(), numGlows) << "The discarded cores still glow.";
         EXPECT_EQ(GetGameplayMode().GetCheckpoints().GetCount(), count);
         co_await Within(200, "the loss of the core", [] { return GetStat(KZStat::NumPowerCoresLost) > 0; });
 

@@ -105,6 +105,21 @@ TEST_F(Particles, EndlessEffectsDoNotPileUp) {
     EXPECT_TRUE(held && held->IsActive());
 }
 
+// What is left of a fight must not show in the next one. The weather of the level may be an endless effect that nobody holds.
+TEST_F(Particles, WhatNobodyHoldsEndsWithTheLevel) {
+    const KZSafePtr<Instance> stopped = mSystem.CreateInstance(GetEffect(), true);
+    const KZSafePtr<Instance> weather = mSystem.CreateInstance(&mEffect, true);
+    const KZSafePtr<Instance> held = mSystem.CreateInstance(&mEffect, true);
+    RunFrames(30);
+    stopped->StopAndRelease();
+    weather->Release(false);
+    mSystem.EndReleasedEffects();
+    RunFrames(1);
+    EXPECT_FALSE(stopped);
+    EXPECT_TRUE(weather && weather->IsActive());
+    EXPECT_TRUE(held && held->IsActive());
+}
+
 TEST_F(Particles, ObjectsCarryTheirEffectsAndClearThemAway) {
     KZRandom* const random = std::exchange(gpRandom, nullptr); // particles never need it
     mData.mRandomColor = mData.mKeyColorsOnly = mData.mRandomStartFrame = mData.mRandomNextFrame = true;
