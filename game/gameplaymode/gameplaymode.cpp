@@ -303,8 +303,9 @@ void GameplayMode::Update(f32 deltaTime) {
 
     if (mView->UpdateFlythrough(IsPaused() ? 0.0f : deltaTime))
         EndFollowCurve();
-    if (IsCheckpointBackPending() && mGameWorldReady && !mLoadingCheckpoint &&
-        !(gpGameUI && gpGameUI->IsCheckpointLoadOpening()))
+    // A press during a load waits for its end, which makes time run again.
+    if (IsCheckpointBackPending() && mLoader.GetState() == GameplayModeState::Playing &&
+        !mLoadingCheckpoint && !(gpGameUI && gpGameUI->IsCheckpointLoadOpening()))
         GoBackCheckpoints(std::exchange(mPendingCheckpointBack, 0), mPendingCheckpointBackPause);
     if (!mOutcome.IsDecided()) // What happens after the decision must not contradict it.
         UpdatePowerCoreStats(*this);

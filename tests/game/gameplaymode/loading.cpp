@@ -185,6 +185,10 @@ TEST(Checkpoints, RestoreABattle) {
         EXPECT_EQ(restored, saved);
         EXPECT_EQ(CountGlows(), numGlows) << "The discarded cores still glow.";
         EXPECT_EQ(GetGameplayMode().GetCheckpoints().GetCount(), count);
+        KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, 1, false);
+        co_await Until([] { return GetGameplayMode().IsLoadingCheckpoint(); });
+        co_await GoBack(1, &restored); // by a second press during the load
+        EXPECT_EQ(restored, saved);
         co_await Within(200, "the loss of the core", [] { return GetStat(KZStat::NumPowerCoresLost) > 0; });
 
         co_await GoBack(-1, &restored);
