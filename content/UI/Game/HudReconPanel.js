@@ -41,6 +41,7 @@ this.Reset = function () {
     waves = [];
     current = -1;
     total = 0;
+    refusal = rivalsShot = ''; // They were said before the player went back to a checkpoint.
     showWaves();
 };
 
