@@ -106,6 +106,16 @@ bool ReadProperty(const XPropertyEvent& event, Message* out) {
     return isWhole;
 }
 
+// Holds the screen saver back while the player is here, because a gamepad does not. SDL calls this even while a message box
+// keeps the program from reading its events.
+int FollowFocus(void*, SDL_Event* event) {
+    if (event->type == SDL_WINDOWEVENT && event->window.event == SDL_WINDOWEVENT_FOCUS_GAINED)
+        SDL_DisableScreenSaver();
+    if (event->type == SDL_WINDOWEVENT && event->window.event == SDL_WINDOWEVENT_FOCUS_LOST)
+        SDL_EnableScreenSaver();
+    return 0;
+}
+
 } // namespace
 
 bool HasDisplay() {
@@ -142,6 +152,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
     SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,wayland");     // excludes SDL's invisible drivers
     SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0"); // SDL_QUIT then means that the display is lost.
+    SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");   // until the window has the focus
     // SDL leaves errors to the handler that it finds. Xlib's own would end the program, for instance when the window closes
     // right after a wait: SDL may have sent it a message through a second connection, which the server reads too late.
     XSetErrorHandler([](Display*, XErrorEvent*) { return 0; });
@@ -150,6 +161,7 @@ std::unique_ptr<Window> Window::Open(const Settings& settings, std::string* erro
                  ". Check the variable DISPLAY, or unset it to run without a window.";
         return nullptr;
     }
+    SDL_AddEventWatch(&FollowFocus, nullptr);
     u32 flags = SDL_WINDOW_HIDDEN | SDL_WINDOW_RESIZABLE | SDL_WINDOW_OPENGL;
     SDL_Rect place = {settings.mX, settings.mY, settings.mSize.mWidth, settings.mSize.mHeight};
     if (settings.mIsFullDesktop) {

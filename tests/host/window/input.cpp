@@ -160,12 +160,16 @@ TEST_F(WindowInput, LetsGoWithTheFocus) {
     EXPECT_TRUE(mKeys[cKeyW]);
     EXPECT_THAT(mEvents, ElementsAre(KeyEvent{cKeyW, true}));
 
+    EXPECT_FALSE(SDL_IsScreenSaverEnabled()) << "it would come while the player uses a gamepad";
     Do("eval $(xdotool mousemove 1 1 getmouselocation --shell) && xdotool windowfocus $WINDOW");
+    const auto mayScreenSleep = [] { return SDL_PumpEvents(), SDL_IsScreenSaverEnabled() == SDL_TRUE; };
+    EXPECT_TRUE(::WaitUntil(mayScreenSleep)) << "also while a message box keeps the events waiting";
     EXPECT_TRUE(WaitUntil([&] { return !Look(); }));
     EXPECT_THAT(mEvents, ElementsAre(KeyEvent{cKeyW, true}, KeyEvent{cKeyW, false}));
     Do("xdotool keyup w search --name Test windowfocus");
     EXPECT_TRUE(WaitUntil([&] { return Look(); }));
     EXPECT_FALSE(mKeys[cKeyW]);
+    EXPECT_FALSE(SDL_IsScreenSaverEnabled());
 }
 
 // The player clicks on the window beside the box, and then answers.
