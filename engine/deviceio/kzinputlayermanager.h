@@ -8,6 +8,7 @@
 #include "engine/deviceio/kzinputlayer.h"
 #include "engine/deviceio/kzinputtable.h"
 
+#include <array>
 #include <memory>
 
 class KZInputLayerManager : public KZManager {
@@ -49,7 +50,7 @@ private:
     bool DispatchTap(const KZVector2& location);
 
     KZArray<std::unique_ptr<KZInputLayer>> mLayers;
-    Press mLastPress;
+    std::array<Press, 3> mLastPresses; // of each player, and first that of devices that nobody has
 
     KZ_CLASS(KZInputLayerManager, KZManager)
 };

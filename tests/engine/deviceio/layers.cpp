@@ -125,12 +125,15 @@ TEST_F(Layers, KeepTheSecondPressOfADoublePressFromTheNextMenu) {
         bool mIsSameMenu, mIsHeard;
     } cCases[] = {
         {"a double click", cMouse, 2, 3, false, false},
-        {"a double press", Keyboard_RETURN, 2, 0, false, false},
+        {"a slow double click", cMouse, 5, 3, false, false},
+        {"a double press", Keyboard_RETURN, 2, 20, false, false},
+        {"two quick presses", Keyboard_RETURN, 5, 0, false, true},
         {"in the same menu", cMouse, 2, 0, true, true},
         {"two clicks", cMouse, 8, 0, false, true},
         {"a click elsewhere", cMouse, 2, 20, false, true},
         {"going back twice", Keyboard_ESC, 2, 0, false, true},
     };
+    gpUserManager->CreateUser()->mDevices = 1; // the first gamepad
     for (const auto& row : cCases) {
         SCOPED_TRACE(row.mTitle);
         const auto press = [&] {
@@ -148,11 +151,13 @@ TEST_F(Layers, KeepTheSecondPressOfADoublePressFromTheNextMenu) {
         press();
         std::swap(first.mIsVisible, row.mIsSameMenu ? first.mIsVisible : second.mIsVisible);
         mInput.MoveMouse(row.mMouseMotion, 0);
+        mInput.SetPad(0, {.mButtons = host::window::cPadA}); // The other player presses something in between.
         for (u32 frame = 0; frame < row.mFramesBetween; ++frame)
             Play();
         sHeard.clear();
         press();
         EXPECT_EQ(sHeard.find('v') != std::string::npos, row.mIsHeard) << sHeard;
+        mInput.SetPad(0, {});
         mLayers.RemoveListener(&first);
         mLayers.RemoveListener(&second);
         Tap(Keyboard_A);
