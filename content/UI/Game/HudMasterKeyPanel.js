@@ -8,8 +8,8 @@ function makeOffer(action) {
     return {
         icon: (action.alreadyactivated ? action.iconafter : action.iconbefore) || 'UI/Game/Images/key.tga',
         name: action.name,
-        desc: [translate(action.name + '_DESC'),
-            translate(action.alreadyactivated ? '$MASTER_KEY_SPENT' : '$MASTER_KEY_ONCE')].join(' ').trim(),
+        desc: [action.name[0] === '$' && translate(action.name + '_DESC'), // A plain text has no description.
+            translate(action.alreadyactivated ? '$MASTER_KEY_SPENT' : '$MASTER_KEY_ONCE')].filter(Boolean).join(' '),
         cost: action.alreadyactivated ? 0 : action.cost,
         isOff: action.alreadyactivated,
         buy: function () { scene.OnPressedActionActivate(action.eventindex); }
