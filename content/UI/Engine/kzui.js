@@ -34,14 +34,16 @@ function isModal(scene) { return modalLayers.indexOf(scene.layerName) >= 0; }
 
 // Scenes
 
-// How long a mission plays until its opening flight shows.
+// How long a mission plays until its opening flight shows. That begins with the simulation's steps, so at high frame rates
+// it takes more frames, and several count as one.
 var framesUntilFlight = 5;
+var shortestFrame = 0.016; // in seconds
 
 function afterFrames(count, object, done) {
     if (count === 0)
         done();
     else
-        object.tween({}, 0, function () { afterFrames(count - 1, object, done); });
+        object.tween({}, shortestFrame, function () { afterFrames(count - 1, object, done); });
 }
 
 // What every scene's clip has before its own script runs. A script may replace any of it.
