@@ -479,8 +479,8 @@ TEST_F(DisplayTest, NothingReachesAScenePastItsDialog) {
         }
     };
     Click(200, 120);
-    press(2, {Down, Select});
-    press(1, {Down, Select}); // opens the dialog
+    press(2, {Select, Down}); // Both players steer one focus.
+    press(1, {Select});       // opens the dialog
     Advance(60);
     Click(200, 120);
     press(2, {Up, Down, Select});
