@@ -79,7 +79,7 @@ list.onSelect = function (index) {
     if (missions[index].disabled)
         return playSound('UI_action_fails');
     global.chosenMission = missions[index].id;
-    scene.OnPressedPlay(missions[index].id);
+    scene.OnPressedPlay(wasChosenLast(missions[index]) ? game.GetSelectedMissionId() : missions[index].id);
 };
 chooser.onChange = showChapter;
 
