@@ -92,6 +92,10 @@ void KZDeviceManager::Update(f32 deltaTime) {
             if (pad.mIsConnected && pad.mHasChanged && gpUserManager->GetPlayerForDeviceMask(1u << i) == 1)
                 mLastInputDevice = cGamepad;
         }
+        // The only gamepad of two players belongs to the second.
+        constexpr u32 cGamepads = (1u << cNumGamepads) - 1;
+        if (gpUserManager->GetPlayerForDeviceMask(cGamepads) == 2)
+            mLastInputDevice = cKeyboardOrMouse;
     }
 }
 

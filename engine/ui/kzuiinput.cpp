@@ -5,6 +5,7 @@
 #include "engine/deviceio/kzdevicemanager.h"
 #include "engine/deviceio/kzinputlayermanager.h"
 #include "engine/graphics/kzgraphicsmanager.h"
+#include "engine/networking/kzplayers.h"
 #include "engine/ui/kzuimanagerscaleform.h"
 #include "host/movies/movie.h"
 #include "host/window/window.h"
@@ -45,7 +46,8 @@ void KZUIManagerScaleform::ProcessInput() {
         HandleKeyboardMessage(message);
     if (gpDeviceManager) {
         UpdateMouse();
-        if (gpDeviceManager->mLastInputDevice != mLastInputDevice)
+        if (gpDeviceManager->mLastInputDevice != mLastInputDevice ||
+            IsOfflineMultiplayerMission() != mHasSecondPlayer)
             OnActiveInputChanged();
     }
     mWasTyping = IsTyping();
@@ -118,10 +120,11 @@ host::window::Point KZUIManagerScaleform::MovieToClientPoint(f32 x, f32 y) const
 void KZUIManagerScaleform::OnActiveInputChanged() {
     static constexpr const char* cNames[] = {"keyboard", nullptr, "xbox", "ps3", "touch"};
     mLastInputDevice = gpDeviceManager->mLastInputDevice;
+    mHasSecondPlayer = IsOfflineMultiplayerMission();
     const char* name =
         static_cast<u32>(mLastInputDevice) < std::size(cNames) ? cNames[mLastInputDevice] : nullptr;
     // Players who use a pad do not need the pointer.
     if (KZ_ASSERT(name, "Input callouts not supported for InputDeviceType: %d", mLastInputDevice))
         gpDeviceManager->mCursorMode = mLastInputDevice == 0 ? 0 : 2;
-    CallRoot("OnInputDeviceChanged", {name ? KZFlashValue(name) : KZFlashValue()});
+    CallRoot("OnInputDeviceChanged", {name ? KZFlashValue(name) : KZFlashValue(), mHasSecondPlayer});
 }

@@ -167,6 +167,7 @@ private:
     KZArray<PendingSceneLoad> mPendingSceneLoads;
     u32 mReloadCountdown = 0; // in Updates
     i32 mLastInputDevice = -1;
+    bool mHasSecondPlayer = false;                  // at this machine
     bool mHasTakenText = false, mWasTyping = false; // before and after the last input was processed
     bool mWasMouseCaptured = false;
 

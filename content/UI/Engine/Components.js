@@ -53,6 +53,7 @@ global.addPainted = function (values, members) {
 // What the player uses at the moment. The root movie keeps it up to date.
 global.input = {
     device: 'keyboard',
+    hasSecondPlayer: false, // at this machine, and always with a gamepad
     hovered: null, // the control under the mouse
     restingAt: null, // where the mouse lay when keys or a pad were last used, or when a menu appeared
 

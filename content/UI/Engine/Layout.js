@@ -79,12 +79,16 @@ var actions = {
     checkpoint: ['key_backspace', 'pad_back']
 };
 
-global.actionGlyph = function (action, device) {
-    return glyph(actions[action][(device || input.device) === 'keyboard' ? 0 : 1]);
+// Picks from [for the keyboard, for a gamepad] what the scene's players use or, without a scene, all players at this machine.
+global.pickInUse = function (choices, scene) {
+    var usesKeys = input.device === 'keyboard' && (!scene || scene.isFor(1));
+    var usesPad = !usesKeys || (input.hasSecondPlayer && (!scene || scene.isFor(2)));
+    return choices.filter(function (choice, index) { return index === 0 ? usesKeys : usesPad; });
 };
 
-// {type: 'Prompts', width, align, items: [[action, label], ...]}: tells which button does what on the device in use,
-// or on the `device` of its scene.
+global.actionGlyph = function (action, scene) { return pickInUse(actions[action], scene).map(glyph).join(' / '); };
+
+// {type: 'Prompts', width, align, items: [[action, label], ...]}: tells which button does what on the devices in use.
 define('Prompts', {
     entries: [],
     create: function () {
@@ -100,9 +104,9 @@ define('Prompts', {
         this.adapt();
     },
     adapt: function () {
-        var device = (sceneOf(this) || {}).device;
+        var scene = sceneOf(this);
         this.field.text = this.entries.map(function (entry) {
-            return actionGlyph(entry[0], device) + '  ' + translate(entry[1]);
+            return actionGlyph(entry[0], scene) + '  ' + translate(entry[1]);
         }).join('      ');
     }
 });

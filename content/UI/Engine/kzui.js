@@ -283,8 +283,9 @@ game.CurrentFocusSendPressedEvent = function (player) {
 this.IsTyping = isTyping;
 this.StopTyping = stopTyping;
 
-this.OnInputDeviceChanged = function (device) {
+this.OnInputDeviceChanged = function (device, hasSecondPlayer) {
     input.device = device || 'keyboard';
+    input.hasSecondPlayer = hasSecondPlayer;
     if (input.device !== 'keyboard')
         input.restMouse();
     screen.changed();

@@ -1,4 +1,4 @@
-// The rules in six cards. They name the buttons of the device in use.
+// The rules in six cards. They name the buttons of the devices in use.
 
 var cards = this.Box.add({x: 24, y: 24});
 var rules = [
@@ -13,8 +13,10 @@ var rules = [
 this.adapt = function () {
     cards.clear();
     rules.forEach(function (rule, index) {
-        var buttons = (rule[input.device === 'keyboard' ? 2 : 3] || '').split(' ').filter(Boolean).map(glyph)
-            .join(' ' + translate('$OR') + ' ');
+        var choices = pickInUse(rule.slice(2));
+        if (rule[0] === 'SCORE') // Two players cannot go back, and there is no room for both buttons.
+            choices.length = 1;
+        var buttons = choices.join(' ').split(' ').filter(Boolean).map(glyph).join(' ' + translate('$OR') + ' ');
         cards.add({x: index % 2 * 564, y: Math.floor(index / 2) * 152, children: [
             {type: 'text', x: 112, width: 420, size: 20, bold: true, color: style.ink, text: '$HOW_' + rule[0] + '_TITLE'},
             {type: 'text', x: 112, y: 30, width: 420, size: 16, wrap: true, color: '#C5CDD6',

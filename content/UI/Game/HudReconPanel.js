@@ -132,7 +132,7 @@ this.SetSpecialWeapon = function (icon) {
 this.SetSpecialWeaponStatus = function (isIdle, charge, time) {
     var isReady = isIdle && charge >= 1;
     var degrees = 6 * Math.round(charge * 60);
-    var state = isReady ? input.device : [isIdle, degrees, time].join();
+    var state = isReady ? actionGlyph('special') : [isIdle, degrees, time].join();
     if (state === shownWeapon)
         return;
     shownWeapon = state;

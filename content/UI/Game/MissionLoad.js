@@ -21,7 +21,7 @@ var actions = ['MOVE', 'SELECT', 'SPEED', 'PAUSE'];
 this.adapt = function () {
     journal.Controls.rows = actions.map(function (action) {
         var row = describeControl(action);
-        return [row[0], row[input.device === 'keyboard' ? 1 : 2]];
+        return [row[0], pickInUse(row.slice(1)).join(' / ')];
     });
 };
 screen.watch(this);

@@ -9,8 +9,7 @@ global.makePlayerPanel = function (scene) {
         scene.Pin.place = place;
         scene.Pin.Box.x = place === 9 ? 1264 - scene.Pin.Box.width : 16;
         scene.Pin.Box.y = place === 9 ? 200 : 120; // below the scores of two players, or above the special weapon
-        scene.device = place === 9 ? 'xbox' : ''; // The first player may also have a pad.
-        screen.changed();
+        screen.changed(); // The prompts name this player's buttons.
     };
 };
 
@@ -124,7 +123,7 @@ define('Shop', {
         this.describe(firstIndex);
         if (scene.isFor(style.mousePlayer))
             input.restMouse();
-        if ((scene.device || input.device) === 'keyboard') {
+        if (input.device === 'keyboard') {
             var middle = first.toStage(first.width / 2, first.height / 2);
             scene.SetCursorPosition(num(middle.x), num(middle.y));
         }

@@ -104,6 +104,10 @@ TEST_F(Devices, TellWhatTheFirstUserUsedLast) {
         EXPECT_EQ(gpDeviceManager->mLastInputDevice, step.mLastInputDevice) << step.mPad;
     }
     EXPECT_NEAR(gpDeviceManager->GetStick(2 | 8, 0, 0.0f).x, 0.305f, 0.001f);
+
+    gpUserManager->GetUser(0)->mDevices = cKeyboardDevice | cMouseDevice;
+    Frame();
+    EXPECT_EQ(gpDeviceManager->mLastInputDevice, 0);
 }
 
 TEST_F(Devices, MeasureMotionAndSticks) {
