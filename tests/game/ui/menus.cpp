@@ -370,19 +370,23 @@ GameScript ExpectFlightBehind(const char* cover) {
 }
 
 TEST(Screens, CoverTheLevelUntilTheOpeningFlightShows) {
-    const TemporaryPlayerFolder folder;
-    const auto script = []() -> GameScript {
-        co_await OpenMainMenu();
-        co_await ChooseLandfall(Device::Keys);
-        co_await UntilShown("MissionLoad");
-        co_await Until([] { return !GetGameplayMode().GetCheckpoints().IsEmpty(); });
-        co_await Press(Keyboard_SPACE);
-        co_await ExpectFlightBehind("MissionLoad");
-        KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, -1, false);
-        co_await UntilShown("CheckpointLoad");
-        co_await ExpectFlightBehind("CheckpointLoad");
-    };
-    EXPECT_EQ(RunGame({}, script), 0);
+    for (const f32 framesPerSecond : {30.0f, 144.0f}) {
+        SCOPED_TRACE(framesPerSecond);
+        const TemporaryPlayerFolder folder;
+        const auto script = [=]() -> GameScript {
+            gpGameManager->SetFixedFrameTime(1.0f / framesPerSecond);
+            co_await OpenMainMenu();
+            co_await ChooseLandfall(Device::Keys);
+            co_await UntilShown("MissionLoad");
+            co_await Until([] { return !GetGameplayMode().GetCheckpoints().IsEmpty(); });
+            co_await Press(Keyboard_SPACE);
+            co_await ExpectFlightBehind("MissionLoad");
+            KZPost<MessageType::CheckpointBack>(cNoHandle, cSubscribers, -1, false);
+            co_await UntilShown("CheckpointLoad");
+            co_await ExpectFlightBehind("CheckpointLoad");
+        };
+        EXPECT_EQ(RunGame({}, script), 0);
+    }
 }
 
 // Is part of the level, and counts how often that is drawn.
