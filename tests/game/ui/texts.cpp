@@ -5,6 +5,7 @@
 #include "engine/online/kzonlinemanager.h"
 #include "game/core/descriptions/descriptionassets.h"
 #include "game/core/descriptions/itemdescription.h"
+#include "game/core/descriptions/masterkeydescription.h"
 #include "game/core/descriptions/missionevents.h"
 #include "game/core/descriptions/missionscript.h"
 #include "game/core/descriptions/mobdescription.h"
@@ -128,6 +129,14 @@ TEST(Texts, OfTheMasterKey) {
                 .GetString(),
             "Scout Ilka");
         ReadAll("HudMasterKeyPanel", cOffers, cOfferTexts);
+
+        gpGameUI->ShowMasterKeyPanel(false, 1);
+        co_await UntilGone("HudMasterKeyPanel");
+        GetSessionMissionSystem()->GetMasterKeyDescription()->mMasterKeyEventDescriptions[0]->mNameLocalized =
+            "Open the gate";
+        gpGameUI->ShowMasterKeyPanel(true, 1);
+        co_await UntilShown("HudMasterKeyPanel");
+        EXPECT_THAT(GetShownTexts(), testing::HasSubstr("Open the gate\nThis can be done only once."));
     });
 }
 
