@@ -93,6 +93,16 @@ TEST(Refusals, TellWhyAButtonDoesNothing) {
         co_await Within(20, "the free pad", [] { return FindPad(GetGoodPlace(0))->CanBuild(); });
         co_await Frames(10);
         EXPECT_TRUE(FindPad(GetGoodPlace(0))->CanBuild());
+
+        // Nor does a checkpoint show what was refused after it.
+        gpStatsManager->SetStatValue(1, KZStat::Resources, 0.0f);
+        co_await Press(Keyboard_N1);
+        co_await Within(2, "the text", [] { return IsShown("cannot afford"); });
+        co_await Press(Keyboard_BACK);
+        co_await Within(2, "the load", [] { return !IsPlaying(); });
+        co_await Within(2, "the checkpoint", &IsPlaying);
+        co_await Frames(5);
+        EXPECT_FALSE(IsShown("cannot afford"));
     });
 }
 
