@@ -123,7 +123,7 @@ TEST(Markers, ShowTheReticlesThePathGraphAndTheChargeOfTheSpecialWeapon) {
         co_await TakePicture("second_reticle", &marked);
         const auto countChanges = [&](const KZVector3& side) {
             int changes = 0;
-            for (f32 radius = 20; radius < 30; radius += 0.5f) {
+            for (f32 radius = 23; radius < 30; radius += 0.5f) { // The marks within the ring turn.
                 const KZVector3 place = centre + side * radius;
                 changes += std::abs(See(marked, place).g - See(plain, place).g) > 30;
             }
