@@ -478,7 +478,9 @@ TEST(Playing, EachMissionsFlythroughEndsAtThePlayersCamera) {
             look();
             for (u32 i = 0; i < 2; ++i)
                 EXPECT_LT((seen[i] - last[i]).Length(), 0.001f) << name;
-            co_await LeaveMission();
+            // The next mission begins with this zoom, as it does after a restart.
+            GetDevices().TurnWheel(120);
+            co_await Frames(60);
         }
     };
     const TemporaryPlayerFolder folder;
