@@ -155,6 +155,8 @@ public:
     const CampaignDescription* FindCampaignDescription(const KZString& id) const;
     const ChapterDescription* FindChapterDescription(const KZString& id) const;
     const MissionDescription* FindMissionDescription(const KZString& id) const;
+    // Returns the mission of which this one is another version. It is null for one that belongs to a chapter.
+    const MissionDescription* FindParentMission(const MissionDescription& mission) const;
     const LoadoutDescription* FindLoadoutDescription(const KZString& id) const;
     const DifficultyDescription* FindDifficultyDescription(const KZString& id) const override;
     void FindMultiplayerCampaigns(KZArray<const CampaignDescription*>* campaigns) const;

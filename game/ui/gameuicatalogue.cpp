@@ -142,6 +142,11 @@ const MissionDescription* GameUI::FindMissionDescription(const KZString& id) con
     return Find(mMissions, &MissionDescription::mName, id, "mission");
 }
 
+const MissionDescription* GameUI::FindParentMission(const MissionDescription& mission) const {
+    const auto parent = std::ranges::find(mMissions, mission.mChapterId, &MissionDescription::mName);
+    return parent != mMissions.end() ? *parent : nullptr;
+}
+
 const LoadoutDescription* GameUI::FindLoadoutDescription(const KZString& id) const {
     WarnIfNotLoaded(__func__);
     return Find(mLoadouts, &LoadoutDescription::mId, id, "loadout");

@@ -16,13 +16,6 @@ namespace {
 constexpr u32 cMostEntries = 5;
 constexpr u32 cMostFriends = 500;
 
-// A mission's parent is usually a chapter, so not finding one is no reason for a warning.
-const MissionDescription* FindParentMission(const MissionDescription& mission) {
-    const KZArray<const MissionDescription*> missions = gpGameUI->GetMissionDescriptions();
-    const auto parent = std::ranges::find(missions, mission.mChapterId, &MissionDescription::mName);
-    return parent != missions.end() ? *parent : nullptr;
-}
-
 } // namespace
 
 void MiniLeaderboard::SetLeaderboard(const KZString& missionId, const KZString& loadoutId,
@@ -95,7 +88,7 @@ void MiniLeaderboard::Publish(const char* error) {
     });
     KZString mapName, mapMode, mapType;
     if (const MissionDescription* mission = gpGameUI->FindMissionDescription(mMissionId)) {
-        const MissionDescription* parent = FindParentMission(*mission);
+        const MissionDescription* parent = gpGameUI->FindParentMission(*mission);
         mapName = (parent ? parent : mission)->mNameStringTableId;
         mapMode = parent ? mission->mNameStringTableId : "$STORY";
         if (const LoadoutDescription* loadout = gpGameUI->FindLoadoutDescription(mLoadoutId))

@@ -573,6 +573,7 @@ TEST(Screens, OfferTheMissionThatComesNext) {
                                              {"3", "NightWatchPair"},
                                              {"1", "TwoRoads"},
                                              {"3", "NightWatch"}}) {
+            gpGameUI->mSelections.mChapterId = "chapter_channel"; // as at the end of a match
             RunInMovie(list + ".onSelect(" + index + ");");
             co_await UntilShown("MissionMode");
             co_await Choose(Device::Keys, "$CONTINUE");
