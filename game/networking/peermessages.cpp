@@ -63,7 +63,7 @@ bool IsOfferedToClient(const KZMessage& message) {
         return mission && IsSellingAllowed(*mission);
     if (message.mType == RequestFireSpecialWeapon) {
         const SpecialWeapon* weapon = gTowerSystem->GetActiveSpecialWeapon();
-        return !weapon || weapon->CanBeCharged(2);
+        return !weapon || weapon->CanBeCharged();
     }
     const auto* request = KZRead<RequestTowerSpawn, RequestTowerUpgrade>(&message);
     if (!request)

@@ -38,8 +38,8 @@ public:
     SpecialWeaponState GetState() const { return mState; }
     // Returns false while the weapon cools down, and while it fires unless it may change its target then.
     bool CanFire() const;
-    // Returns false if the weapon has cooled down so recently that the player cannot have charged it since.
-    bool CanBeCharged(u32 playerId) const;
+    // Returns false if the weapon has cooled down so recently that no player can have charged it since.
+    bool CanBeCharged() const;
     void SetState(SpecialWeaponState state);
     bool HasFired() const { return mHasFired; }
     // Whether the mission's script, and not a player, has fired the shot that is being announced.
@@ -67,7 +67,7 @@ private:
     void UpdateReticle();
     void TriggerObjectEvent(const char* name);
     f32 GetFiringDuration() const;
-    f64 GetChargeTime(u32 playerId) const;
+    f64 GetChargeTime() const;
 
     KZSafePtr<SpecialWeaponDescription> mDescription;
     KZArray<KZSafePtr<SpecialWeaponController>> mControllers;
