@@ -273,6 +273,10 @@ TEST_F(DirectGame, NeedsTheSameVersionOfAModOnBothMachines) {
                                  "Modded");
                 } else if (index == 1) {
                     co_await UntilText("has in another version");
+                    // What another user shares has just been downloaded, so it needs no version.
+                    KZGetNetworkGame()->mSettings.mStorageContext.mUserID = 7;
+                    EXPECT_TRUE(KZGetNetworkGame()->GetListener().IsMissionPlayable(
+                        gpGameUI->GetMissionAssetFileName("Modded")));
                 }
                 co_await mMachines.Meet();
             });
