@@ -103,6 +103,8 @@ void GameplayMode::HandleLoadMessage(const KZMessage* message) {
         RequestCheckpointBack(std::get<0>(*back), std::get<1>(*back));
     } else if (message->mType == TestBlockTransformations) {
         mTransformations.StartTest(); // The editor's request may come while a large level is still loading.
+    } else if (message->mType == PowerCoreInitialSpawn) {
+        mLoader.SpawnInitialPowerCores();
     } else if (message->mType == ActiveCommandersChanged) {
         ActivateSelectedCommander();
     } else if (message->mType == MessageBoxButtonPressed && mLoader.HasFailed()) {
