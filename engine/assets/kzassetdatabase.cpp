@@ -1,7 +1,6 @@
 // The database part of KZAssetManager. It lists every asset that the program may load, by name and id.
 
 #include "engine/assets/kzassetmanager.h"
-#include "engine/math/kzdigest.h"
 #include "engine/messages/kzpost.h"
 #include "engine/utilities/debug/kzlog.h"
 #include "engine/utilities/kzwildcard.h"
@@ -72,7 +71,7 @@ bool KZAssetManager::ReadRad() {
         }
         AddRadEntry(fileName, FindClass(classHash), std::move(dependencies));
     }
-    return stream.GetBytesLeft() <= cDigestSize || stream.ReadString(&mOwnVersion, swap);
+    return true;
 }
 
 u32 KZAssetManager::AddRadEntry(const KZFileName& fileName, const KZClassType* type,

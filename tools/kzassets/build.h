@@ -3,9 +3,9 @@
 // kzassets build CONTENT PROGRAM: compiles what changed in the content tree for the program in the folder
 // PROGRAM.
 //
-// The database (rad.radbin) goes beside the program, the assets go where it looks for loose ones:
-// compiledassets/win32, two folders above. With packs, everything is also packed beside the program, which
-// then needs nothing else.
+// The database (rad.radbin) goes beside the program, as does the version that rivals compare (match.version). The
+// assets go where the program looks for loose ones: compiledassets/win32, two folders above. With packs, everything is
+// also packed beside the program, which then needs nothing else.
 //
 // A source with mistakes is reported and keeps its last good asset; all others are built.
 //

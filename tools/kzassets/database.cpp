@@ -2,7 +2,6 @@
 
 #include "engine/graphics/models/kzmodelrenderdata.h"
 #include "tools/kzassets/bytes.h"
-#include "tools/kzassets/matchversion.h"
 
 #include <algorithm>
 #include <array>
@@ -149,7 +148,6 @@ Database MakeDatabase(const std::filesystem::path& contentFolder, const BuiltAss
         for (const u32 id : asset.mDependencies)
             Append(&database.mFile, id);
     }
-    AppendText(&database.mFile, MakeMatchVersion(contentFolder, assets, database.mAssets));
     AppendDigest(&database.mFile);
     return database;
 }
