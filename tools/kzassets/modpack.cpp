@@ -278,7 +278,6 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         return 1;
     }
 
-    overlay.Report(FindHiddenFiles(contentFolder, modFolder, replaced, &assets));
     const Database database = MakeDatabase(overlay.GetRoot(), assets);
     overlay.Report(database.mWarnings);
     overlay.Report(FindUselessFiles(contentFolder, modFolder, assets, database));
@@ -286,6 +285,7 @@ int BuildModPack(const fs::path& contentFolder, const fs::path& modFolder, const
         std::fputs("Nothing is packed, because the mod has mistakes\n", stderr);
         return 1;
     }
+    overlay.Report(FindHiddenFiles(contentFolder, modFolder, replaced, &assets));
     overlay.Report(CheckNames(overlay.GetRoot(), assets, database));
     overlay.Report(CheckMissionEvents(overlay.GetRoot(), assets));
     overlay.Report(CheckWeapons(overlay.GetRoot(), assets));
