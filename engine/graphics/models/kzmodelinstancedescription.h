@@ -129,6 +129,7 @@ private:
     KZArray<u32> mLevelOrder; // indices into mModels
     // This is mutable because the buckets keep a playback history even when the description is const.
     mutable KZArray<KZAnimationBucketSettings> mAnimationBuckets;
+    KZArray<KZAnimationBucketSettings> mFormerBuckets;         // from before a reload, for their history
     KZArray<KZAssetReference<KZGrannyModelAsset>> mAnimations; // by handle
     std::shared_ptr<KZModelRenderCache> mRenderCache;
     u32 mVersionBase = 0;

@@ -86,6 +86,14 @@ TEST_F(Models, AReloadKeepsTheAnimationAndADamagedFileKeepsTheModel) {
     });
 }
 
+TEST_F(Models, AReloadKeepsWhichAnimationComesNext) {
+    With("arm.mid", [&] { EXPECT_EQ(mpDescription->ChooseAnimationFromBucket("moves"), cSwing); });
+    const u32 version = mpDescription->GetVersion();
+    InUpdate([] { gpAssetManager->RequestReload("arm.mid"); });
+    EXPECT_TRUE(WaitUntil([&] { return mAssets[0]->IsLoaded() && mpDescription->GetVersion() != version; }));
+    InUpdate([&] { EXPECT_EQ(mpDescription->ChooseAnimationFromBucket("moves"), cBack); });
+}
+
 TEST_F(Models, WhatIsMissingIsLoggedAndDoesNothing) {
     With("arm.mid", [&] {
         mpController->PlayAnimationByHandle(cLost);
