@@ -38,20 +38,16 @@ bool KZMaterialDescription::OnSerializeComplete(KZSerializeContext*, bool isWrit
     return true;
 }
 
-const KZMaterialDescription* KZMaterialListDescription::Find(const KZString& name) const {
+const KZMaterialDescription* KZMaterialListDescription::FindMaterial(const KZString& name) const {
     KZString lowerName = name;
     lowerName.ToLower();
     const auto found = mPlacesByName.find(lowerName);
-    return found == mPlacesByName.end() ? nullptr : &mMaterials[found->second];
-}
-
-const KZMaterialDescription* KZMaterialListDescription::FindMaterial(const KZString& name) const {
-    const KZMaterialDescription* material = Find(name);
-    if (!material)
-        KZLogPrintf(KZLogCategory::ArtError, KZLogLevel::Error,
-                    "Failed to find material named \"%s\". Do you need to update the .%s file?",
-                    name.GetUtf8Ptr(), "materials");
-    return material;
+    if (found != mPlacesByName.end())
+        return &mMaterials[found->second];
+    KZLogPrintf(KZLogCategory::ArtError, KZLogLevel::Error,
+                "Failed to find material named \"%s\". Do you need to update the .%s file?",
+                name.GetUtf8Ptr(), "materials");
+    return nullptr;
 }
 
 bool KZMaterialListDescription::OnSerializeComplete(KZSerializeContext*, bool isWriting) {

@@ -44,9 +44,7 @@ private:
 struct KZMaterialListDescription : KZSerializable {
     KZArray<KZMaterialDescription> mMaterials;
 
-    // The name is case-insensitive. Returns null if it is unknown.
-    const KZMaterialDescription* Find(const KZString& name) const;
-    // Works like Find, but logs an unknown name.
+    // The name is case-insensitive. Logs an unknown one and returns null.
     const KZMaterialDescription* FindMaterial(const KZString& name) const;
 
     bool OnSerializeComplete(KZSerializeContext* context, bool isWriting) override;

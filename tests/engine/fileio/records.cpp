@@ -283,14 +283,14 @@ TEST_F(Records, MaterialsAreFoundOnceRead) {
     list.mMaterials[0].mChannels[0].mChannel = 3;
     list.mMaterials[0].mChannels[1].mChannel = 700;
     EXPECT_TRUE(Read(Write(&list), &copy));
-    const KZMaterialDescription* sand = copy.Find("sAND");
+    const KZMaterialDescription* sand = copy.FindMaterial("sAND");
     ASSERT_EQ(sand, &copy.mMaterials[0]);
     EXPECT_EQ(sand->mMaterialName, "sand");
     EXPECT_EQ(sand->GetChannel(3), &sand->mChannels[0]);
     EXPECT_EQ(sand->GetChannel(0), &sand->mChannels[2]);
     EXPECT_EQ(sand->GetChannel(2), nullptr);
     EXPECT_EQ(sand->GetChannel(700), nullptr);
-    EXPECT_EQ(copy.Find("snow"), nullptr);
+    EXPECT_EQ(copy.FindMaterial("snow"), nullptr);
 
     // Setting a member by name completes the record again.
     const u32 noMaterials = 0;
@@ -299,7 +299,7 @@ TEST_F(Records, MaterialsAreFoundOnceRead) {
     KZSerializeContext context;
     EXPECT_TRUE(copy.SerializeMemberByName(&context, "mMaterials", &stream, false) &&
                 context.PostSerialize(false));
-    EXPECT_EQ(copy.Find("sand"), nullptr);
+    EXPECT_EQ(copy.FindMaterial("sand"), nullptr);
 }
 
 TEST_F(Records, ClassesAreKnown) {
