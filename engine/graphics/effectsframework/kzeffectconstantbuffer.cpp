@@ -20,8 +20,8 @@ bool KZEffectConstant::Read(KZStream* stream, bool swap, KZArray<u8>* defaults) 
     u8* values = defaults->data() + begin;
     if (mType == cBool) {
         u8 bools[cMaxBools];
-        if (!KZ_ASSERT(count <= cMaxBools, "Increase Max Bool array size") ||
-            !stream->SerializeBytes(bools, count, false, swap))
+        if (!KZ_ASSERT(count <= cMaxBools, "Increase Max Bool array size") || !stream->Read(bools, count) ||
+            (swap && !KZEndianSwap(count, bools)))
             return false;
         for (u32 i = 0; i < count; ++i)
             values[i * 4] = bools[i];

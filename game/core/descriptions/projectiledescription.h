@@ -59,6 +59,8 @@ struct ProjectileAuraDamageInfo : KZSerializable {
     f32 mShieldPenetrationPercentage = 0.0f;
     f32 mShieldEffectiveness = 0.0f;
 
-    KZ_PLAIN_RECORD(ProjectileAuraDamageInfo, KZSerializable, 1, mAuraName, mStacks, mShieldBonusDamage,
-                    mShieldPenetrationPercentage, mShieldEffectiveness)
+    // A later version begins with the same members.
+    bool Serialize(KZSerializeContext* context, KZStream* stream, bool isWriting) override;
+
+    KZ_CLASS(ProjectileAuraDamageInfo, KZSerializable)
 };
