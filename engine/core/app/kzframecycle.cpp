@@ -251,6 +251,9 @@ void KZGameManager::HandleMessage(KZMessage* message) {
             RequestQuit();
             message->SetHandled();
             break;
+        case MessageType::RestartApplication: // The game cannot restart itself. The request ends here.
+            message->SetHandled();
+            break;
         case MessageType::EnginePause:
             // This restores the game time, so later handlers in the frame that ends a pause see the time at
             // which the pause began.
