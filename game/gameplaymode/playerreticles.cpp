@@ -29,8 +29,9 @@ namespace {
 
 // The part of the screen that a reticle may enter. The HUD covers the top.
 constexpr f32 cScreenEdge = 0.96f, cScreenTop = 0.78f;
-constexpr f32 cRounding = 0.0001f; // A reticle may stand so little beyond it, or it would creep.
-constexpr f32 cRingReach = 0.75f;  // A target must reach so far into the ring that one sees it.
+// Rounding may leave a reticle this far beyond the edge. It would creep if each frame moved it back.
+constexpr f32 cRounding = 0.0001f;
+constexpr f32 cRingReach = 0.75f; // A target must reach so far into the ring that one sees it.
 constexpr f32 cReportPeriod = 0.25f;
 constexpr f32 cSecondReticleOffset = 90.0f; // its distance from the first reticle at the start
 constexpr u32 cDesk = cKeyboardDevice | cMouseDevice;
