@@ -96,6 +96,28 @@ TEST_F(Projectiles, AShotThatIsFiredAgainIsSeenToStartAtItsTower) {
     gTimeScale = 1;
 }
 
+// A modder may change the range while the game runs.
+TEST_F(Projectiles, AShotThatIsFiredAgainFliesByTheNewRange) {
+    ProjectileDescription& shell = *gTowerSystem->GetProjectileDescription("shell");
+    shell.mMinFlightTime = 0.1f;
+    shell.mMaxFlightTime = 2;
+    TowerControllerDescription& weapon = WeaponOf("cannon");
+    weapon.mWeaponFirePeriod = 4; // Each shot lands before the next.
+    weapon.mMinimumRange = 0;
+    Dummy(0, 100);
+    Deploy("cannon");
+    const auto measureFlight = [&](f32 range) {
+        weapon.mMaximumRange = range;
+        const Projectile* shot = RunUntilLaunch();
+        const f32 start = GetMissionTime();
+        RunUntil([&] { return !shot->IsInFlight(); });
+        return GetMissionTime() - start;
+    };
+    const f32 before = measureFlight(100);
+    EXPECT_LT(measureFlight(1000), 0.5f * before);
+    EXPECT_EQ(gTowerSystem->GetProjectiles().size(), 1u);
+}
+
 TEST_F(Projectiles, AFreeFlightFallsAroundTheTowerAndHurtsNobody) {
     WeaponOf("concussion").mWeaponDamage = 0;
     gTowerSystem->GetProjectileDescription("grenade")->mDamageRange = 500;
