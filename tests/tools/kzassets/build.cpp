@@ -187,8 +187,8 @@ TEST_F(Build, NamesMakeDependencies) {
     EXPECT_EQ(Run(), 1);
     for (const char* mistake : {"UI/broken.gfx:2: ", "UI/broken.js:2: ", "UI/broken.xml:2: "})
         EXPECT_THAT(mReport, HasSubstr(mistake));
-    EXPECT_THAT(mReport,
-                HasSubstr("all.global.json:4: mGameSettingsFileName: \"settings/ONE.global\" is spelled"));
+    EXPECT_THAT(mReport, HasSubstr("all.global.json:4: mGameSettingsFileName: \"settings/ONE.global\" is "
+                                   "spelled \"Settings/one.global\""));
     EXPECT_THAT(
         mReport,
         HasSubstr("one.global.json:4: mGameSettingsFileName: there is no asset \"Settings/three.global\""));
