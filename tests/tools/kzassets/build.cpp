@@ -155,7 +155,7 @@ TEST_F(Build, WhatNoGameHasReloadedIsBuiltAgain) {
     EXPECT_THAT(mReport, HasSubstr("Nothing has changed since the last build"));
 }
 
-TEST_F(Build, PacksFollowBuildsWithoutThem) {
+TEST_F(Build, EachBuildWithPacksWritesAllOfThem) {
     const auto count = [&] {
         const std::string map = ReadFile(mProgram / "data0000.kzz");
         return map.find("b.lua") != std::string::npos ? 2 : 1;
@@ -168,6 +168,10 @@ TEST_F(Build, PacksFollowBuildsWithoutThem) {
     EXPECT_EQ(count(), 1);
     EXPECT_EQ(Run(true), 0);
     EXPECT_EQ(count(), 2);
+
+    fs::remove(mProgram / "data0001.kzz");
+    EXPECT_EQ(Run(true), 0);
+    EXPECT_TRUE(fs::exists(mProgram / "data0001.kzz"));
 }
 
 TEST_F(Build, NamesMakeDependencies) {
