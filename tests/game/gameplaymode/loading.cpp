@@ -41,9 +41,9 @@ TEST(Loading, TheMissionOfTheCommandLineWaitsForThePlayer) {
     Play(
         []() -> GameScript {
             co_await Until([] { return gpGameUI && gpGameUI->GetMissionLoad(); });
-            EXPECT_EQ(gpGameUI->GetSelectedMissionId(), "SaltGate");
+            EXPECT_EQ(gpGameUI->GetSelectedMissionId(), "NightWatchPair");
             EXPECT_EQ(gpGameUI->GetSelectedChapterId(),
-                      gpGameUI->FindMissionDescription("SaltGate")->mChapterId);
+                      gpGameUI->FindMissionDescription("NightWatch")->mChapterId);
             const GameplayMode& mode = GetGameplayMode();
             co_await Until([&] { return mode.GetLoader().GetState() == GameplayModeState::ReadyToPlay; });
             co_await Frames(100);
@@ -51,7 +51,7 @@ TEST(Loading, TheMissionOfTheCommandLineWaitsForThePlayer) {
             co_await Press(Keyboard_SPACE);
             co_await Within(2, "play", [] { return GetSessionMissionSystem()->IsPlaying(); });
         },
-        {"-mode", "GameplayMode", "-mission", "Beta/SaltGate.mission"});
+        {"-mode", "GameplayMode", "-mission", "Beta/NightWatchPair.mission"});
 }
 
 TEST(Loading, PassesEveryStateAndWaitsForThePlayer) {
