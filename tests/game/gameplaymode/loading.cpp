@@ -6,8 +6,11 @@
 #include "engine/online/kzitems.h"
 #include "engine/online/kzonlinemanager.h"
 #include "engine/threads/kzframeclock.h"
+#include "game/core/blocks/blockcontent.h"
+#include "game/core/blocks/powercorehousingblock.h"
 #include "game/core/descriptions/scoresystemsettings.h"
 #include "game/core/missions/missionsystem.h"
+#include "game/core/powercores/powercoresystem.h"
 #include "game/core/progress/gamestats.h"
 #include "game/core/towers/tower.h"
 #include "game/core/towers/towersystem.h"
@@ -72,6 +75,23 @@ TEST(Loading, PassesEveryStateAndWaitsForThePlayer) {
         co_await Frames(30);
         EXPECT_EQ(GetGameplayMode().GetLoader().GetState(), GameplayModeState::ReadyToPlay);
         EXPECT_FALSE(GetSessionMissionSystem()->IsPlaying());
+    });
+}
+
+// The loader names two housings. Mobs find no way to another one.
+TEST(Loading, HousingsWithoutANameGetNoCores) {
+    Play([]() -> GameScript {
+        GetLandfall().mMultiplayerMode = MultiplayerMode::TwoPlayers;
+        co_await StartMission(cLandfall);
+        const u32 numCores = gPowerCoreSystem->CountCoresInPlay(~0u);
+        const Block& named = *gpGameSession->FindPowerCoreHousing("PowerCoreHousing01");
+        for (const char* name : {"", GameWorld::cSecondPlayerPrefix}) {
+            Block* unnamed = gBlockContent->CreateBlock(named.GetDescription()->mId);
+            unnamed->SetName(name);
+            GetSessionWorld()->PlaceBlock(unnamed);
+        }
+        KZPost<MessageType::PowerCoreInitialSpawn>(cNoHandle, GetGameplayMode().GetHandle());
+        EXPECT_EQ(gPowerCoreSystem->CountCoresInPlay(~0u), 2 * numCores);
     });
 }
 
