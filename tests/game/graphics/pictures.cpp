@@ -477,10 +477,11 @@ private:
 class NotingDrawable : public KZDrawable {
 public:
     std::string mNotes;
+    char mRefused = 0; // the item that begins no technique
 
-    u32 BeginTechnique(KZGraphicsDeviceContext*, KZRenderPass*, KZBucketRenderable*) override {
+    u32 BeginTechnique(KZGraphicsDeviceContext*, KZRenderPass*, KZBucketRenderable* item) override {
         mNotes += '.';
-        return 1;
+        return item->mUserValue != static_cast<u32>(mRefused);
     }
     void Render(KZGraphicsDeviceContext*, KZRenderPass*, u32, KZBucketRenderable* item) override {
         mNotes += static_cast<char>(item->mUserValue);
@@ -491,11 +492,11 @@ TEST(RenderPass, DrawsInTheOrderOfItsSortMode) {
     const struct {
         KZSortMode mode;
         const char* notes;
+        char refused = 0;
     } cases[] = {
-        {KZSortMode::ByBucket, ".DA.BC"},
-        {KZSortMode::Ascending, ".BC.DA"},
-        {KZSortMode::Descending, ".AD.CB"},
-        {KZSortMode::Custom, ".A.C"},
+        {KZSortMode::ByBucket, ".DA.BC"},    {KZSortMode::Ascending, ".BC.DA"},
+        {KZSortMode::Descending, ".AD.CB"},  {KZSortMode::Custom, ".A.C"},
+        {KZSortMode::ByBucket, "..BC", 'D'}, {KZSortMode::Ascending, ".BC..A", 'D'},
     };
     const auto finish = [&] {
         auto* drawable = KZCreate<NotingDrawable>();
@@ -518,6 +519,7 @@ TEST(RenderPass, DrawsInTheOrderOfItsSortMode) {
             }
             gRenderBufferIndex ^= 1;
             drawable->mNotes.clear();
+            drawable->mRefused = test.refused;
             const u32 count =
                 pass.Render(gpGraphicsManager->GetImmediateContext(), gpGraphicsManager->GetScreenSegment(0));
             gRenderBufferIndex ^= 1;
