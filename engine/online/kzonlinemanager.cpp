@@ -42,10 +42,10 @@ u32 KZOnlineManager::Initialize(const KZManagerInitParams* params) {
     const u32 result = KZManager::Initialize(params);
     mItems = AddFeature<KZSteamItems>();
     mLeaderboards = AddFeature<KZSteamLeaderboards>();
-    mLobbies = AddFeature<KZSteamLobbies>();
     mMatchmaking = AddFeature<KZMatchmaking>();
     mStats = AddFeature<KZSteamStatsManager>();
     mAchievements = AddFeature<KZSteamAchievements>();
+    mLobbies = AddFeature<KZSteamLobbies>();
     mUserStorage = AddFeature<KZSteamUserStorage>();
     mDownloadableContent = AddFeature<SteamDownloadableContent>();
     mOpening = std::async(std::launch::async, [this] { return OpenClient(); });
