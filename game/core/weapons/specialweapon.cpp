@@ -174,7 +174,8 @@ f64 SpecialWeapon::GetChargeTime() const {
     return IsMatch() && mPlayerId == 1 && mLastShooter == 1 ? time + cHostsDelay : time;
 }
 
-// The other machine's time may run ahead of this one's by a frame or two.
+// The host also asks this about the client's shots. On the client's machine the weapon may have cooled down a little earlier, so
+// half the time is enough.
 bool SpecialWeapon::CanBeCharged() const {
     return mState == SpecialWeaponState::Firing || !mDescription ||
            mTimeToCharge >= 0.5f * mDescription->mChargeTime;
