@@ -7,13 +7,13 @@
 #include "engine/math/kzshapes.h"
 #include "engine/messages/kzgamepayloads.h"
 #include "engine/messages/kzpost.h"
+#include "game/core/blocks/block.h"
 #include "game/core/descriptions/gamesettings.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr f32 cVoxelSize = 30.0f;
 constexpr f32 cZoomKeyStep = 0.5f;
 // A zoom request this large goes all the way out, or all the way in when it is negative.
 constexpr f32 cZoomJump = 500.0f;
