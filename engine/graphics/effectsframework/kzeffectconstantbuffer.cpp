@@ -19,7 +19,7 @@ bool KZEffectConstant::Read(KZStream* stream, bool swap, KZArray<u8>* defaults) 
     defaults->resize(begin + mSize);
     u8* values = defaults->data() + begin;
     if (mType == cBool) {
-        u8 bools[cMaxBools]; // A file of the other byte order reverses them, and has 1, 2, 4 or 8.
+        u8 bools[cMaxBools]; // A file of the other byte order holds them in reverse, and only 1, 2, 4 or 8.
         if (!KZ_ASSERT(count <= cMaxBools, "Increase Max Bool array size") || !stream->Read(bools, count) ||
             (swap && !KZEndianSwap(count, bools)))
             return false;
