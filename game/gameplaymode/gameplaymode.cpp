@@ -372,7 +372,7 @@ void GameplayMode::OnPointerEvent(u32 player) {
 }
 
 bool GameplayMode::QueryPointer() {
-    if (!IsWorldReady())
+    if (!IsWorldReady() || mLoadingCheckpoint) // Nobody sees yet what they would steer.
         return false;
     if (!mView->IsFlying() && !gpUIManager->IsTyping())
         mView->GetCameraComponent()->SampleInput();
