@@ -85,7 +85,7 @@ TEST(Loading, HousingsWithoutANameGetNoCores) {
         co_await StartMission(cLandfall);
         const u32 numCores = gPowerCoreSystem->CountCoresInPlay(~0u);
         const Block& named = *gpGameSession->FindPowerCoreHousing("PowerCoreHousing01");
-        for (const char* name : {"", GameWorld::cSecondPlayerPrefix}) {
+        for (const KZString& name : {KZString(), KZString(GameWorld::cSecondPlayerPrefix)}) {
             Block* unnamed = gBlockContent->CreateBlock(named.GetDescription()->mId);
             unnamed->SetName(name);
             GetSessionWorld()->PlaceBlock(unnamed);
