@@ -47,6 +47,7 @@ TEST(Loading, TheMissionOfTheCommandLineWaitsForThePlayer) {
             EXPECT_EQ(gpGameUI->GetSelectedMissionId(), "NightWatchPair");
             EXPECT_EQ(gpGameUI->GetSelectedChapterId(),
                       gpGameUI->FindMissionDescription("NightWatch")->mChapterId);
+            EXPECT_EQ(gpGameUI->GetSelectedModeLoadoutId(), "story"); // The menus find a saved game by it.
             const GameplayMode& mode = GetGameplayMode();
             co_await Until([&] { return mode.GetLoader().GetState() == GameplayModeState::ReadyToPlay; });
             co_await Frames(100);
