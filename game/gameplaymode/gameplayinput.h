@@ -48,4 +48,5 @@ private:
     bool mShowGridPartition = false;
     f32 mTimeSinceCheckpointBack = 1e9f; // without the time in which the level is covered
     f64 mNextExplanation = -1e9;
+    f64 mNextSelections[2] = {}; // the earliest time for each user
 };
