@@ -116,6 +116,8 @@ public:
     HudTowerUpgradePanel* GetTowerUpgradePanel(i32 player) const;
     VLUISceneScaleform* GetPause() const { return mPause; }
     VLUISceneScaleform* GetMissionLoad() const { return mMissionLoad; }
+    // Whether the cover hides any of the level, also while it fades.
+    bool IsCheckpointLoadShown() const { return mCheckpointLoad && mCheckpointLoad->IsVisible(); }
     // Whether the cover is still fading in over the level.
     bool IsCheckpointLoadOpening() const;
     VLUISceneScaleform* GetMissionSummary() const { return mMissionSummary; }
